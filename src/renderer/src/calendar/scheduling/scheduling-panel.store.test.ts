@@ -318,6 +318,29 @@ test('unsaved hours stay those of their schedule, whatever becomes of the schedu
   expect(await listOpenOnSaturday()).toEqual([first?.name, 'Evenings'])
 })
 
+test('what was changed elsewhere in a schedule stays when its hours are saved here', async () => {
+  const { panel, api, openSaturday } = await openPanel()
+  const [first] = await api.listSchedulingSchedules()
+  const { id = '', weeklyHours = {} } = first ?? {}
+  const closedOn = (date: string) => ({ date, available: false, windows: [] })
+  await api.updateSchedulingSchedule(id, { dateOverrides: ['2027-05-03', '2027-05-04'].map(closedOn) })
+  await panel.refresh()
+  const { overrides } = panel.hours.draft.value
+  overrides.splice(0, 1, { ...closedOn('2027-05-05'), windows: [] })
+  openSaturday()
+
+  await api.updateSchedulingSchedule(id, {
+    name: 'Summer',
+    weeklyHours: { ...weeklyHours, friday: { enabled: false, windows: [] } },
+    dateOverrides: ['2027-05-03', '2027-05-04', '2027-08-02'].map(closedOn),
+  })
+  await panel.saveSchedule()
+  const [saved] = await api.listSchedulingSchedules()
+  expect(saved?.name).toBe('Summer')
+  expect(saved?.weeklyHours).toMatchObject({ friday: { enabled: false }, saturday: { enabled: true } })
+  expect(saved?.dateOverrides.map(({ date }) => date)).toEqual(['2027-05-04', '2027-05-05', '2027-08-02'])
+})
+
 test('hours that were deleted elsewhere go when the user deletes them too', async () => {
   const { panel, state, api } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),

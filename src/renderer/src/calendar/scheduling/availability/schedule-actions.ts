@@ -1,6 +1,7 @@
 // The schedules of the user: one of them is on screen and is changed there. A new one can also be made on the way, for a
 // link that is being written or for a link of somebody else.
 
+import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
@@ -18,6 +19,9 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   const { t } = i18n.global
   /** A new schedule that the server may have, because no answer came. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
+
+  /** Changed hours of that schedule were sent, and the server may have them although no answer came. */
+  let unansweredId: string | undefined
 
   const syncScheduleDraft = ({ force = false } = {}): void => {
     if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
@@ -73,11 +77,17 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
     return saved
   }
 
+  /** As the server has it, unless that cannot be read. */
+  const readNewest = async (schedule: SchedulingSchedule): Promise<SchedulingSchedule> => {
+    const answer = await callMain(main => main.calendar?.listSchedulingSchedules())
+    return (answer.success && answer.data.find(({ id }) => id === schedule.id)) || schedule
+  }
+
   /** A key that is missing keeps the choice that the server has. */
   const mailboxChange = (
     before: readonly string[] | null,
+    { busyAccountIds } = hours.draft.value,
   ): Pick<SchedulingScheduleInput, 'busyAccountIds'> => {
-    const { busyAccountIds } = hours.draft.value
     if (countsSameMailboxes(before, busyAccountIds)) return {}
     return { busyAccountIds: busyAccountIds && [...busyAccountIds] }
   }
@@ -191,13 +201,18 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       const schedule = activeSchedule.value
       if (!schedule || state.savingSchedule || !hours.isValid.value) return
       const { failure } = await panel.run('savingSchedule', async () => {
-        const { name, weekly, overrides } = hours.draft.value
+        const newest = await readNewest(schedule)
+        // Going back to the old hours is a change then too, so everything counts as it stands.
+        const draft = unansweredId === schedule.id ? hours.draft.value : hours.draftOn(newest)
+        const { name, weekly, overrides } = draft
         const changes = {
-          name: name.trim() || schedule.name,
-          ...hoursForServer(hours.draft.value),
-          ...mailboxChange(schedule.busyAccountIds),
+          name: name.trim() || newest.name,
+          ...hoursForServer(draft),
+          ...mailboxChange(newest.busyAccountIds, draft),
         }
+        unansweredId = schedule.id
         const saved = await update(schedule.id, changes)
+        unansweredId = undefined
         reportMailboxes(changes)
         sendEvent('calendar_booking_schedule_saved', {
           enabled_days: weekly.filter(({ enabled }) => enabled).length,

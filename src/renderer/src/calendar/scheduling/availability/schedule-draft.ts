@@ -56,6 +56,29 @@ export const countsSameMailboxes = (
 const mailboxSet = (ids: readonly string[] | null): string =>
   JSON.stringify(ids && [...new Set(ids.map(id => id.trim().toLowerCase()))].sort())
 
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)
+
+/** What the user has left as it was `before` is that of the newest schedule: each day by itself, and each date. */
+const withChangesFromElsewhere = (
+  draft: ScheduleDraft,
+  before: ScheduleDraft,
+  newest: ScheduleDraft,
+): ScheduleDraft => {
+  const choose = <Part>(own: Part, old: Part, stored: Part): Part => (isSame(own, old) ? stored : own)
+  const findOn = ({ overrides }: ScheduleDraft, date: string) =>
+    overrides.find(override => override.date === date)
+  const dates = new Set([...newest.overrides, ...draft.overrides].map(({ date }) => date))
+  return {
+    name: choose(draft.name, before.name, newest.name),
+    timezone: choose(draft.timezone, before.timezone, newest.timezone),
+    weekly: draft.weekly.map((day, index) => choose(day, before.weekly[index], newest.weekly[index]) ?? day),
+    overrides: [...dates].flatMap(
+      date => choose(findOn(draft, date), findOn(before, date), findOn(newest, date)) ?? [],
+    ),
+    busyAccountIds: choose(draft.busyAccountIds, before.busyAccountIds, newest.busyAccountIds),
+  }
+}
+
 export const useScheduleDraft = () => {
   const draft = ref(toScheduleDraft())
   /** As it was when it was last shown anew. */
@@ -72,6 +95,9 @@ export const useScheduleDraft = () => {
     isValid: computed(
       () => isWeeklyDraftValid(draft.value.weekly) && areOverrideDraftsValid(draft.value.overrides),
     ),
+    /** On top of what was changed elsewhere since the schedule was shown. */
+    draftOn: (newest: SchedulingSchedule): ScheduleDraft =>
+      withChangesFromElsewhere(draft.value, JSON.parse(clean.value), toScheduleDraft(newest)),
     show,
     showSchedule: (schedule?: SchedulingSchedule): void => show(toScheduleDraft(schedule)),
   }
