@@ -43,6 +43,7 @@ import type {
   TargetFolder,
   ThreadChange,
   UndoneMove,
+  UndoneReport,
 } from '#shared/types/mail-changes.ts'
 import type {
   AccountsRefresh,
@@ -298,7 +299,7 @@ export const mailTable = {
   /** Without a `folderId` it goes straight to the server. */
   moveToFolder: operation<[change: MessageRemoval & TargetFolder & EndingTodo & UndoneMove], true>(),
   markSpam: operation<[change: MessageRemoval], true>(),
-  markNotSpam: operation<[change: MessageRemoval], true>(),
+  markNotSpam: operation<[change: MessageRemoval & UndoneReport], true>(),
   reportPhishing: operation<[change: MessageRemoval], true>(),
   threadMove: operation<[change: ThreadChange & TargetFolder], true>(),
   threadArchive: operation<[change: ThreadChange], RemovalReceipt>(),

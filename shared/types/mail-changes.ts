@@ -36,6 +36,9 @@ export type TargetFolder = Readonly<{ targetFolderId: string }>
 /** Takes an earlier move back. What the user has deleted, snoozed or filed elsewhere since stays where it is. */
 export type UndoneMove = Readonly<{ isUndo?: boolean }>
 
+/** Takes a spam or phishing report back. The message returns to the folder in which it was reported. */
+export type UndoneReport = Readonly<{ restoreFolderId?: string | undefined }>
+
 /** A to-do that is done with the change. */
 export type EndingTodo = Readonly<{ todoId?: string }>
 

@@ -217,7 +217,7 @@ export class OpsService {
     return messages.reportPhishing(this.#context, input)
   }
 
-  notSpam(input: messages.SpamInput): Promise<void> {
+  notSpam(input: messages.NotSpamInput): Promise<void> {
     return messages.notSpam(this.#context, input)
   }
 

@@ -90,7 +90,9 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
     markSpam: (_window, change) =>
       confirmMail(mailService, 'markSpam', () => queue().markSpam(readVerdict(change))),
     markNotSpam: (_window, change) =>
-      confirmMail(mailService, 'markNotSpam', () => queue().notSpam(readVerdict(change))),
+      confirmMail(mailService, 'markNotSpam', () =>
+        queue().notSpam({ ...readVerdict(change), restoreFolderId: filledText(change.restoreFolderId) }),
+      ),
     reportPhishing: (_window, change) =>
       confirmMail(mailService, 'reportPhishing', () => queue().reportPhishing(readVerdict(change))),
 

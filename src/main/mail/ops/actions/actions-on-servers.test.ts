@@ -331,6 +331,38 @@ test('an IMAP move is taken back also when it ends while the way back is being q
   expect(await mail.onServer('moved')).toEqual(unreadIn(inbox))
 })
 
+test.for(['outlook', 'imap'] as const)(
+  'a message returns to its folder when its spam or phishing report is taken back: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, accountId } = mail
+    const { spam, other } = mail.folders
+    const subjects = ['spam', 'phishing', 'not sent']
+    for (const subject of subjects) await mail.deliver(subject, other)
+    await mail.pull(accountId, other)
+    const [reported, phishing, waiting] = await Promise.all(subjects.map(mail.find))
+    if (!reported || !phishing || !waiting) throw new Error('There is no such mail')
+    const takeBack = (message: Omit<Target, 'sourceFolder'>) =>
+      ops.notSpam({ ...message, sourceFolder: spam, restoreFolderId: other })
+    await ops.markSpam({ ...reported, sourceFolder: other })
+    await ops.reportPhishing({ ...phishing, sourceFolder: other })
+    await mail.untilSettled()
+    await ops.removeFiber(accountId)
+    await ops.markSpam({ ...waiting, sourceFolder: other })
+    expect(await mail.shownIn(other, 'not sent')).toBeNull()
+    await takeBack(waiting)
+    expect(await mail.shownIn(other, 'not sent')).not.toBeNull()
+    await takeBack(reported)
+    await takeBack(phishing)
+    mail.wakeAll()
+    await mail.untilSettled()
+    for (const subject of subjects) {
+      expect(await mail.onServer(subject), subject).toEqual(unreadIn(other))
+      expect(await mail.shownIn(other, subject), subject).not.toBeNull()
+    }
+  },
+)
+
 test('IMAP moves and a spam report are taken back by the ids from before, and the mail shows again', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId } = mail

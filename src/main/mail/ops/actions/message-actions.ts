@@ -1,5 +1,7 @@
 // Changes of one message. None of them asks a server: the row in the queue shows the change until its worker has sent it.
 
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
@@ -40,6 +42,11 @@ export type ArchiveInput = MessageInput &
 export type MoveInput = ArchiveInput & Readonly<{ targetFolderId: string }>
 export type DeleteInput = ArchiveInput & Readonly<{ folderWellKnownName?: string | null }>
 export type SpamInput = MessageInput & Readonly<{ sourceFolder?: string }>
+export type NotSpamInput = SpamInput &
+  Readonly<{
+    /** For an undo: where the message lay when it was reported. */
+    restoreFolderId?: string | undefined
+  }>
 
 export const markRead = (context: OpsContext, input: MarkReadInput): Promise<void> => {
   const { accountId, emailId, accountEmail, isRead, source } = input
@@ -109,15 +116,28 @@ export const reportPhishing = (context: OpsContext, input: SpamInput): Promise<v
   reportMessage(context, 'report-phishing', input)
 
 /** Like `move`, it also takes the id that an IMAP message had before it was reported. */
-export const notSpam = async (context: OpsContext, input: SpamInput): Promise<void> => {
-  const { accountId, sourceFolder } = input
+export const notSpam = async (context: OpsContext, input: NotSpamInput): Promise<void> => {
+  const { accountId, accountEmail, sourceFolder, restoreFolderId, source } = input
   const action = beginAction(context, accountId)
   const emailId = context.movedIds.resolve(input.emailId)
+  if (restoreFolderId && isFiledApart(action, restoreFolderId)) {
+    const message = { accountId, emailId, accountEmail, sourceFolder }
+    const move = { ...message, opType: 'move', apply: { targetFolderId: restoreFolderId } } as const
+    const result = await enqueueAndReport(action, move, { source, toFolder: restoreFolderId })
+    refreshAndWake(action, [_spamRefreshFolder(result, sourceFolder)])
+    return
+  }
   const result = await enqueueSpamVerdict(action, 'not-spam', { ...input, emailId })
   const isPlainInsert = result.mergedCount === 0 && !result.cancelOut
   if (isPlainInsert && hasStableMoveIds(accountId)) await showInInbox(action, emailId, result.opId)
   refreshAndWake(action, [_spamRefreshFolder(result, sourceFolder)])
 }
+
+/** What is no spam goes to the inbox, and keeps its labels only at Gmail. */
+const isFiledApart = ({ run: { cache }, accountId }: AccountAction, folderId: string): boolean =>
+  providerKindFromAccountId(accountId) !== 'gmail' &&
+  isRestorableFolder(folderId) &&
+  folderId !== cache?.resolveWellKnownFolderId(accountId, 'inbox')
 
 const setFlag = async (
   context: OpsContext,

@@ -40,12 +40,16 @@ export const spamChanges = (store: Store) => {
     return reported
   }
 
-  const markNotSpam = async ({ emailId, accountId }: MessageRef, source = 'unknown'): Promise<boolean> => {
+  /** Whoever takes a report back names the folder in which it was made. */
+  const markNotSpam = async (
+    { emailId, accountId, folderId: restoreFolderId }: SpamActionItem,
+    source = 'unknown',
+  ): Promise<boolean> => {
     const folderId = resolveFolderId(store.findAccount(accountId), 'spam') ?? undefined
     const threadId = store.findEmailRow(emailId)?.threadId
     if (
       !(await actions.attemptChange('markNotSpam', () =>
-        mail.markNotSpam({ emailId, accountId, folderId, source }),
+        mail.markNotSpam({ emailId, accountId, folderId, restoreFolderId, source }),
       ))
     )
       return false
@@ -58,7 +62,7 @@ export const spamChanges = (store: Store) => {
     markNotSpam,
 
     /** True when every one has succeeded. */
-    async bulkMarkNotSpam(messages: readonly MessageRef[], source = 'unknown'): Promise<boolean> {
+    async bulkMarkNotSpam(messages: readonly SpamActionItem[], source = 'unknown'): Promise<boolean> {
       const isSameUser = user.fence()
       let hasFailed = false
       for (const message of messages) {

@@ -390,6 +390,24 @@ test("in a server account's trash nothing is deleted, archived or reported", asy
   expect(workspace.permanentDeletePending).toBeNull()
 })
 
+test('the undo of a spam report puts the message back into the folder that was open', async () => {
+  const { workspace, store, main, outlook, settle, sync } = await openWorkspace()
+  const folderId = outlook.folderId('archive')
+  const { id } = outlook.deliver({ subject: 'Filed', folderIds: [folderId] })
+  await settle()
+  workspace.navigateToView(outlook.accountId, folderId)
+  await settle()
+  await sync(outlook, folderId)
+  const [row] = store.emails
+  if (row) await workspace.selectEmail(row)
+  await workspace.onPrimarySpam()
+  const undo = useAppToast().toasts.value.find(({ text }) => text === 'Message marked as spam')?.action
+  await expect.poll(() => outlook.find(id)?.folderIds).toEqual([outlook.folderId('spam')])
+  await undo?.onClick()
+  await expect.poll(() => outlook.find(id)?.folderIds).toEqual([folderId])
+  expect(main.callsOf('markNotSpam')).toHaveLength(1)
+})
+
 test('in the spam folder the spam action takes mail out, without an undo', async () => {
   const { workspace, a, b, c, open, foldersOf } = await openFolder('spam')
   await open('A')

@@ -3,7 +3,7 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { MessageRef } from '#shared/types/mail-changes.ts'
-import type { ActionSource } from '../../store/email/change-types.ts'
+import type { ActionSource, SpamActionItem } from '../../store/email/change-types.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<
@@ -27,8 +27,8 @@ export const createSpamActions = ({ store, list, actions, log }: Context) => {
   const showError = (key: 'mail.toast.spamUndoFailed' | 'mail.toast.phishingFailed'): void =>
     void user.showToast({ tone: 'error', text: t(key), logKey: key })
 
-  /** The undo is a change of its own: the same messages are marked as not spam. */
-  const offerUndo = (key: ReportKey, items: readonly MessageRef[]): void => {
+  /** The undo is a change of its own: the same messages are marked as not spam, and return to their folder. */
+  const offerUndo = (key: ReportKey, items: readonly SpamActionItem[]): void => {
     const undo = async (): Promise<void> => {
       const isSameUser = user.fence()
       if (!(await store.bulkMarkNotSpam(items, 'toolbar')) && isSameUser())
@@ -46,7 +46,7 @@ export const createSpamActions = ({ store, list, actions, log }: Context) => {
   const reportMany = async (
     key: ReportKey,
     ids: readonly string[],
-    report: () => Promise<readonly MessageRef[]>,
+    report: () => Promise<readonly SpamActionItem[]>,
   ) => {
     const openSuccessor = actions.prepareSuccessor(ids)
     const items = await report()
