@@ -31,6 +31,8 @@ export type AgentDraft = Readonly<{
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
+  /** The same three as it has written them: some people may have no address there. */
+  written?: Readonly<Record<RecipientField, string | null>>
   subject: string
   html: string | null
   /** Used when `html` is null. */
@@ -152,6 +154,8 @@ export type RecipientRow = Readonly<{
   focusInput(): void
   /** Lets the suggestions search for a name. */
   prefill(text: string): void
+  /** They wait there for an address, and the focus stays where it is. */
+  leaveNames(names: readonly string[]): void
 }>
 
 /** Each field is a shallow ref: a list is replaced, never changed in place. What one section needs stays there. */

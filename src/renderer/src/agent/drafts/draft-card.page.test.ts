@@ -11,7 +11,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import DraftCard from './draft-card.vue'
 
 const GMAIL = exampleAccount('gmail', [])
-const FILE = `<vedovud-to>bo@mail.test</vedovud-to>
+const FILE = `<vedovud-to>bo@mail.test, Ada</vedovud-to>
 <vedovud-account>${GMAIL.email}</vedovud-account>
 <vedovud-subject>Samples</vedovud-subject>
 <vedovud-html><p>They are ready.</p></vedovud-html>
@@ -47,11 +47,11 @@ const showCard = (path: string) => {
   return { push, stored, sent }
 }
 
-test('a draft of the agent waits for the person whose name is still being typed', async () => {
+test('a draft of the agent waits for the person whom it names without an address', async () => {
   const { sent } = showCard('out/Open name.vedovud')
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   const send = page.getByRole('button', { name: 'Send', exact: true })
-  await to.fill('Ada')
+  await expect.element(to).toHaveValue('Ada')
   await send.click()
   await expect
     .element(page.getByRole('alert'))

@@ -1,5 +1,6 @@
 // Makes an empty composer the message that its host asked for. The editor is filled afterwards.
 
+import { nextTick } from 'vue'
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isPlainTextContent, plainBodyToHtml, plainToHtml } from '#shared/mail/plain-html.ts'
@@ -12,6 +13,8 @@ import { hasHtmlContent } from '../editor/body-content-test.ts'
 import { unwrapBodyFontFamily } from '../editor/fonts.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
+import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
+import { namesWithoutAddress } from '../recipients/recipient-text.ts'
 import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'
 import { useSignatures } from '../signature-store.ts'
 import { PROMO_LINE_TEXT } from '../signatures/signature-marks.ts'
@@ -26,7 +29,7 @@ import {
 const PROMO_SIGNATURE_HTML = `<div data-vdv-sig="1" style="font-size:12px;color:#767676">${PROMO_LINE_TEXT}</div>`
 
 export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fillEditor' | 'syncBody'>) => {
-  const { inputs, state, selectedAccount, isReply, aiWrite, actions } = composer
+  const { inputs, state, recipientRows, selectedAccount, isReply, aiWrite, actions } = composer
   const { track } = useTracking()
   const signatures = useSignatures()
 
@@ -67,8 +70,22 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     state.bccOpen = state.bcc.length > 0
   }
 
+  /** The message would leave without these people, and the user believe otherwise. */
+  const leaveOpenNames = async (written: AgentDraft['written']): Promise<void> => {
+    const rows = RECIPIENT_FIELDS.map(field => ({
+      field,
+      names: namesWithoutAddress(written?.[field] ?? ''),
+    }))
+    const open = rows.filter(({ names }) => names.length > 0)
+    state.ccOpen ||= open.some(({ field }) => field === 'cc')
+    state.bccOpen ||= open.some(({ field }) => field === 'bcc')
+    await nextTick()
+    for (const { field, names } of open) recipientRows[field].value?.leaveNames(names)
+  }
+
   const fillFromAgentDraft = (draft: AgentDraft): void => {
     setRecipients(draft)
+    void leaveOpenNames(draft.written)
     state.subject = draft.subject
     const body = draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text)
     state.body = draft.isEdited ? body : quoteOrigin(body)

@@ -58,10 +58,14 @@ export const useTypedRecipient = (row: TypingRow) => {
     pendingEntries.value.length > 0 ? namesWithoutAddress(text.value) : [query.value.trim()].filter(Boolean),
   )
 
+  const leaveNames = (names: readonly string[]) => {
+    setText(names.join(', '))
+    showsSuggestions.value = false
+  }
   const flush = () => {
     const names = openNames.value
     row.append(pendingEntries.value)
-    if (pendingEntries.value.length > 0 || !hasPendingInput.value) setText(names.join(', '))
+    if (pendingEntries.value.length > 0 || !hasPendingInput.value) leaveNames(names)
     showsSuggestions.value = false
   }
   const blurCommit = useTimeoutFn(flush, BLUR_COMMIT_MS, { immediate: false })
@@ -149,6 +153,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     flush,
     pick,
     prefill,
+    leaveNames,
     focusInput,
     onInput,
     onComposition,
