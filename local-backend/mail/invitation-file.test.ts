@@ -112,6 +112,12 @@ test.each<[zone: string, isDefined: boolean, instant: string]>([
 
 test.each([
   ['a time without a zone', ':20270705T100000', '07-05T01:00'],
+  ['one of a calendar with a zone', ':20270705T100000', '07-05T08:00', 'X-WR-TIMEZONE:Europe/Berlin'],
+  [
+    'one whose zone is an address without quotes',
+    ';TZID=tzone://Microsoft/Utc:20270705T100000',
+    '07-05T10:00',
+  ],
   ['one whose zone nobody knows', ';TZID=Head Office:20270705T100000', '07-05T01:00'],
   [
     'half past two, when the clocks go from two to three',
@@ -120,12 +126,14 @@ test.each([
   ],
   ['half past one, when that comes twice', ';TZID=America/New_York:20271107T013000', '11-07T05:30'],
   ['a zone whose usual name means another clock', ';TZID=EST:20270705T100000', '07-05T14:00'],
-])('%s is an hour that the organizer could mean', (_, start, instant) => {
+])('%s is an hour that the organizer could mean', (_, start, instant, ...lines) => {
   vi.stubEnv('TZ', 'Asia/Tokyo')
   onTestFinished(() => void vi.unstubAllEnvs())
   const zones = ['America/New_York', 'EST'].flatMap(definedZone)
   const event = ['BEGIN:VEVENT', `DTSTART${start}`, 'END:VEVENT']
-  const file = readInvitationFile(['BEGIN:VCALENDAR', ...zones, ...event, 'END:VCALENDAR'].join('\r\n'))
+  const file = readInvitationFile(
+    ['BEGIN:VCALENDAR', ...lines, ...zones, ...event, 'END:VCALENDAR'].join('\r\n'),
+  )
   expect(file?.record.start_time).toBe(`2027-${instant}:00.000Z`)
 })
 
@@ -143,6 +151,12 @@ test.each([
   ],
 ])('%s holds up nobody', (_, lines) => {
   expect(() => read(...lines)).toThrow('Unreadable')
+})
+
+test('a meeting with further dates is told from a single one', () => {
+  const start = 'DTSTART:20270705T100000Z'
+  const dates = 'RDATE:20270707T100000Z,20270709T100000Z'
+  expect([read(start), read(start, dates)].map(({ record }) => record.recurrence)).toEqual(['none', 'custom'])
 })
 
 test.each([

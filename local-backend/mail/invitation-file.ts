@@ -20,6 +20,8 @@ export type InvitationFile = NonNullable<ReturnType<typeof readInvitationFile>>
 
 /** In days from a start. */
 const QUARTERS = [0, 91, 182, 273]
+/** Further dates can be listed without a rule. */
+const SERIES_MARKS = ['recurrence-id', 'rdate']
 const PLAIN_FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 const READ_LIMIT_MS = 2000
 const ECHOED_IN_REPLY = [
@@ -53,7 +55,10 @@ const readMeeting = (ics: string) => {
   return event && { calendar, event, ...datedRecord(calendar, event) }
 }
 
-/** Programs also write several calendars, texts with plain line breaks, dates left empty, and days not marked as such. */
+/**
+ * Programs also write several calendars, texts with plain line breaks, dates left empty, days not marked as such, and
+ * zones like "tzone://Microsoft/Utc" without quotes.
+ */
 const parseCalendar = (ics: string): Component => {
   const text = ics
     .trim()
@@ -62,6 +67,7 @@ const parseCalendar = (ics: string): Component => {
     .replace(/\nEND:VCALENDAR\nBEGIN:VCALENDAR\b/gi, '')
     .replace(/\n(?!(?!https?:)[\w-]+[;:])/g, '\\n')
     .replace(/\n[\w-]+(?:;[^:\n]*)?:(?=\n)/g, '')
+    .replace(/^(\w[\w-]*;TZID=)([^";\n]{0,99}:[^";\n]{0,99})(?=:\d)/gim, '$1"$2"')
     .replace(/^X-ALT-DESC\b/gim, '$&;VALUE=TEXT')
     .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
   return new ICAL.Component(ICAL.parse(text))
@@ -232,7 +238,7 @@ const timeFields = (event: Component) => {
 const recurrenceFields = (event: Component) => {
   const rule = event.getFirstPropertyValue('rrule')
   if (!(rule instanceof ICAL.Recur))
-    return { recurrence: event.hasProperty('recurrence-id') ? 'custom' : 'none' }
+    return { recurrence: SERIES_MARKS.some(name => event.hasProperty(name)) ? 'custom' : 'none' }
   const frequency = rule.freq.toLowerCase()
   const isPlain = rule.interval === 1 && PLAIN_FREQUENCIES.includes(frequency)
   return { recurrence: isPlain ? frequency : 'custom', recurrence_rule: rule.toString() }
@@ -251,13 +257,14 @@ const isUtc = ({ isDate, zone }: ICAL.Time): boolean => isDate || zone === ICAL.
 
 /**
  * Nothing for one that only the file knows. A place is better known here than in many files; "EST" there may well have
- * summer time. Without a zone, a time is meant by the reader's clock, and that is the clock of this device.
+ * summer time. Without a zone, a time is meant by the clock of its calendar, or else of this device.
  */
 const zoneOf = (property: Property, time: ICAL.Time): string | undefined => {
   const names = knownZonesOf(property)
   const place = names.find(name => name.includes('/'))
   if (place || isUtc(time) || time.zone !== ICAL.Timezone.localTimezone) return place
-  return names[0] ?? systemTimeZone()
+  const ofCalendar = textOf(property.parent?.parent?.getFirstPropertyValue('x-wr-timezone'))
+  return names[0] ?? (isValidTimeZone(ofCalendar) ? ofCalendar : systemTimeZone())
 }
 
 /** Some programs write a path of their own before the name, and those of Microsoft have other names. */
