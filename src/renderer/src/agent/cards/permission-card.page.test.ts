@@ -41,6 +41,16 @@ test('the first answer counts, and the card then shows what has come of it', asy
   await expect.element(button('Allow once')).not.toBeInTheDocument()
 })
 
+test('the second click of a double click allows nothing that was asked only after the first one', async () => {
+  const { replies } = show({ permission: 'delete' })
+  await expect.element(button('Allow once')).toBeVisible()
+  const secondClick = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 })
+  button('Allow once').element().dispatchEvent(secondClick)
+  expect(replies).toEqual([])
+  await button('Allow once').click()
+  expect(replies).toEqual([['c1', 'once']])
+})
+
 test('a rejection can carry a message, and a composition sends none', async () => {
   const { replies } = show({ scope: 'this_request' })
   await expect.element(card.getByText('Allow the agent to run this action?')).toBeVisible()
