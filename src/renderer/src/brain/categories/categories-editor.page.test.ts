@@ -134,6 +134,14 @@ test('rows are put in order with the mouse and with the arrow keys, and the home
   expect(editor().isDirty).toBe(false)
 })
 
+test('a double click removes one category, not the next one too', async () => {
+  openServer()
+  showEditor()
+  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
+  await rows.nth(1).getByRole('button', { name: 'Remove' }).dblClick()
+  expect(shownNames()).toEqual(['A', 'C', 'D'])
+})
+
 test('the mouse selects text in a field, also when it quickly leaves it', async () => {
   openServer()
   showEditor()
