@@ -214,6 +214,20 @@ test('what was changed elsewhere in a link stays when it is saved here', async (
   expect(await readStored()).toEqual(['Bring photographs', 30, 'in_person', 'Quay 2'])
 })
 
+test('a link that was deleted elsewhere while it was written can be saved as a new one', async () => {
+  const { panel, state, editor, link, api } = await openPanel({ prepare: ({ createLink }) => createLink() })
+  panel.openEditor(link())
+  editor.draft.description = 'Bring photographs'
+  await api.deleteSchedulingEventType(link().id)
+  await panel.saveType()
+  expect([state.error, editor.isEditorOpen]).toEqual(['This booking link no longer exists.', true])
+  await panel.saveType()
+  expect([state.error, editor.isEditorOpen]).toEqual(['', false])
+  expect(await api.listSchedulingEventTypes()).toMatchObject([
+    { name: 'Call', description: 'Bring photographs' },
+  ])
+})
+
 test('a new link whose receipt was lost is saved once, also under another name', async () => {
   const { panel, state, editor, api, backend } = await openPanel()
   panel.openEditor()

@@ -204,12 +204,21 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
       }
       await actions.refresh()
     })
-    if (failure !== 'scheduling_conflict') return
+    if (failure !== 'scheduling_conflict' && failure !== 'scheduling_not_found') return
     unanswered = undefined
     const refusal = state.error
     // The link that is in the way may be new: from elsewhere, or from a save whose answer was lost.
     await actions.refresh({ quiet: true })
-    if (!state.savingType) state.error = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : refusal
+    if (state.savingType) return
+    state.error = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : refusal
+    if (editor.editingTypeId && !editedType.value) continueAsNew()
+  }
+
+  /** The link was deleted elsewhere. What the user has written can still be saved as another one. */
+  const continueAsNew = (): void => {
+    editor.editingTypeId = null
+    editor.originalSlug = ''
+    opened = undefined
   }
 
   /** Two links of one name would have the same address. */
