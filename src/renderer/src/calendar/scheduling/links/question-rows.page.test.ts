@@ -5,19 +5,21 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import type { QuestionDraft } from './event-type-draft.ts'
 import QuestionRows from './question-rows.vue'
 
-test('what is typed after a question or an option was added is its text', async () => {
+test('what is typed after a question or an option was added is its text, and Enter adds one more option', async () => {
   const questions = reactive<QuestionDraft[]>([
     { id: 'drink', label: 'What do you drink?', type: 'select', required: false, options: ['Tea'] },
   ])
   showComponent(QuestionRows, { questions })
   await page.getByRole('button', { name: 'Add an option' }).click()
   await expect.poll(() => document.activeElement?.tagName).toBe('INPUT')
-  await userEvent.keyboard('Hot milk')
+  await userEvent.keyboard('Hot milk{Enter}')
+  await expect.poll(() => (document.activeElement as HTMLInputElement).value).toBe('')
+  await userEvent.keyboard('Cocoa')
   await page.getByRole('button', { name: 'Add a question' }).click()
   await expect.poll(() => (document.activeElement as HTMLInputElement).value).toBe('')
   await userEvent.keyboard('And why?')
   expect(questions.map(({ label, options }) => [label, options])).toEqual([
-    ['What do you drink?', ['Tea', 'Hot milk']],
+    ['What do you drink?', ['Tea', 'Hot milk', 'Cocoa']],
     ['And why?', undefined],
   ])
 })
