@@ -93,6 +93,25 @@ test('what other programs copy keeps its look and its order, and typing goes on 
   expect(snapshot()?.body).not.toContain('<style')
 })
 
+test.for([
+  ['text', { 'text/plain': 'one\ntwo\n\n' }, '<div>Hi one</div><div>two<br><br></div><div>end</div>'],
+  ['one line of text', { 'text/plain': 'one\n' }, '<div>Hi one</div><div>end</div>'],
+  [
+    'a chat',
+    { 'text/html': '<b>one</b><br><span>two</span><br>' },
+    '<div>Hi&nbsp;<b>one</b></div><div>twoend<br></div>',
+  ],
+] as const)('what is typed behind %s that was pasted stays out of the signature', async ([, data, lines]) => {
+  const signature = '<div id="vedovud-signature"><div>Kind regards</div></div>'
+  await showComposer({ prefillBody: `<div>Hi x</div>${signature}` })
+  await editor.click()
+  const text = editor.element().querySelector('div')?.firstChild as Text
+  getSelection()?.setBaseAndExtent(text, 3, text, 4)
+  paste(data)
+  await userEvent.keyboard('end')
+  expect(editor.element().innerHTML).toBe(lines + signature)
+})
+
 test('an item of a pasted list becomes a list in the list when it is indented', async () => {
   await showComposer({ prefillBody: '<div><br></div>' })
   await editor.click()

@@ -28,6 +28,7 @@ import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
 import { writeOutEmoji } from './pasted-emoji.ts'
 import { leavePageLayout } from './pasted-layout.ts'
+import { endWithEmptyLine, isAtLineEnd, wrapLooseLines } from './pasted-lines.ts'
 import { embedLocalPictures, removeLocalPictures } from './pasted-pictures.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
@@ -61,6 +62,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     if (!body) return
     const caret = captureRangeIn(body)
     addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
+    if (caret && isAtLineEnd(body, caret)) wrapLooseLines(content)
     const fallback = content.innerHTML
     if (caret) nameFontIn(content, caret.startContainer, body)
     removeIdleSpans(content)
@@ -168,6 +170,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         event.preventDefault()
         const content = parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document)
         keepIndentation(content)
+        if (selection && isAtLineEnd(body, selection)) endWithEmptyLine(content)
         insertContent(content)
       }
     },

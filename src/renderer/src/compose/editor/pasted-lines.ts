@@ -1,0 +1,47 @@
+// Lines that no paragraph holds. Behind the last word of a paragraph the browser would put the second one outside of it,
+// and the caret into the signature below them.
+
+import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../ai-write/marks.ts'
+import { restoreSelection } from './links.ts'
+
+export const isAtLineEnd = (editor: HTMLElement, { endContainer, endOffset }: Range): boolean => {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
+  if (!selection || !range) return false
+  selection.collapse(endContainer, endOffset)
+  selection.modify('extend', 'forward', 'paragraphboundary')
+  const following = selection.toString()
+  restoreSelection(editor, range)
+  return following === ''
+}
+
+export const wrapLooseLines = (content: HTMLElement): void => {
+  let loose: ChildNode[] = []
+  const wrapLoose = () => {
+    const hasBreak = loose.some(
+      node => node instanceof Element && (node.localName === 'br' || node.querySelector('br')),
+    )
+    const [first] = loose
+    if (first && hasBreak) {
+      const lines = document.createElement('div')
+      first.before(lines)
+      lines.append(...loose)
+    }
+    loose = []
+  }
+  for (const node of [...content.childNodes])
+    if (node instanceof Element && node.matches(AI_WRITE_BLOCK_CONTENT_SELECTOR)) wrapLoose()
+    else loose.push(node)
+  wrapLoose()
+}
+
+/** A newline at its end begins a line, which a last `br` does not. */
+export const endWithEmptyLine = (content: HTMLElement): void => {
+  const last = content.lastChild
+  if (!(last instanceof HTMLBRElement)) return
+  const line = document.createElement('div')
+  last.replaceWith(line)
+  line.append(last)
+  // It would now end the line before it, and no longer be an empty one.
+  if (line.previousSibling instanceof HTMLBRElement) line.before(document.createElement('br'))
+}
