@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -49,6 +50,32 @@ test('only a list that the server has confirmed as empty leads to the first mail
   push('mail', 'onAccountsUpdated', { accounts: [exampleAccount('gmail', [])], source: 'server' })
   await expect.element(page.getByText('The inbox')).toBeVisible()
   await expect.element(offer).not.toBeInTheDocument()
+})
+
+test('a double click opens one page in the browser, and one that cannot be opened is told of', async () => {
+  const asked: string[] = []
+  let isOffline = false
+  const { push } = openPageBridge({
+    auth: { getSession: () => ({ dorovId: 'new', userName: 'Ada', email: '' }) as PublicSession },
+    mail: {
+      addAccount: provider => {
+        asked.push(provider)
+        return isOffline ? { success: false, error: { message: 'Down' } } : { success: true, data: null }
+      },
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const onboarding = () => import('#renderer/onboarding/connect-mailbox.vue')
+  showComponent(MainShell, { screens: { mail: screen('The inbox'), onboarding, settings } })
+  push('mail', 'onAccountsUpdated', { accounts: [], source: 'server' })
+  await entry('Gmail').dblClick()
+  isOffline = true
+  await entry('Outlook').click()
+  const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
+  await expect.poll(toastTexts).toEqual([expect.stringMatching(/could not be started/)])
+  await entry('Outlook').click()
+  await expect.poll(() => asked).toEqual(['google', 'outlook', 'outlook'])
+  await expect.poll(toastTexts).toHaveLength(1)
 })
 
 test('the frame opens where this user last was', async () => {

@@ -1,18 +1,27 @@
 // Whoever has no mailbox yet is led to connect one.
 
+import { promiseTimeout } from '@vueuse/core'
 import { computed, type Ref, watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import { BROWSER_SHOWS_MS } from './reconnect.ts'
 
 type EmailStore = Pick<
   ReturnType<typeof useEmailStore>,
   'accounts' | 'accountsInitialized' | 'accountsServerConfirmed' | 'addAccountPending' | 'oauthBindPending'
 >
+
+type Provider = 'google' | 'outlook'
+
+const LAUNCH_FAILED = 'settings.accounts.oauthNetworkError'
 
 const log = getLogger('Shell')
 
@@ -34,16 +43,34 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
     if (isDue.value && !FREE_MODES.includes(mode)) activeMode.value = 'onboarding'
   })
 
-  const pickProvider = async (provider: 'google' | 'outlook', loginHint?: string): Promise<void> => {
+  const user = useUserScope()
+  const isSameUser = user.fence()
+  let openingPageOf: Provider | null = null
+  let failureToast = ''
+
+  const pickProvider = async (provider: Provider, loginHint?: string): Promise<void> => {
+    // A double click would open two pages, of which only the second adds the mailbox.
+    if (openingPageOf === provider) return
+    openingPageOf = provider
+    dismissToast(failureToast)
     const startedAt = performance.now()
     try {
       await useMail().addAccount(provider, loginHint ? { loginHint } : undefined)
       const durationMs = Math.round(performance.now() - startedAt)
       sendEvent('onboarding_account_connected', { provider, duration_ms: durationMs })
+      await promiseTimeout(BROWSER_SHOWS_MS)
     } catch (error) {
       log.error('[Shell] onboarding addAccount failed', error)
       const reason = error instanceof MailIpcError ? (error.code ?? 'ipc_error') : 'unknown'
       sendEvent('onboarding_failed', { provider, reason })
+      if (isSameUser())
+        failureToast = user.showToast({
+          tone: 'error',
+          text: i18n.global.t(LAUNCH_FAILED),
+          logKey: LAUNCH_FAILED,
+        })
+    } finally {
+      if (openingPageOf === provider) openingPageOf = null
     }
   }
 

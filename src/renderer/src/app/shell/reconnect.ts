@@ -31,7 +31,7 @@ type Frame = Readonly<{
 }>
 
 /** Until the user sees the browser that has been started, more clicks mean the same sign-in. */
-const BROWSER_SHOWS_MS = 1500
+export const BROWSER_SHOWS_MS = 1500
 
 const log = getLogger('Shell')
 const { t } = i18n.global
