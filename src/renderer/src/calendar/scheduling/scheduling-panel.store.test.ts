@@ -395,6 +395,18 @@ test('closing asks about a changed link, a host who was only added, and changed 
   }
 })
 
+test('nobody is asked to discard what is just being saved', async () => {
+  const { panel, editor, link } = await openPanel({ prepare: ({ createLink }) => createLink() })
+  const { confirmSchedulingLeave } = useBookingLink()
+  panel.openEditor(link())
+  editor.draft.name = 'Talk'
+  void panel.saveType()
+  const leaving = confirmSchedulingLeave()
+  expect(editor.discardPromptOpen).toBe(false)
+  expect(await leaving).toBe(true)
+  expect(link('Talk').id).toBeTruthy()
+})
+
 test('a booking that could not be cancelled is told also to somebody who has closed the pages', async () => {
   const { panel, close, refuse } = await openPanel()
   refuse(CANCEL)

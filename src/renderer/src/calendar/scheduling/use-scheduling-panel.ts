@@ -1,7 +1,7 @@
 // The one model of the booking pages, from the time that they open until they close. `panel-context.ts` says what it
 // holds, and each of the other files adds its actions.
 
-import { tryOnScopeDispose } from '@vueuse/core'
+import { tryOnScopeDispose, until } from '@vueuse/core'
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -36,7 +36,13 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   const { state, editor, roster, hours, cohosting, isCohostingActive } = panel
 
   const bookingLink = useBookingLink()
-  bookingLink.leaveQuestion = () => editor.confirmDiscard(roster.isDirty || hours.isDirty.value)
+  const isSavingChanges = (): boolean =>
+    (state.savingType || state.savingSchedule) && (editor.isDirty || roster.isDirty || hours.isDirty.value)
+  bookingLink.leaveQuestion = async () => {
+    // What is on its way to the server can no longer be discarded.
+    await until(isSavingChanges).toBe(false)
+    return editor.confirmDiscard(roster.isDirty || hours.isDirty.value)
+  }
   tryOnScopeDispose(() => {
     bookingLink.leaveQuestion = null
   })
