@@ -390,6 +390,31 @@ test("in a server account's trash nothing is deleted, archived or reported", asy
   expect(workspace.permanentDeletePending).toBeNull()
 })
 
+test.for([
+  ['inbox', 'markSpam'],
+  ['spam', 'markNotSpam'],
+] as const)(
+  'what is selected while %s mail is being reported stays selected',
+  async ([folder, operation]) => {
+    const { workspace, main, a, b } = await openFolder(folder)
+    let selected = 'A and B'
+    const list: Partial<MailListApi> = {
+      clearSelection() {
+        selected = ''
+      },
+    }
+    workspace.list = list as MailListApi
+    const report = main.holdNext(operation)
+    const reported = workspace.onBulkSpam([a.id, b.id])
+    await report.answered
+    expect(selected).toBe('')
+    selected = 'C'
+    report.release()
+    await reported
+    expect(selected).toBe('C')
+  },
+)
+
 test('the undo of a spam report puts the message back into the folder that was open', async () => {
   const { workspace, store, main, outlook, settle, sync } = await openWorkspace()
   const folderId = outlook.folderId('archive')

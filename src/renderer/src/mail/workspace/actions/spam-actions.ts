@@ -49,8 +49,9 @@ export const createSpamActions = ({ store, list, actions, log }: Context) => {
     report: () => Promise<readonly SpamActionItem[]>,
   ) => {
     const openSuccessor = actions.prepareSuccessor(ids)
-    const items = await report()
+    // Many reports take seconds, and what the user selects meanwhile stays selected.
     list.value?.clearSelection()
+    const items = await report()
     if (items.length === 0) return false
     offerUndo(key, items)
     openSuccessor()
@@ -67,8 +68,8 @@ export const createSpamActions = ({ store, list, actions, log }: Context) => {
     const items = store.emails.flatMap(({ id, accountId }) =>
       chosenIds.has(id) && accountId ? { emailId: id, accountId } : [],
     )
-    await actions.runRemoval(ids, () => store.bulkMarkNotSpam(items, source))
     list.value?.clearSelection()
+    await actions.runRemoval(ids, () => store.bulkMarkNotSpam(items, source))
   }
 
   const toggleSpamOfSelected = async (message: MessageRef, source: ActionSource): Promise<void> => {
