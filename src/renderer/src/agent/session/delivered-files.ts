@@ -23,7 +23,7 @@ const DELIVER_TOOL = 'deliver_files'
 export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
   /** By path, of drafts and actions only. */
   const writtenTexts = new Map<string, string>()
-  /** By the call that delivers, then by file name. */
+  /** By the call that delivers, then by the path from which it does. */
   const descriptionsByCall = new Map<string, ReadonlyMap<string, string>>()
 
   const readDelivery = (files: readonly unknown[]): Delivery => {
@@ -33,7 +33,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
       const source = textOf(file.source)
       if (!source) continue
       const description = textOf(file.description).trim()
-      if (description) descriptions.set(fileNameOf(source), description)
+      if (description) descriptions.set(source, description)
       const content = writtenTexts.get(source)
       if (content) written.push({ filePath: source, content, description })
     }
@@ -43,7 +43,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
   const toReceipt = (result: WireRecord, descriptions?: ReadonlyMap<string, string>): DeliveredFileRef => {
     const path = textOf(result.dest_path)
     const name = fileNameOf(path)
-    const description = descriptions?.get(name)
+    const description = descriptions && findDescription(descriptions, path)
     const kind = draftKindOf(path)
     return {
       name,
@@ -80,6 +80,17 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
       patchMessage(messageId, message => ({ ...message, files }))
     },
   }
+}
+
+/** The file may be delivered to another folder. Of several with its name, the one from the same folder is meant. */
+const findDescription = (descriptions: ReadonlyMap<string, string>, path: string): string | undefined => {
+  const name = fileNameOf(path)
+  const namesakes = [...descriptions].filter(([source]) => fileNameOf(source) === name)
+  const ending = `/${path.replace(/^\/+/, '')}`
+  const fromSameFolder = namesakes
+    .filter(([source]) => `/${source}`.endsWith(ending))
+    .sort(([one], [other]) => one.length - other.length)
+  return (fromSameFolder[0] ?? namesakes.at(-1))?.[1]
 }
 
 /** A repeated call adds nothing. */

@@ -140,6 +140,26 @@ test('older messages complete what newer ones deliver, and leave a draft its new
   ])
 })
 
+test('files of one name in several folders keep their own descriptions', () => {
+  const { messages, seedFromHistory } = openFolding()
+  const sources = {
+    '/workspace/a/plan.md': 'Of May',
+    '/workspace/b/plan.md': 'Of June',
+    'draft/bill.md': 'Paid',
+  }
+  const files = Object.entries(sources).map(([source, description]) => ({ source, description }))
+  const results = ['a/plan.md', '/b/plan.md', 'bill.md'].map(path => ({ dest_path: path, project_id: 'p' }))
+  seedFromHistory([
+    { id: 'a', role: 'assistant', tool_calls: [callOf('d', 'deliver_files', { files })] },
+    { id: 't', role: 'tool', tool_call_id: 'd', content: JSON.stringify({ results }) },
+  ])
+  expect(
+    messages()
+      .at(-1)
+      ?.files?.map(({ description }) => description),
+  ).toEqual(Object.values(sources))
+})
+
 test("the server's word of a message names its bubble, and leaves what the bubble shows", () => {
   const { tell, messages, inject, showBubble, state } = openFolding()
   showBubble('one')
