@@ -98,16 +98,18 @@ test('a table that an old program has written is readable', async () => {
   await expect.element(page.getByText('Größe', { exact: true })).toBeVisible()
 })
 
-test('paging back and forth reads each file once, and never shows the text of another', async () => {
+test('paging back and forth reads each file once, and never shows the text or title of another', async () => {
   const slow = Promise.withResolvers<Uint8Array>()
   const asked = openPreview([file('a.txt'), file('b.txt'), file('c.txt', { id: '' })], ({ filename }) =>
     filename === 'a.txt' ? slow.promise : new TextEncoder().encode('Text of b'),
   )
   await press('{ArrowLeft}{ArrowRight}')
   await expect.element(page.getByText('Text of b')).toBeVisible()
+  expect(document.title).toBe('b.txt')
   slow.resolve(new TextEncoder().encode('Text of a'))
   await press('{ArrowLeft}')
   await expect.element(page.getByText('Text of a')).toBeVisible()
+  expect(document.title).toBe('a.txt')
   await press('{ArrowRight}')
   await expect.element(page.getByText('Text of b')).toBeVisible()
   await press('{ArrowRight}{ArrowRight}')
