@@ -348,6 +348,40 @@ test('an answer by mail holds for the one date that was asked for, and reaches t
   expect(await answers()).toEqual(['declined', 'needsAction', 'declined'])
 })
 
+test('a meeting that is accepted in an IMAP mailbox can be entered once in its provider’s calendar, and follows its organiser there', async () => {
+  const { backend, imap, post } = await open()
+  const ask = (operation: string, body: object) =>
+    post(`mailbox/imap-smtp/accounts/${encodeURIComponent(imap.accountId)}/calendar/${operation}`, body)
+  const answer = (response: string) => ask('record', { uid: 'odd', response, message_id: 'm' })
+  const write = (...lines: string[]) => ({
+    ics: receiveFile(imap, imap.owner.address, ['ORGANIZER:mailto:ada@theirs.example', ...lines])
+      .attachments[0]?.text,
+  })
+  const { listMailboxEvents } = await openCalendar(backend.store)
+  const entered = () =>
+    listMailboxEvents(imap.accountId, 0, 730)
+      .filter(({ title }) => title === 'Odd')
+      .map(({ start, status }) => [`${Object(start).datetime}`.slice(5, 16), status])
+
+  const series = write('DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2')
+  expect(await answer('DECLINED')).toMatchObject({ import_available: false })
+  const offered = { import_target: { platform: 'caldav', label: 'Home' } }
+  expect(await answer('ACCEPTED')).toMatchObject({ import_available: true, ...offered })
+  expect(await ask('import', series)).toMatchObject({ imported: true, ...offered })
+  expect(await answer('TENTATIVE')).toMatchObject({ import_available: false })
+  expect(await ask('import', series)).toMatchObject({ imported: false, reason: 'already_on_calendar' })
+
+  const moved = write('SEQUENCE:1', 'RECURRENCE-ID:20270504T090000Z', 'DTSTART:20270504T150000Z')
+  await ask('prepare', { ...moved, response: 'ACCEPTED' })
+  expect(entered()).toEqual([
+    ['05-03T09:00', 'confirmed'],
+    ['05-04T15:00', 'confirmed'],
+  ])
+  const { ics = '' } = write('SEQUENCE:2', 'DTSTART:20270503T090000Z')
+  await ask('prepare', { ics: ics.replace('REQUEST', 'CANCEL') })
+  expect(entered().map(([, status]) => status)).toEqual(['cancelled', 'cancelled'])
+})
+
 test('a window has what runs into it, and whole days of every zone', async () => {
   const { create, list } = await open()
   await create({ title: 'Night', startTime: '2027-06-01T20:00:00Z', endTime: '2027-06-02T04:00:00Z' })

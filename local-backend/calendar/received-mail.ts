@@ -22,7 +22,7 @@ import { FILE_RESPONSES } from './meeting-file.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import { declineWhileAway } from './out-of-office.ts'
-import type { Guest, Occurrence, StoredEvent } from './records.ts'
+import type { CalendarOwner, Guest, Occurrence, StoredEvent } from './records.ts'
 import { ruleFromFile } from './repetition.ts'
 
 type FileRecord = InvitationFile['record']
@@ -78,7 +78,7 @@ const takeFile = (
     enterInvitation(context, mailbox, message, file, known)
 }
 
-const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
+export const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
   recurrenceId && recurrenceId !== event.dateInSeries
     ? calendars.findStored(dateIdAt(event, Date.parse(recurrenceId)))
     : wholeEvent(event)
@@ -145,10 +145,8 @@ const enterInvitation = (
   const { record, recurrenceId } = file
   // Mail can overtake other mail.
   if (!recurrenceId && record.sequence < (known?.letter?.sequence ?? 0)) return
-  const uid = record.uid ?? ''
   const received = fieldsOf(record)
-  const rule =
-    record.recurrence_rule && ruleFromFile(record.recurrence_rule, received.timeZone, received.start)
+  const rule = ruleOf(file)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
   const present = date ?? (known && !recurrenceId ? wholeEvent(known) : undefined)
   const fields = present ? keepAnswer(context, mailbox, message, present, received, rule) : received
@@ -156,17 +154,33 @@ const enterInvitation = (
     changeEvent(calendars, date, fields, 'single')
     return
   }
-  const event = createEvent(calendars, mailbox, {
+  const event = enterMeeting(context, mailbox, file, {
     ...known,
     ...fields,
-    id: eventIdOf(mailbox.accountId, uid),
-    uid,
-    rule,
-    exceptions: {},
     revision: (known?.revision ?? 0) + 1,
     // One date has a count of its own.
     letter: { id: message.id, subject: message.subject, sequence: recurrenceId ? 0 : record.sequence },
     dateInSeries: recurrenceId,
+  })
+  if (!known) declineWhileAway(context, event)
+}
+
+/** With each of its dates. */
+export const enterMeeting = (
+  context: CalendarContext,
+  owner: CalendarOwner,
+  file: InvitationFile,
+  fields: Partial<StoredEvent> & Pick<StoredEvent, 'start' | 'timeZone'>,
+  readFields = fieldsOf,
+): Occurrence => {
+  const { calendars } = context
+  const uid = file.record.uid ?? ''
+  const event = createEvent(calendars, owner, {
+    ...fields,
+    id: eventIdOf(owner.accountId, uid),
+    uid,
+    rule: ruleOf(file),
+    exceptions: {},
   })
   const { changed, leftOut } = readChangedDates(file)
   for (const instant of leftOut) {
@@ -178,9 +192,14 @@ const enterInvitation = (
   for (const change of changed) {
     const changedDate = dateOf(context, calendars.get(event.id).event, change.recurrenceId)
     if (changedDate && change.record.start_time)
-      changeEvent(calendars, changedDate, fieldsOf(change.record), 'single')
+      changeEvent(calendars, changedDate, readFields(change.record), 'single')
   }
-  if (!known) declineWhileAway(context, calendars.get(event.id))
+  return calendars.get(event.id)
+}
+
+const ruleOf = ({ record }: InvitationFile): string | undefined => {
+  const { timeZone, start } = fieldsOf(record)
+  return record.recurrence_rule && ruleFromFile(record.recurrence_rule, timeZone, start)
 }
 
 /** The organizer may not have heard of it yet, and asks again only with another time or place. */

@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { isSameMailbox, sameEmail } from '#shared/mail/addresses.ts'
 import { type Answer, ok } from '../../answers.ts'
+import { openCalendar } from '../../calendar/calendar-route.ts'
 import { findAccount } from '../../mail/accounts.ts'
 import { noSuchImapAccount, setupFailure } from '../../mail/imap/setup-failures.ts'
 import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
@@ -89,6 +90,9 @@ export default [
     const { readInvitationFile, writeReply } = await import('../../mail/invitation-file.ts')
     const file = readInvitationFile(ics)
     if (!file) return setupFailure(422, 'invalid_request', 'The invitation cannot be read')
+    const isComing = response && response !== 'DECLINED'
+    if (file.record.start_time && (isComing || file.record.method === 'CANCEL'))
+      (await openCalendar(store)).updateMailboxCopy(account.accountId, file)
     const invitation = withResponses(store, account, file)
     if (!response) return ok({ invitation })
 
@@ -103,7 +107,7 @@ export default [
     return ok({ invitation, reply, record_recurrence_id: file.recurrenceId })
   }),
 
-  calendarRoute('record', (request, store, { accountId }) => {
+  calendarRoute('record', async (request, store, { accountId }) => {
     const { uid, response, recurrence_id: recurrenceId } = request.readBody(Entry)
     const key = ledgerKey(accountId, uid)
     const known = store.of(ledger).get(key)
@@ -119,11 +123,16 @@ export default [
         }
       : { series: response, occurrences: {}, versions, meetings }
     store.of(ledger).set(key, responses)
-    return ok({ import_available: false })
+    const isComing = response !== 'DECLINED' && !recurrenceId
+    const target = isComing && (await openCalendar(store)).offerMailboxImport(accountId, uid)
+    return ok({ import_available: Boolean(target), ...(target && { import_target: target }) })
   }),
 
-  calendarRoute('import', request => {
-    request.readBody(OfFile)
-    return ok({ imported: false, reason: 'no_calendar' })
+  calendarRoute('import', async (request, store, { accountId }) => {
+    const { ics } = request.readBody(OfFile)
+    const { readInvitationFile } = await import('../../mail/invitation-file.ts')
+    const file = readInvitationFile(ics)
+    if (!file?.record.start_time) return setupFailure(422, 'invalid_request', 'The invitation cannot be read')
+    return ok((await openCalendar(store)).importIntoMailboxCalendar(accountId, file))
   }),
 ]
