@@ -185,6 +185,9 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   editor.draft.name = 'Talk'
   await panel.saveType()
   expect(state.error).toContain('Another of your links has this address')
+  editor.draft.slug = 'second-talk'
+  await nextTick()
+  expect(state.error).toBe('')
 })
 
 test('what was changed elsewhere in a link stays when it is saved here', async () => {

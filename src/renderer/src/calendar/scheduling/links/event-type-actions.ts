@@ -162,12 +162,9 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
 
   /** What is wrong with the draft, as the user was told. */
   let toldFault = ''
-  watch(
-    () => eventTypeDraftError(editor.draft),
-    () => {
-      if (state.error === toldFault) state.error = ''
-    },
-  )
+  watch([() => eventTypeDraftError(editor.draft), () => editor.draft.slug], () => {
+    if (state.error === toldFault) state.error = ''
+  })
 
   const saveType = async (continueToHosts = false): Promise<void> => {
     if (state.savingType || state.hostMutationBusy) return
@@ -210,7 +207,8 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     // The link that is in the way may be new: from elsewhere, or from a save whose answer was lost.
     await actions.refresh({ quiet: true })
     if (state.savingType) return
-    state.error = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : refusal
+    toldFault = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : ''
+    state.error = toldFault || refusal
     if (editor.editingTypeId && !editedType.value) continueAsNew()
   }
 
