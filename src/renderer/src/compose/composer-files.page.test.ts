@@ -146,12 +146,13 @@ test('lines that are joined in the dark theme do not arrive in white letters', a
   await expect.poll(() => snapshot()?.body).toContain('Plan<span style="color: black;">the bridge</span>')
 })
 
-test('an address that is pasted over a text becomes its link', async () => {
+test('an address that is pasted over a text becomes its link, and typing goes on behind it', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>plan</b></p>' })
   await editor.click()
   selectPlan()
   paste({ 'text/plain': 'https://a.test/', 'text/html': '<a href="https://a.test/">A</a>' })
-  expect(snapshot()?.body).toContain('<b><a href="https://a.test/">plan</a></b>')
+  await userEvent.keyboard('s')
+  expect(snapshot()?.body).toContain('<b><a href="https://a.test/">plan</a>s</b>')
 })
 
 test('an address that is pasted over another takes its place', async () => {

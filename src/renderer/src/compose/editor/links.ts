@@ -98,6 +98,8 @@ export const applyLinkToRange = (
     editor.ownerDocument.execCommand('insertHTML', false, html)
   } else {
     editor.ownerDocument.execCommand('createLink', false, url)
+    // The next letter would replace it.
+    editor.ownerDocument.getSelection()?.collapseToEnd()
   }
 }
 
