@@ -7,6 +7,7 @@ import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { notificationState } from '../mail/notification-state.ts'
 import { deliver, startDelivery } from '../mail/sending/delivery.ts'
+import { SAMPLE_ALIAS } from '../sample/identities.ts'
 import { sessions } from '../sessions.ts'
 import { openCalendar } from './calendar-route.ts'
 import { startReminders } from './reminders.ts'
@@ -271,6 +272,15 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   const [{ id: eventId } = expect.unreachable()] = await listOdd()
   await api.forwardEvent({ eventId, platform: 'google', recipients: [outlook.owner.address] })
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
+})
+
+test('who is invited at another address of theirs has the meeting in the calendar, and answers there', async () => {
+  const { gmail, list, post } = await open()
+  const { id } = receiveFile(gmail, SAMPLE_ALIAS.address, ['DTSTART:20270503T090000Z'])
+  const answer = { email_id: id, platform: 'gmail', response: 'ACCEPTED' }
+  expect(await post('respond-calendar-invite', answer)).not.toHaveProperty('import_available')
+  const events = await list('2027-05-03T00:00:00Z', '2027-05-04T00:00:00Z', 'Odd')
+  expect(events).toMatchObject([{ myResponseStatus: 'accepted' }])
 })
 
 test('the newest version of a meeting holds, in whatever order they come, also when it only says that it is off', async () => {

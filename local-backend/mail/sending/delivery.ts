@@ -100,7 +100,7 @@ const readInvitation = async ({ attachments }: TravellingMail) => {
   return readAttachedInvitation(attachments)
 }
 
-const isReachedAt = ({ accountId, provider, owner }: Mailbox, address: string): boolean =>
+export const isReachedAt = ({ accountId, provider, owner }: Mailbox, address: string): boolean =>
   sendAsOf({ accountId, provider, address: owner.address }).some(own => sameEmail(own.address, address))
 
 const putIntoInbox = (mailbox: Mailbox, mail: TravellingMail & Pick<SampleMessage, 'invitation'>): void => {

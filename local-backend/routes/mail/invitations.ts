@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import { sameEmail } from '#shared/mail/addresses.ts'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
 import { openCalendar } from '../../calendar/calendar-route.ts'
 import { assertProviderAdmits } from '../../mail/accounts.ts'
@@ -8,7 +7,7 @@ import { InviteResponse, replySubject } from '../../mail/invitation-answers.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
-import { deliverSent } from '../../mail/sending/delivery.ts'
+import { deliverSent, isReachedAt } from '../../mail/sending/delivery.ts'
 import { userRoute } from '../../router.ts'
 import type { SampleAttachment, SampleInvitation, SampleMessage } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -47,7 +46,7 @@ const withInvitation = (
 /** The provider puts a meeting into the calendar by itself only when it names the mailbox as a guest. */
 const isGuest = ({ mailbox, message, invitation: { record } }: Invited): boolean => {
   const guests = record?.attendees.map(({ email }) => email) ?? message.to.map(({ address }) => address)
-  return guests.some(address => sameEmail(address, mailbox.owner.address))
+  return guests.some(address => isReachedAt(mailbox, address))
 }
 
 const importRefusalOf = (invited: Invited): string | undefined => {
