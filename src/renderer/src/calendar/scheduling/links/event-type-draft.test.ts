@@ -115,6 +115,15 @@ test.each<[Partial<EventTypeDraft>, string | undefined]>([
   expect(eventTypeDraftError(draft)).toBe(code)
 })
 
+test.each([
+  ['rolling_days', 1.5, 2],
+  ['rolling_days', 14, 14],
+  ['indefinite', 0, 60],
+] as const)('of a window "%s" with %s days the server gets %s', (schedulingWindowType, days, sent) => {
+  const draft = { ...toEventTypeDraft(), schedulingWindowType, schedulingWindowDays: days }
+  expect(fromEventTypeDraft(draft).schedulingWindowDays).toBe(sent)
+})
+
 test('blank words, unused texts and numbers that are none are not saved', () => {
   const input = fromEventTypeDraft({
     ...toEventTypeDraft(),

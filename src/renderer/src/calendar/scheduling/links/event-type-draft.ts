@@ -261,7 +261,8 @@ export const fromEventTypeDraft = (draft: EventTypeDraft, cohostV2 = false): Sch
     minNoticeHours: draft.minNoticeHours,
     maxBookingsPerDay: isBlank(draft.maxBookingsPerDay) ? null : readNumber(draft.maxBookingsPerDay),
     schedulingWindowType: draft.schedulingWindowType,
-    schedulingWindowDays: Number.isFinite(days) ? days : ROLLING_DAYS_DEFAULT,
+    // The server takes whole days alone, also for a window that has no use for them.
+    schedulingWindowDays: days >= 1 ? Math.ceil(days) : ROLLING_DAYS_DEFAULT,
     schedulingWindowStart: isRange ? draft.schedulingWindowStart : null,
     schedulingWindowEnd: isRange ? draft.schedulingWindowEnd : null,
     startTimeIncrementMinutes: draft.startTimeIncrementMinutes,
