@@ -9,6 +9,7 @@ const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 /** Every date of a series up to the asked day is worked out: one request for the year 9999 would hold up all others. */
 const FARTHEST_YEARS = 5
+const FARTHEST_DAYS = FARTHEST_YEARS * 366
 const DAYS = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday']
 
 export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedule => {
@@ -65,7 +66,7 @@ const isOpenOn = (link: Link, day: Temporal.PlainDate, timeZone: string): boolea
   if (Temporal.PlainDate.compare(day, today.add({ years: FARTHEST_YEARS })) > 0) return false
   switch (link.scheduling_window_type) {
     case 'rolling_days':
-      return date <= String(today.add({ days: link.scheduling_window_days }))
+      return date <= String(today.add({ days: Math.min(link.scheduling_window_days, FARTHEST_DAYS) }))
     case 'date_range':
       return date >= (link.scheduling_window_start ?? date) && date <= (link.scheduling_window_end ?? date)
     case 'indefinite':
