@@ -1,4 +1,5 @@
 import { findStrictLinks } from '#renderer/core/html/link-detection.ts'
+import { showsOwnAddress } from './address-links.ts'
 import { captureRangeIn, findAnchorInRange } from './links.ts'
 
 /** Makes a link of the web address that ends at the caret, in one step of undo. The caret stays where it is. */
@@ -13,12 +14,14 @@ export const autolinkBeforeCaret = (editor: HTMLElement): void => {
       .slice(0, end)
       .split(/[\s<>"']/)
       .at(-1) ?? ''
-  const [link] = findStrictLinks(word)
-  if (!link) return
+  const earlier = word.length === end ? findLinkBefore(text) : null
+  const earlierText = earlier?.textContent ?? ''
+  const [link] = findStrictLinks(earlierText + word)
+  if (!link || link.length <= earlierText.length) return
 
   const start = end - word.length + link.index
-  const linkEnd = start + link.length
-  selection.setBaseAndExtent(text, start, text, linkEnd)
+  const linkEnd = start + link.length - earlierText.length
+  selection.setBaseAndExtent(earlier ?? text, start, text, linkEnd)
   editor.ownerDocument.execCommand('createLink', false, link.href)
   const anchor = findAnchorInRange(selection.getRangeAt(0))
   anchor?.setAttribute('rel', 'noopener noreferrer')
@@ -27,3 +30,7 @@ export const autolinkBeforeCaret = (editor: HTMLElement): void => {
   if (next instanceof Text) selection.collapse(next, end - linkEnd)
   else selection.collapseToEnd()
 }
+
+/** Whose address goes on in this text. */
+const findLinkBefore = ({ previousSibling }: Text): HTMLAnchorElement | null =>
+  previousSibling instanceof HTMLAnchorElement && showsOwnAddress(previousSibling) ? previousSibling : null

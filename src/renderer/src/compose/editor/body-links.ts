@@ -3,12 +3,15 @@
 
 import { shallowRef, watch } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
+import { useAddressLinks } from './address-links.ts'
 import { registerComposeLinkMenuHost } from './link-menu.ts'
 import { captureRangeIn, rangeAtEnd, rangeOverAnchor, removeLinkOverRange } from './links.ts'
 
 type Needed = 'lastBodyRange' | 'refreshActiveState'
 
 export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
+  useAddressLinks(editor)
+
   /** Where the card puts its link. Null while it is closed. */
   const linkRange = shallowRef<Range | null>(null)
   const canEditLinks = (): boolean => !state.isSending && !aiWrite.isOpen()

@@ -104,3 +104,16 @@ test.for([
   const { anchorNode, anchorOffset } = getSelection() ?? {}
   expect([anchorNode, anchorOffset]).toEqual([body, offset])
 })
+
+test('a link leads where its text says, also after that was corrected, went on or got another address', async () => {
+  const { body, press } = await openBody('<div>x.test/ofer|</div>')
+  const link = (address: string) => `<a href="${address}" rel="noopener noreferrer">${address}</a>`
+  await press('{Home}https://{End} ')
+  expect(await press('{ArrowLeft>3/}f')).toContain(link('https://x.test/offer'))
+  expect(await press(UNDO)).toContain(link('https://x.test/ofer'))
+  expect(await press('{End}{Backspace}s{Enter}')).toContain(link('https://x.test/ofers'))
+
+  await userEvent.click(body.querySelector('a') as Element)
+  await page.getByRole('dialog').getByLabelText('Address').fill('https://x.test/prices')
+  expect(await press('{Enter}')).toContain('<a href="https://x.test/prices">https://x.test/prices</a>')
+})

@@ -1,0 +1,42 @@
+// Links that show their own address. Whoever corrects that in the text means the link too.
+
+import { useEventListener } from '@vueuse/core'
+import type { Ref } from 'vue'
+import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
+import { elementAt } from './element-at.ts'
+
+export const showsOwnAddress = (link: Element): boolean => {
+  const shown = URL.parse(singlePasteUrl(link.textContent) ?? '')
+  return shown !== null && shown.href === URL.parse(link.getAttribute('href') ?? '')?.href
+}
+
+export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void => {
+  /** Also while they show half an address. */
+  const links = new Set<Element>()
+  let edited: Element | null = null
+
+  useEventListener(editor, 'beforeinput', (event: InputEvent) => {
+    edited = findEditedLink(event)
+    if (edited && showsOwnAddress(edited)) links.add(edited)
+  })
+  const followEdit = (event: Event): void => {
+    const isHistory = event instanceof InputEvent && event.inputType.startsWith('history')
+    for (const link of links) if (isHistory || link === edited) followText(link)
+    edited = null
+  }
+  // Before the editor reads its text.
+  useEventListener(editor, 'input', followEdit, { capture: true })
+}
+
+/** Not when it is cut in two, or joined with what comes before or behind it. */
+const findEditedLink = (event: InputEvent): Element | null => {
+  if (!/^(?:insert(?:Composition|Replacement)?Text|delete)/.test(event.inputType)) return null
+  const [range] = event.getTargetRanges()
+  const link = range && elementAt(range.startContainer)?.closest('a[href]')
+  return link?.contains(range?.endContainer ?? null) ? link : null
+}
+
+const followText = (link: Element): void => {
+  const url = singlePasteUrl(link.textContent)
+  if (url && !showsOwnAddress(link)) link.setAttribute('href', url)
+}
