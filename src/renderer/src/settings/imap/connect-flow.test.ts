@@ -206,6 +206,14 @@ test('an answer for a domain that the user has left is dropped, and a lookup wit
   expect(flow.beginDiscovery()).toBe('other.test')
 })
 
+test('servers that are found only after an impatient “Connect” leave nothing to correct', () => {
+  const flow = openForm('custom', { email: LOGIN.email, password: 'early' })
+  flow.beginDiscovery()
+  expect(flow.beginConnect()).toMatchObject({ reason: 'endpoint' })
+  flow.applyDiscovery('firm.test', found())
+  expect(flow.snapshot).toMatchObject({ uiErrorKind: null, endpointErrors: [] })
+})
+
 test('a failed attempt tells how its servers came into the form', () => {
   const flow = openForm('custom', LOGIN)
   flow.beginDiscovery()

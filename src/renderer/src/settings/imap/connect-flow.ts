@@ -391,7 +391,10 @@ export const createImapConnectFlow = (options: Options = {}) => {
         const { filled, marks: newMarks } = fillFromLookup(state.fields, marks, result)
         marks = newMarks
         setFields(filled)
-        set({ endpointErrors: state.endpointErrors.filter(({ field }) => !(field in filled)) })
+        const endpointErrors = state.endpointErrors.filter(({ field }) => !(field in filled))
+        set({ endpointErrors })
+        // Whoever has pressed "Connect" before the answer was asked to correct what is filled in now.
+        if (state.uiErrorKind === 'endpoint' && endpointErrors.length === 0) set({ uiErrorKind: null })
       }
       const applied = Boolean(canFill) && marks.filled.size > 0
       set({ discovery: { status: 'done', domain, result, applied } })
