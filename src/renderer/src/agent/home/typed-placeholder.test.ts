@@ -2,9 +2,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { useTypedPlaceholder } from './typed-placeholder.ts'
 
+const openTodo = (text: string) => ({ text, status: 'active', staleReason: null })
+
 const startTyping = (texts: readonly string[]) => {
   vi.useFakeTimers()
-  const todos = ref(texts.map(text => ({ text })))
+  const todos = ref(texts.map(openTodo))
   const isRunning = ref(true)
   const isUserAway = ref(false)
   const scope = effectScope()
@@ -45,10 +47,12 @@ test('while nobody is at the computer, the whole suggestion stays', () => {
   expect(after(1800)).toBe('Go')
 })
 
-test('without to-dos it waits for some, and a pause or the end leaves no timer', async () => {
+test('without open to-dos it waits for some, and a pause or the end leaves no timer', async () => {
   const { scope, todos, isRunning, after } = startTyping([])
   expect(after(400)).toBeUndefined()
-  todos.value = [{ text: 'Pay' }]
+  todos.value = [{ ...openTodo('Call'), status: 'completed' }]
+  expect(after(500)).toBeUndefined()
+  todos.value = [...todos.value, openTodo('Pay')]
   expect(after(100)).toBe('P')
   isRunning.value = false
   await nextTick()

@@ -4,9 +4,11 @@ import { useTimeoutFn } from '@vueuse/core'
 import { ref, watch } from 'vue'
 import { cutText } from '#shared/text/cut.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { isShownDone } from './feed/todo-facts.ts'
 
 type Placeholder = Readonly<{
-  todos: () => readonly Pick<AgentTodo, 'text'>[]
+  /** What is done is not suggested. */
+  todos: () => readonly Pick<AgentTodo, 'text' | 'status' | 'staleReason'>[]
   /** While it is false, no timer runs and the words stand still. */
   isRunning: () => boolean
   /** Nobody is at the computer: a suggestion that is typed stays. Each letter is a frame to draw. */
@@ -24,7 +26,7 @@ export const useTypedPlaceholder = ({ todos, isRunning, isUserAway }: Placeholde
 
   /** Answers in how many milliseconds the next step follows. */
   const step = (): number => {
-    const list = todos()
+    const list = todos().filter(todo => !isShownDone(todo))
     if (list.length === 0) {
       shown.value = undefined
       return 500
