@@ -81,9 +81,10 @@ test('a ticked to-do is completed once, and the preview moves to its neighbour',
 
 test('a status that the server refuses does not show; one for a to-do that it has no more does', async () => {
   const { backend, feed, suggested, todo, window, statuses } = await openFeed('one', 'two')
-  backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') })
-  await feed.toggleTodoDone(todo('one'))
-  expect(todo('one').status).toBe('active')
+  backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') }, 2)
+  for (const id of ['one', 'two']) await feed.toggleTodoDone(todo(id))
+  expect(statuses()).toEqual({ one: 'active', two: 'active' })
+  expect(window.toastTexts()).toEqual(['The to-do could not be changed.'])
 
   const refused = Promise.withResolvers<void>()
   backend.faults.plan(UPDATE, { heldUntil: refused.promise, answer: refusal(400, 'invalid_request') })

@@ -4,6 +4,7 @@ import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
 import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
@@ -36,9 +37,14 @@ export const todoActions = ({
   const isQuickActionPending = ({ id }: AgentTodo): boolean => state.quickActionPendingIds.has(id)
   const isBusy = (todo: AgentTodo): boolean => isTodoClearing(todo) || state.pendingTodoIds.has(todo.id)
 
+  const failureToasts = new Map<string, string>()
+  /** One of each kind is enough: it stays until the user closes it, and without a network every try fails. */
   const showFailure = (
     key: QuickAction['failure'] | 'agent.home.todoDoneFailed' | 'agent.home.todoDismissFailed',
-  ) => shell.showToast({ tone: 'error', text: t(key), logKey: key })
+  ): void => {
+    dismissToast(failureToasts.get(key) ?? '')
+    failureToasts.set(key, shell.showToast({ tone: 'error', text: t(key), logKey: key }))
+  }
 
   /** One that the server has no more counts as saved. */
   const saveStatus = async (change: TodoStatusChange) => {
