@@ -51,6 +51,10 @@ export const unwrap = <Data>(result: IpcResult<Data> | undefined, action: string
 export const isEmailGoneError = (error: unknown): boolean =>
   error instanceof MailIpcError && error.code === 'email-gone'
 
+/** By its id an IMAP message is known only where it was, also when it has only been moved. */
+export const hasLeftImapFolder = (error: unknown): boolean =>
+  error instanceof MailIpcError && error.code === 'not_found'
+
 /** Null leaves the words to the caller. */
 export const reconnectFailureKey = (error: unknown): string | null => {
   if (!(error instanceof MailIpcError)) return null

@@ -143,6 +143,21 @@ test('a failed load can be repeated, and only the newest one counts', async () =
   expect([reader.error.value, reader.gone.value]).toEqual([null, 'email_gone'])
 })
 
+test.each(['email-gone', 'not_found'])(
+  'the window closes when its message, read anew, is not there any more: %s',
+  async code => {
+    const { reader, reads, answer } = open(['INBOX'], 'INBOX')
+    const loading = reader.load()
+    answer()
+    await loading
+    reads.push(() => {
+      throw new MailIpcError({ message: 'Moved on the IMAP server', code })
+    })
+    await reader.refreshFromCache(OWN)
+    expect(reader.gone.value).toBe('email_gone')
+  },
+)
+
 test('a post of a group is read from its group, also when it is read again', async () => {
   const { mail, reader, openings, reads } = open(['group-g1'], 'group-g1')
   reads.push(() => emailIn(['group-g1'], { conversationId: 'c1' }))

@@ -9,7 +9,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
 import { findGroupReadParams, type GroupReadParams } from '../group-read.ts'
-import { isEmailGoneError } from '../mail-error.ts'
+import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
 import type { MailFacade } from '../mail-facade.ts'
 
 export type GoneReason = 'left_folder' | 'email_gone' | 'removed'
@@ -25,6 +25,9 @@ type Needs = Pick<MailFacade, 'openEmail' | 'readEmail' | 'listThreadMessages' |
   }>
 
 const log = getLogger('DetachedEmail')
+
+/** Trying again would bring nothing, nor would an answer find the message. */
+const isGone = (failure: unknown): boolean => isEmailGoneError(failure) || hasLeftImapFolder(failure)
 
 export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const { accountId, emailId } = init
@@ -145,7 +148,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   }
 
   const reportFailure = (failure: unknown): void => {
-    if (isEmailGoneError(failure)) {
+    if (isGone(failure)) {
       leave('email_gone')
       return
     }
@@ -167,7 +170,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       if ((await isStored()) && isCurrent()) leave('left_folder')
     } catch (failure) {
       // Any other failure leaves what is shown: the next change brings another refresh.
-      if (isEmailGoneError(failure)) leave('email_gone')
+      if (isGone(failure)) leave('email_gone')
     }
   }
 

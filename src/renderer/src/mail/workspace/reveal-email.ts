@@ -11,7 +11,7 @@ import { listOf, messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
-import { isEmailGoneError, MailIpcError } from '../mail-error.ts'
+import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
@@ -123,10 +123,6 @@ const openUnlistedEmail = async (
     store.detailError = i18n.global.t('mail.detail.loadFailed')
   }
 }
-
-/** By its id an IMAP message is known only where it was, also when it has only been moved. */
-const hasLeftImapFolder = (error: unknown): boolean =>
-  error instanceof MailIpcError && error.code === 'not_found'
 
 const revealEmailInList = async (
   context: Context,
