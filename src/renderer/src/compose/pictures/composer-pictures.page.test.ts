@@ -417,6 +417,10 @@ test('a preset and a drag are one step of undo each, and change nothing else of 
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(widthOf()).toBe(500)
   expect(snapshot().attachments).toHaveLength(1)
+
+  // The picture that is back does not give way to the next letter.
+  await userEvent.keyboard('x')
+  expect(widthOf()).toBe(500)
 })
 
 test("a reply and a reopened draft show their messages' pictures and cite them as before", async () => {

@@ -1,5 +1,6 @@
 // A click selects a picture of the body. It can then be made smaller or larger, or removed, each as one step of undo.
 
+import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
 import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
@@ -114,6 +115,10 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
     return true
   }
 
+  useEventListener(editor, 'input', event => {
+    if (event instanceof InputEvent && event.inputType.startsWith('history')) leaveReturnedImage()
+  })
+
   return {
     selectedImage,
     /** Null while no picture is selected. */
@@ -169,6 +174,17 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
       )
     },
   }
+}
+
+/** The browser selects a picture that an undo brings back, and the next letter would replace it. */
+const leaveReturnedImage = (): void => {
+  const selection = getSelection()
+  if (!selection?.rangeCount) return
+  const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0)
+  if (startContainer !== endContainer || endOffset !== startOffset + 1) return
+  const selected = startContainer.childNodes[startOffset]
+  const hasImage = selected instanceof Element && (selected.matches('img') || selected.querySelector('img'))
+  if (hasImage && !selected.textContent) selection.collapseToEnd()
 }
 
 /** Null for a picture that is not drawn. */
