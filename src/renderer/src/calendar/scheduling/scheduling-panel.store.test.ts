@@ -358,6 +358,22 @@ test('what was changed elsewhere in a schedule stays when its hours are saved he
   expect(saved?.dateOverrides.map(({ date }) => date)).toEqual(['2027-05-04', '2027-05-05', '2027-08-02'])
 })
 
+test('changed hours hold up another schedule only until they are taken back', async () => {
+  const { panel, state, openSaturday } = await openPanel({
+    prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),
+  })
+  const evenings = state.schedules.find(({ name }) => name === 'Evenings')?.id ?? ''
+  openSaturday()
+  await nextTick()
+  panel.selectSchedule(evenings)
+  expect(state.error).toBe('Save the hours that you have changed first.')
+  panel.syncScheduleDraft({ force: true })
+  await nextTick()
+  expect(state.error).toBe('')
+  panel.selectSchedule(evenings)
+  expect(panel.activeSchedule.value?.id).toBe(evenings)
+})
+
 test('hours that were deleted elsewhere go when the user deletes them too', async () => {
   const { panel, state, api } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),

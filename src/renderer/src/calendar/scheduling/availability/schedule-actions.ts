@@ -1,6 +1,7 @@
 // The schedules of the user: one of them is on screen and is changed there. A new one can also be made on the way, for a
 // link that is being written or for a link of somebody else.
 
+import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
@@ -37,6 +38,10 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
     if (hours.isDirty.value) state.error = t(SWITCH_BLOCKED)
     return hours.isDirty.value
   }
+
+  watch(hours.isDirty, () => {
+    if (state.error === t(SWITCH_BLOCKED)) state.error = ''
+  })
 
   const putSchedule = (saved: SchedulingSchedule): void => {
     const isKnown = state.schedules.some(({ id }) => id === saved.id)
