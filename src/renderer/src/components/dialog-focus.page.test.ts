@@ -71,6 +71,26 @@ test('Escape still reaches a dialog whose focused control has gone, and only the
   expect(closed).toEqual(['top'])
 })
 
+test('Tab and Escape reach a dialog also from what has taken the focus behind it, not from a menu above it', async () => {
+  const closed: string[] = []
+  const hearEscape = ({ key }: KeyboardEvent) => key === 'Escape' && closed.push('behind')
+  showComponent(() => [
+    h('textarea', { 'aria-label': 'Behind', onKeydown: hearEscape }),
+    h(AppDialog, { title: 'Dialog', onClose: () => closed.push('dialog') }, () => h('button', 'Inside')),
+    h('div', { style: { position: 'fixed', insetBlockEnd: 0, zIndex: 10_000 } }, [h('button', 'Above')]),
+  ])
+  await expect.element(button('Inside')).toBeVisible()
+  const behind = page.getByRole('textbox', { name: 'Behind' })
+  behind.element().focus()
+  await userEvent.tab()
+  expect(page.getByRole('dialog').element().contains(document.activeElement)).toBe(true)
+  behind.element().focus()
+  await userEvent.keyboard('{Escape}')
+  button('Above').element().focus()
+  await userEvent.keyboard('{Escape}')
+  expect(closed).toEqual(['dialog'])
+})
+
 test('the focus goes back to the chosen element while it can take it, else to the earlier one', async () => {
   for (const canReturn of [true, false]) {
     const returnFocus = document.body.appendChild(document.createElement('button'))

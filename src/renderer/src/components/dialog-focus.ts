@@ -83,6 +83,13 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   openDialogs.push(dialog)
   // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
   const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
+  /** Something that has opened late, such as the assistant, may take the focus behind the scrim. */
+  const onCoveredKeydown = (event: KeyboardEvent) => {
+    const isOnTop = openDialogs.at(-1) === dialog
+    if (isOnTop && surroundings && isCoveredBy(surroundings, event.target)) onKeydown(event)
+  }
+  // Before whatever has the focus there hears it.
+  window.addEventListener('keydown', onCoveredKeydown, { capture: true })
   const keepFocus = (event: MouseEvent) => {
     if (event.target === surroundings) event.preventDefault()
   }
@@ -103,6 +110,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   return () => {
     dialog.removeEventListener('keydown', onKeydown)
     window.removeEventListener('keydown', onStrayKeydown)
+    window.removeEventListener('keydown', onCoveredKeydown, { capture: true })
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
     surroundings?.removeEventListener('mousedown', keepFocus, { capture: true })
     endGuard?.()
@@ -133,6 +141,13 @@ const selectionIn = (element: Element | null): Range | null => {
 const isOfInnerDialog = (dialog: HTMLElement, target: EventTarget | null): boolean => {
   const nearest = target instanceof Element ? target.closest(MODAL) : null
   return nearest !== null && nearest !== dialog && dialog.contains(nearest)
+}
+
+/** Not what lies above it, such as a menu that the dialog has opened. */
+const isCoveredBy = (scrim: Element, target: EventTarget | null): boolean => {
+  if (!(target instanceof Element) || target === document.body || scrim.contains(target)) return false
+  const { left, top, width, height } = target.getBoundingClientRect()
+  return scrim.contains(document.elementFromPoint(left + width / 2, top + height / 2))
 }
 
 const keepTabInside = (dialog: HTMLElement, event: KeyboardEvent): void => {
