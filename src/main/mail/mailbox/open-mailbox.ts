@@ -2,9 +2,10 @@
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
 import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { OpsDrainSummary } from '#shared/types/op-queue.ts'
+import type { OpsDrainSuccess, OpsDrainSummary } from '#shared/types/op-queue.ts'
 import {
   createCalendarStorageProxy,
   createOpQueueStorageProxy,
@@ -14,6 +15,7 @@ import {
   type SqliteStorageProxy,
 } from '../database/store-proxies.ts'
 import { DbWorkerClient } from '../database/worker-client.ts'
+import { findTargetKey } from '../ops/commit/commit-targets.ts'
 import { OpsService } from '../ops/ops-service.ts'
 import { createEmailCache } from '../sync/cache/email-cache.ts'
 import { LongPollService } from '../sync/live/long-poll.ts'
@@ -30,6 +32,7 @@ import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import { presentEmailId } from './drafts/present-email-id.ts'
+import { findFolderIdByKey } from './folder-lookups.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult } from './network-signals.ts'
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
@@ -221,7 +224,11 @@ const startQueue = (
       if (mailbox.opsService === queue && hasRefusedImapMove(summary))
         void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-vanished' })
     },
-    onDrainSuccess: success => push('mail', 'onOpsDrainSuccess', success),
+    onDrainSuccess(success) {
+      push('mail', 'onOpsDrainSuccess', success)
+      if (mailbox.opsService === queue && hasMadeImapFolder(mailbox, success))
+        void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-made' })
+    },
     onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
     onReauthNeeded: notice => push('mail', 'onOpsReauthNeeded', notice),
     onReductionMerged: hint => push('mail', 'onOpsReductionMerged', hint),
@@ -235,6 +242,13 @@ const startQueue = (
 /** Perhaps because another device has renamed or deleted the folder. It would go on offering itself. */
 const hasRefusedImapMove = ({ accountId, groups }: OpsDrainSummary): boolean =>
   isImapAccountId(accountId) && groups.some(({ opType }) => opType === 'move' || opType === 'thread-move')
+
+/** The first archived or reported message would lie in a folder that nobody sees. */
+const hasMadeImapFolder = (mailbox: MailboxContext, { accountId, groups }: OpsDrainSuccess): boolean => {
+  const isListed = (key: FolderKey) => findFolderIdByKey(mailbox, accountId, key) !== null
+  const targets = groups.flatMap(({ opType }) => findTargetKey({ accountId, opType }) ?? [])
+  return isImapAccountId(accountId) && isListed('inbox') && !targets.every(isListed)
+}
 
 const createScheduler = (mailbox: MailboxContext): MailScheduler =>
   new MailScheduler({

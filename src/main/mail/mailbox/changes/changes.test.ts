@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
-import { findFolderById } from '#shared/mail/folder-tree.ts'
+import { findFolderById, findFolderByKey } from '#shared/mail/folder-tree.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { refreshAccounts } from '../accounts/listing.ts'
+import { registerAccounts } from '../accounts/registry.ts'
 import { moveToFolderBatchAwaitOutcome } from './batch-actions.ts'
 import { _reviveRecentlyCreatedFolders } from './folder-creation.ts'
 
@@ -52,6 +53,24 @@ test('a folder that an IMAP server no longer has goes with the first move that f
   await dataOf(call.moveToFolder(move))
   await expect.poll(isListed).toBe(false)
   expect(pushed('onOpsDrainErrors')).toMatchObject([{ groups: [{ opType: 'move' }] }])
+})
+
+test('the folder that an IMAP server gets with the first report of spam shows at once', async () => {
+  const { call, accountId, mailbox, service, query, connectOtherClient } = await openImapMailCalls()
+  await (await connectOtherClient()).append('INBOX', plainMessage('You have won'))
+  await service.updateFolderManual(accountId, 'INBOX')
+  await refreshAccounts(mailbox)
+  const account = mailbox.accounts.get(accountId)
+  const isListed = () => findFolderByKey(mailbox.accounts.get(accountId), 'spam') !== null
+  // As a server lists its folders that has none for spam.
+  const primary =
+    account?.folders?.primary?.filter(({ wellKnownName }) => wellKnownName !== 'junkemail') ?? []
+  if (account) registerAccounts(mailbox, [{ ...account, folders: { primary, more: [] } }])
+  expect(isListed()).toBe(false)
+
+  const [emailId] = query('SELECT id FROM emails WHERE account_id = ?', accountId)
+  await dataOf(call.markSpam({ accountId, emailId: String(emailId), folderId: 'INBOX' }))
+  await expect.poll(isListed).toBe(true)
 })
 
 test('a new folder is kept until the server has listed it, and no longer', async () => {

@@ -21,22 +21,26 @@ const WELL_KNOWN_TARGETS: Readonly<Partial<Record<OpType, FolderKey>>> = {
   'not-spam': 'inbox',
 }
 
+/** Of a change that needs no folder named. An IMAP server gets the folder with the first such change. */
+export const findTargetKey = ({ accountId, opType }: Change): FolderKey | undefined => {
+  if (opType !== 'report-phishing') return WELL_KNOWN_TARGETS[opType]
+  return providerKindFromAccountId(accountId) === 'outlook' ? 'trash' : 'spam'
+}
+
 /** Null for a change that moves nothing, and when the account has no such folder. */
 export const _resolvePhysicalTargetFolder = (
   folders: Folders,
-  { accountId, opType }: Change,
+  change: Change,
   { apply, destinationFolderId }: StoredPayload,
 ): string | null => {
+  const { accountId, opType } = change
   if (opType === 'move' || opType === 'thread-move') {
     const target = filledText(apply.targetFolderId)
     return target && !isGroupFolderId(target, accountId) ? target : null
   }
-  if (opType === 'report-phishing') {
-    const key = providerKindFromAccountId(accountId) === 'outlook' ? 'trash' : 'spam'
-    return filledText(destinationFolderId) ?? folders.resolveWellKnownFolderId(accountId, key)
-  }
-  const key = WELL_KNOWN_TARGETS[opType]
-  return key ? folders.resolveWellKnownFolderId(accountId, key) : null
+  const reportedTo = opType === 'report-phishing' ? filledText(destinationFolderId) : undefined
+  const key = findTargetKey(change)
+  return reportedTo ?? (key ? folders.resolveWellKnownFolderId(accountId, key) : null)
 }
 
 /**
