@@ -101,6 +101,11 @@ test.for([
     { 'text/html': '<b>one</b><br><span>two</span><br>' },
     '<div>Hi&nbsp;<b>one</b></div><div>twoend<br></div>',
   ],
+  [
+    'a line of the message',
+    { 'text/html': '<div>one</div><br class="Apple-interchange-newline">' },
+    '<div>Hi one</div><div>end</div>',
+  ],
 ] as const)('what is typed behind %s that was pasted stays out of the signature', async ([, data, lines]) => {
   const signature = '<div id="vedovud-signature"><div>Kind regards</div></div>'
   await showComposer({ prefillBody: `<div>Hi x</div>${signature}` })

@@ -4,6 +4,9 @@
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../ai-write/marks.ts'
 import { restoreSelection } from './links.ts'
 
+/** By the last one the browser says that a newline ends what was copied. It puts the caret behind that. */
+const NO_LOOSE_LINE = `${AI_WRITE_BLOCK_CONTENT_SELECTOR}, br.Apple-interchange-newline`
+
 export const isAtLineEnd = (editor: HTMLElement, { endContainer, endOffset }: Range): boolean => {
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
@@ -30,7 +33,7 @@ export const wrapLooseLines = (content: HTMLElement): void => {
     loose = []
   }
   for (const node of [...content.childNodes])
-    if (node instanceof Element && node.matches(AI_WRITE_BLOCK_CONTENT_SELECTOR)) wrapLoose()
+    if (node instanceof Element && node.matches(NO_LOOSE_LINE)) wrapLoose()
     else loose.push(node)
   wrapLoose()
 }
