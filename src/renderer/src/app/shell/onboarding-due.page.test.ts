@@ -60,7 +60,7 @@ test('a double click opens one page in the browser, and one that cannot be opene
     mail: {
       addAccount: provider => {
         asked.push(provider)
-        return isOffline ? { success: false, error: { message: 'Down' } } : { success: true, data: null }
+        return isOffline ? { success: false, error: { message: 'Down' } } : { success: true, data: true }
       },
     },
   })
