@@ -117,6 +117,17 @@ test.for([
   expect(editor.element().innerHTML).toBe(lines + signature)
 })
 
+test('a link that is moved within the message keeps the color of links at the recipient', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<div>Plan: x</div>' })
+  await editor.click()
+  const ours = getComputedStyle(document.body).getPropertyValue('--color-text-link')
+  expect(ours).not.toBe('')
+  const link = (color: string) => `<a href="https://a.test/" style="color: ${color}">one</a>`
+  paste({ 'text/html': `${link(ours)} ${link('red')}` })
+  expect(snapshot()?.body).toContain('<a href="https://a.test/">one</a>')
+  expect(snapshot()?.body).toContain('red')
+})
+
 test('an item of a pasted list becomes a list in the list when it is indented', async () => {
   await showComposer({ prefillBody: '<div><br></div>' })
   await editor.click()

@@ -1,6 +1,12 @@
-// Browsers copy the light letters of a dark page, but often not its paper. On white nobody could read them.
+// Browsers copy the light letters of a dark page, but often not its paper. On white nobody could read them. Links that are
+// moved within a message would take the color of our own along.
 
-import { getInlineStyle, getParentElement, listElements } from '#renderer/core/html/dom-access.ts'
+import {
+  getInlineStyle,
+  getParentElement,
+  listElements,
+  matchesSelector,
+} from '#renderer/core/html/dom-access.ts'
 import { contrastRatio, isChromatic } from '#renderer/core/html/email-colors.ts'
 import { sanitizeElement } from '../color-scrub.ts'
 import { parseColorWithAlpha } from '../css-colors.ts'
@@ -14,8 +20,16 @@ export const removeLightInk = (content: HTMLElement): void => {
   const onPaint = new Set<Element | null>()
   for (const element of listElements(content)) {
     if (onPaint.has(getParentElement(element)) || sanitizeElement(element, counts)) onPaint.add(element)
-    else if (isLightGrey(getInlineStyle(element).color)) getInlineStyle(element).removeProperty('color')
+    else if (isLightGrey(getInlineStyle(element).color) || isLinkInOurColor(element))
+      getInlineStyle(element).removeProperty('color')
   }
+}
+
+const isLinkInOurColor = (element: Element): boolean => {
+  const { color } = getInlineStyle(element)
+  if (!color || !matchesSelector(element, 'a')) return false
+  const ours = parseColorWithAlpha(getComputedStyle(document.body).getPropertyValue('--color-text-link'))
+  return ours !== null && JSON.stringify(ours) === JSON.stringify(parseColorWithAlpha(color))
 }
 
 const isLightGrey = (value: string): boolean => {
