@@ -52,8 +52,18 @@ test('a conversation has one window, which closes with its mailbox and at the si
   })
 
   const preview = { accountId: gmail.accountId, messageId: 'm', attachments: [], initialIndex: 0 }
-  await readers()[1]?.evaluate(init => vedovudBridge.mail.openAttachmentPreviewWindow(init), preview)
-  await expect.poll(() => readers().length).toBe(4)
+  // So is a double click on a file. The window of another one comes after all that it has opened.
+  for (const messageId of ['m', 'm', 'another'])
+    void readers()[1]?.evaluate(init => vedovudBridge.mail.openAttachmentPreviewWindow(init), {
+      ...preview,
+      messageId,
+    })
+  const readLatest = () =>
+    readers()
+      .at(-1)
+      ?.evaluate(() => vedovudBridge.attachmentPreviewInit?.messageId)
+  await expect.poll(readLatest).toBe('another')
+  expect(readers()).toHaveLength(5)
   const removal = { email: outlook.owner.address, platform: 'outlook' }
   await app.page().evaluate(asked => vedovudBridge.mail.removeAccount(asked), removal)
   // The preview goes with the reader window that had opened it.

@@ -1,13 +1,25 @@
+import { isDeepStrictEqual } from 'node:util'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { AttachmentPreviewInit } from '#shared/types/window-start.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 
+/** Many people double-click a file. The second request can come a little late, and still means the same window. */
+const DOUBLE_CLICK_MS = 1000
+
+type Request = Readonly<{
+  init: AttachmentPreviewInit
+  opener: PlatformWindow
+  askedAt: number
+  opening: Promise<PlatformWindow>
+}>
+
 /** Windows for the attachments of one message. */
 export class PreviewWindows {
   readonly #services: () => Promise<UiWindowServices>
   readonly #windows = new Set<Promise<PlatformWindow>>()
+  #latest: Request | undefined
 
   constructor(services: () => Promise<UiWindowServices>) {
     this.#services = services
@@ -18,7 +30,18 @@ export class PreviewWindows {
     init: AttachmentPreviewInit,
     opener: PlatformWindow,
   ): Promise<PlatformWindow> {
+    const askedAt = performance.now()
+    const latest = this.#latest
+    if (
+      latest?.opener === opener &&
+      this.#windows.has(latest.opening) &&
+      askedAt - latest.askedAt < DOUBLE_CLICK_MS &&
+      isDeepStrictEqual(latest.init, init)
+    )
+      return latest.opening
+
     const opening = this.#open(init, opener)
+    this.#latest = { init, opener, askedAt, opening }
     const forget = () => this.#windows.delete(opening)
     this.#windows.add(opening)
     opening.then(preview => preview.on('closed', forget), forget)
