@@ -127,6 +127,15 @@ test('the details of a meeting stay open while a new list shows it from another 
   await expect.poll(eventLayer).toBe('nothing')
 })
 
+test('the keyboard goes on at the next event when a meeting goes that was declined in its details', async () => {
+  const { calendar, server } = await openWeek(OWN, INVITATION)
+  await clickOn('Invitation')
+  await expect.poll(eventLayer).toBe('card')
+  server.events = [OWN, { ...INVITATION, myResponseStatus: 'declined' }]
+  await calendar.fetchEvents({ quiet: true })
+  await expect.element(chip('Own')).toHaveFocus()
+})
+
 test('whoever writes to a guest gets to the mail without the details', async () => {
   const { shown, intents } = await openWeek(INVITATION)
   await clickOn('Invitation')

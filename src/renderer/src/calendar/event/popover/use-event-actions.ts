@@ -2,6 +2,7 @@
 // `EventLayers` shows both; the pane gives it these actions.
 
 import { computed, nextTick, type ShallowRef, shallowRef, watch } from 'vue'
+import { keepFocus } from '#renderer/composables/kept-focus.ts'
 import { openBodyLink } from '#renderer/core/open-link.ts'
 import { useShellIntents } from '#renderer/core/ports/shell-intents.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
@@ -75,6 +76,12 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   }
   watch(popoverEvent, event => event || closeEventPopover())
 
+  /** A meeting that was declined in its details has gone with them, and the keyboard goes on beside it. */
+  const keepPaneFocus = (): Promise<void> =>
+    keepFocus(() => area()?.querySelector<HTMLElement>('[data-event-id][tabindex="0"]'), {
+      preventScroll: true,
+    })
+
   const openEventPopover = (event: CalendarEvent, trigger: Trigger): void => {
     // The details give the focus back to it. The mouse need not have put it there.
     if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
@@ -132,6 +139,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     isShown,
     openEventPopover,
     closeEventPopover,
+    keepPaneFocus,
     openAction,
     openAnswer(event: CalendarEvent, response: InvitationAnswer): void {
       const seed = calendarEventToQorcal(event, 'respond', calendar.referenceTz)
