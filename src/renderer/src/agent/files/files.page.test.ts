@@ -1,16 +1,18 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { nextTick } from 'vue'
+import { h, nextTick } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { useOpenDrafts } from '../drafts/open-drafts.ts'
 import { trackWriteBack } from '../drafts/write-backs.ts'
 import { downloadAgentFile, isAgentFileDownloaded } from './download-file.ts'
 import { fetchAgentFileBytes } from './fetch-file.ts'
+import FilePane from './file-pane.vue'
 import FilePlaceholder from './file-placeholder.vue'
 
 const FILE = { name: 'out/Plan.zip', projectId: 'p1', downloadUrl: 'https://storage.example/old' }
@@ -152,4 +154,29 @@ test('in place of a file without a view its download is offered', async () => {
   showComponent(FilePlaceholder, { file: { name: 'lost.zip' }, type: 'binary' })
   await expect.element(page.getByText('There is nothing to show of this file.')).toBeVisible()
   expect(page.getByRole('button').elements()).toHaveLength(1)
+})
+
+test('of two files with one name only the open one is marked', async () => {
+  const files = ['a/Plan.md', 'b/Plan.md'].map(path => ({
+    name: 'Plan.md',
+    path,
+    kind: 'md',
+    downloadUrl: path,
+  }))
+  openPageBridge({
+    nativeAgent: {
+      homeProjectFiles: () => ({ success: true, data: files }),
+      homeFetchFileText: ({ url }) => ({ success: true, data: `Text of ${url}` }),
+    },
+  })
+  showComponent({
+    setup() {
+      void useNativeAgentShellStore().openBrowser('p1')
+      return () => h(FilePane, { liveDeck: null })
+    },
+  })
+  const rows = page.getByRole('listitem').getByRole('button')
+  await rows.nth(1).click()
+  await expect.element(page.getByText('Text of b/Plan.md')).toBeVisible()
+  expect(rows.elements().map(row => row.ariaCurrent)).toEqual(['false', 'true'])
 })
