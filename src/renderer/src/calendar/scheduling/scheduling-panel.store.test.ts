@@ -335,8 +335,8 @@ test('unsaved hours stay those of their schedule, whatever becomes of the schedu
   expect(await listOpenOnSaturday()).toEqual([first?.name, 'Evenings'])
 })
 
-test('what was changed elsewhere in a schedule stays when its hours are saved here', async () => {
-  const { panel, api, openSaturday } = await openPanel()
+test('what was changed elsewhere in a schedule stays when its hours are saved here, at once or again', async () => {
+  const { panel, api, openSaturday, backend } = await openPanel()
   const [first] = await api.listSchedulingSchedules()
   const { id = '', weeklyHours = {} } = first ?? {}
   const closedOn = (date: string) => ({ date, available: false, windows: [] })
@@ -351,10 +351,21 @@ test('what was changed elsewhere in a schedule stays when its hours are saved he
     weeklyHours: { ...weeklyHours, friday: { enabled: false, windows: [] } },
     dateOverrides: ['2027-05-03', '2027-05-04', '2027-08-02'].map(closedOn),
   })
+  const [monday] = panel.hours.draft.value.weekly
+  if (monday) monday.enabled = false
+  // It is sent twice.
+  backend.faults.plan(CHANGE_SCHEDULE, { cutAfterBytes: 0 }, 2)
+  await panel.saveSchedule()
+  expect(panel.hours.isDirty.value).toBe(true)
+  if (monday) monday.enabled = true
   await panel.saveSchedule()
   const [saved] = await api.listSchedulingSchedules()
   expect(saved?.name).toBe('Summer')
-  expect(saved?.weeklyHours).toMatchObject({ friday: { enabled: false }, saturday: { enabled: true } })
+  expect(saved?.weeklyHours).toMatchObject({
+    monday: { enabled: true },
+    friday: { enabled: false },
+    saturday: { enabled: true },
+  })
   expect(saved?.dateOverrides.map(({ date }) => date)).toEqual(['2027-05-04', '2027-05-05', '2027-08-02'])
 })
 

@@ -9,7 +9,12 @@ import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { SchedulingSchedule, SchedulingScheduleInput } from '#shared/types/scheduling.ts'
 import type { CohostingCard } from '../cohosting/cohosting-cards.ts'
 import type { PanelContext } from '../panel-context.ts'
-import { countsSameMailboxes, hoursForServer, newScheduleDraft } from './schedule-draft.ts'
+import {
+  countsSameMailboxes,
+  hoursForServer,
+  newScheduleDraft,
+  type ScheduleDraft,
+} from './schedule-draft.ts'
 
 const KEYS = 'calendar.scheduling'
 const SAVE_FAILED = `${KEYS}.saveScheduleFailed`
@@ -21,8 +26,8 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   /** A new schedule that the server may have, because no answer came. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
 
-  /** Changed hours of that schedule were sent, and the server may have them although no answer came. */
-  let unansweredId: string | undefined
+  /** Changed hours that the server may have, because no answer came, by the id of their schedule. */
+  const unansweredHours = new Map<string, readonly ScheduleDraft[]>()
 
   const syncScheduleDraft = ({ force = false } = {}): void => {
     if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
@@ -207,17 +212,17 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       if (!schedule || state.savingSchedule || !hours.isValid.value) return
       const { failure } = await panel.run('savingSchedule', async () => {
         const newest = await readNewest(schedule)
-        // Going back to the old hours is a change then too, so everything counts as it stands.
-        const draft = unansweredId === schedule.id ? hours.draft.value : hours.draftOn(newest)
+        const sent = unansweredHours.get(schedule.id) ?? []
+        const draft = hours.draftOn(newest, sent)
         const { name, weekly, overrides } = draft
         const changes = {
           name: name.trim() || newest.name,
           ...hoursForServer(draft),
           ...mailboxChange(newest.busyAccountIds, draft),
         }
-        unansweredId = schedule.id
+        unansweredHours.set(schedule.id, [...sent, hours.copy()])
         const saved = await update(schedule.id, changes)
-        unansweredId = undefined
+        unansweredHours.delete(schedule.id)
         reportMailboxes(changes)
         sendEvent('calendar_booking_schedule_saved', {
           enabled_days: weekly.filter(({ enabled }) => enabled).length,

@@ -58,24 +58,26 @@ const mailboxSet = (ids: readonly string[] | null): string =>
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)
 
-/** What the user has left as it was `before` is that of the newest schedule: each day by itself, and each date. */
+/**
+ * What the user has left as it was in all the `earlier` drafts is that of the newest schedule: each day by itself, and
+ * each date.
+ */
 const withChangesFromElsewhere = (
   draft: ScheduleDraft,
-  before: ScheduleDraft,
+  earlier: readonly ScheduleDraft[],
   newest: ScheduleDraft,
 ): ScheduleDraft => {
-  const choose = <Part>(own: Part, old: Part, stored: Part): Part => (isSame(own, old) ? stored : own)
-  const findOn = ({ overrides }: ScheduleDraft, date: string) =>
-    overrides.find(override => override.date === date)
+  const choose = <Part>(partOf: (from: ScheduleDraft) => Part): Part =>
+    partOf(earlier.every(known => isSame(partOf(known), partOf(draft))) ? newest : draft)
   const dates = new Set([...newest.overrides, ...draft.overrides].map(({ date }) => date))
   return {
-    name: choose(draft.name, before.name, newest.name),
-    timezone: choose(draft.timezone, before.timezone, newest.timezone),
-    weekly: draft.weekly.map((day, index) => choose(day, before.weekly[index], newest.weekly[index]) ?? day),
+    name: choose(({ name }) => name),
+    timezone: choose(({ timezone }) => timezone),
+    weekly: draft.weekly.map((day, index) => choose(({ weekly }) => weekly[index]) ?? day),
     overrides: [...dates].flatMap(
-      date => choose(findOn(draft, date), findOn(before, date), findOn(newest, date)) ?? [],
+      date => choose(({ overrides }) => overrides.find(override => override.date === date)) ?? [],
     ),
-    busyAccountIds: choose(draft.busyAccountIds, before.busyAccountIds, newest.busyAccountIds),
+    busyAccountIds: choose(({ busyAccountIds }) => busyAccountIds),
   }
 }
 
@@ -95,9 +97,13 @@ export const useScheduleDraft = () => {
     isValid: computed(
       () => isWeeklyDraftValid(draft.value.weekly) && areOverrideDraftsValid(draft.value.overrides),
     ),
-    /** On top of what was changed elsewhere since the schedule was shown. */
-    draftOn: (newest: SchedulingSchedule): ScheduleDraft =>
-      withChangesFromElsewhere(draft.value, JSON.parse(clean.value), toScheduleDraft(newest)),
+    /**
+     * On top of what was changed elsewhere since the schedule was shown. The server may have what was `sent` since,
+     * although no answer came: then going back to the old hours is a change too.
+     */
+    draftOn: (newest: SchedulingSchedule, sent: readonly ScheduleDraft[]): ScheduleDraft =>
+      withChangesFromElsewhere(draft.value, [JSON.parse(clean.value), ...sent], toScheduleDraft(newest)),
+    copy: (): ScheduleDraft => JSON.parse(JSON.stringify(draft.value)),
     show,
     showSchedule: (schedule?: SchedulingSchedule): void => show(toScheduleDraft(schedule)),
   }
