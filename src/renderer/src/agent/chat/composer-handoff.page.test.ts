@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref, shallowRef } from 'vue'
 import type { AgentComposerHandoff } from '#renderer/core/ports/agent-dock.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -87,4 +87,27 @@ test('the last question waits for the agent and for what the user writes, and is
   await nextTick()
   await nextTick()
   expect(submitted).toHaveLength(2)
+})
+
+test('a question that had to wait for the agent leaves the focus to whoever writes on meanwhile', async () => {
+  const { busy, submitted, give } = await open()
+  const mail = document.body.appendChild(document.createElement('textarea'))
+  const giveWhileBusy = async (question: AgentComposerHandoff, writesOn = true) => {
+    busy.value = true
+    await give(question)
+    mail.focus()
+    if (writesOn) await userEvent.keyboard('x')
+    busy.value = false
+  }
+  await giveWhileBusy(CHECK, false)
+  await expect.element(box).toHaveFocus()
+
+  await giveWhileBusy(CHECK)
+  await expect.poll(() => submitted.length).toBe(2)
+  await nextTick()
+  expect(document.activeElement).toBe(mail)
+  await giveWhileBusy(WRITING)
+  await expect.element(box).toHaveValue('Make it shorter')
+  expect(document.activeElement).toBe(mail)
+  mail.remove()
 })

@@ -1,6 +1,7 @@
 // Puts a question about a draft into a conversation: as soon as the agent has time for it, and never over what the user
 // has written without asking.
 
+import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import type { AgentComposerHandoff } from '#renderer/core/ports/agent-dock.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -26,7 +27,7 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
   const needsReplacement = computed(() => prefillState.value === 'occupied')
 
   /** Answers whether the question is in the composer now. */
-  const apply = ({ replace = false } = {}): boolean => {
+  const apply = ({ replace = false, focus = true } = {}): boolean => {
     const prompt = composer.value
     if (!prompt || !pending.value || !canApply.value || (needsReplacement.value && !replace)) return false
     const { kind = 'ai-write', question, title, context: content, files = [] } = pending.value
@@ -34,22 +35,25 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
     const isSentAtOnce = kind === 'send-check'
     if (isSentAtOnce) prompt.prepareHandoff()
     prompt.setText(question)
-    prompt.setAttachContext({
-      kind,
-      title,
-      content,
-      ...omitUndefined({ files: files.length > 0 ? files : undefined }),
-    })
+    prompt.setAttachContext(
+      { kind, title, content, ...omitUndefined({ files: files.length > 0 ? files : undefined }) },
+      { focus },
+    )
     pending.value = null
-    prompt.focus()
-    if (isSentAtOnce) prompt.submit()
+    if (isSentAtOnce) prompt.submit({ focus })
     return true
   }
 
+  // Whoever went on writing their mail meanwhile would write the next letters into the prompt.
+  let hasWrittenOn = false
+  useEventListener(document, 'input', () => {
+    hasWrittenOn = true
+  })
+  const isWriting = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false
   // The composer first has to hear that the conversation takes prompts again.
   watch([pending, canApply, needsReplacement], async () => {
     await nextTick()
-    apply()
+    apply({ focus: !(hasWrittenOn && isWriting()) })
   })
   const cancel = (): void => {
     pending.value = null
@@ -60,6 +64,7 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
     /** Takes the place of one that still waits. */
     target: shallowRef<AgentReceiver>(handoff => {
       pending.value = handoff
+      hasWrittenOn = false
       onQueued()
     }),
     pending,

@@ -144,5 +144,5 @@ export type PrefillOptions = Readonly<{ ignoreAutomaticContext?: boolean }>
 /** `automatic`: the host attaches it by itself. `focus`: false leaves the focus where it is. */
 export type AttachOptions = Readonly<{ focus?: boolean; automatic?: boolean }>
 
-/** `via`: "slash" for a skill that is sent as soon as it is chosen. */
-export type SubmitOptions = Readonly<{ via?: 'slash' }>
+/** `via`: "slash" for a skill that is sent as soon as it is chosen. `focus`: as above. */
+export type SubmitOptions = Readonly<{ via?: 'slash'; focus?: boolean }>
