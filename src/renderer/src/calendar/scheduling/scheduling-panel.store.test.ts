@@ -431,6 +431,8 @@ test('nobody is asked to discard what is just being saved', async () => {
   panel.openEditor(link())
   editor.draft.name = 'Talk'
   void panel.saveType()
+  // Whoever types on has not asked for this to be online.
+  editor.draft.name = ''
   const leaving = confirmSchedulingLeave()
   expect(editor.discardPromptOpen).toBe(false)
   expect(await leaving).toBe(true)

@@ -183,7 +183,8 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
       bindCalendar()
       const isNew = !editor.editingTypeId
       const id = editor.editingTypeId ?? (await findUnanswered())
-      const { draft } = editor
+      // What is typed from now on is neither checked nor finished.
+      const draft: EventTypeDraft = JSON.parse(JSON.stringify(editor.draft))
       const saved = id
         ? await update(id, draft, cohostV2 === true)
         : await create(fromEventTypeDraft(draft, cohostV2), draft.slugTouched)
