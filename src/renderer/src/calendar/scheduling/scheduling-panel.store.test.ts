@@ -425,11 +425,24 @@ test('closing asks about a changed link, a host who was only added, and changed 
   }
 })
 
-test('nobody is asked to discard what is just being saved', async () => {
-  const { panel, editor, link } = await openPanel({ prepare: ({ createLink }) => createLink() })
+test('nobody is asked to discard what is just being saved, also when that fails', async () => {
+  const { panel, state, editor, link, refuse } = await openPanel({
+    prepare: ({ createLink }) => createLink(),
+  })
   const { confirmSchedulingLeave } = useBookingLink()
   panel.openEditor(link())
   editor.draft.name = 'Talk'
+  refuse(CHANGE_LINK)
+  const saving = panel.saveType()
+  // By now they may be writing in another screen, where a question would take the keys.
+  expect(await confirmSchedulingLeave()).toBe(false)
+  await saving
+  expect([editor.discardPromptOpen, editor.isEditorOpen, state.error]).toEqual([
+    false,
+    true,
+    expect.stringMatching(/./),
+  ])
+
   void panel.saveType()
   // Whoever types on has not asked for this to be online.
   editor.draft.name = ''

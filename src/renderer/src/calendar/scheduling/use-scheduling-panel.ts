@@ -36,12 +36,15 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   const { state, editor, roster, hours, cohosting, isCohostingActive } = panel
 
   const bookingLink = useBookingLink()
+  const isLinkDirty = (): boolean => editor.isDirty || roster.isDirty
   const isSavingChanges = (): boolean =>
-    (state.savingType || state.savingSchedule) && (editor.isDirty || roster.isDirty || hours.isDirty.value)
+    (state.savingType && isLinkDirty()) || (state.savingSchedule && hours.isDirty.value)
   bookingLink.leaveQuestion = async () => {
-    // What is on its way to the server can no longer be discarded.
+    if (!isSavingChanges()) return editor.confirmDiscard(roster.isDirty || hours.isDirty.value)
+    // What is on its way to the server can no longer be discarded. If it is refused, the pages stay and say why: a
+    // question would come late, and take the keys from whatever the user does by then.
     await until(isSavingChanges).toBe(false)
-    return editor.confirmDiscard(roster.isDirty || hours.isDirty.value)
+    return !(isLinkDirty() || hours.isDirty.value)
   }
   tryOnScopeDispose(() => {
     bookingLink.leaveQuestion = null
