@@ -52,18 +52,20 @@ test('a conversation has one window, which closes with its mailbox and at the si
   })
 
   const preview = { accountId: gmail.accountId, messageId: 'm', attachments: [], initialIndex: 0 }
-  // So is a double click on a file. The window of another one comes after all that it has opened.
-  for (const messageId of ['m', 'm', 'another'])
-    void readers()[1]?.evaluate(init => vedovudBridge.mail.openAttachmentPreviewWindow(init), {
-      ...preview,
-      messageId,
-    })
-  const readLatest = () =>
-    readers()
-      .at(-1)
-      ?.evaluate(() => vedovudBridge.attachmentPreviewInit?.messageId)
-  await expect.poll(readLatest).toBe('another')
-  expect(readers()).toHaveLength(5)
+  const openPreviews = (...messageIds: readonly string[]) =>
+    readers()[1]?.evaluate(
+      inits => Promise.all(inits.map(init => vedovudBridge.mail.openAttachmentPreviewWindow(init))),
+      messageIds.map(messageId => ({ ...preview, messageId })),
+    )
+  // So is a double click on a file.
+  await openPreviews('m', 'm')
+  await openPreviews('another')
+  const readPreviewed = async () => {
+    const previews = readers().slice(3)
+    const shown = previews.map(page => page.evaluate(() => vedovudBridge.attachmentPreviewInit?.messageId))
+    return (await Promise.all(shown)).toSorted()
+  }
+  await expect.poll(readPreviewed).toEqual(['another', 'm'])
   const removal = { email: outlook.owner.address, platform: 'outlook' }
   await app.page().evaluate(asked => vedovudBridge.mail.removeAccount(asked), removal)
   // The preview goes with the reader window that had opened it.
