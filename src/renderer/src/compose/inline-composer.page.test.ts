@@ -441,6 +441,28 @@ test('the sender is picked by keyboard, and a new message takes the signature of
   expect(events).toContain(`sender-change ${OUTLOOK.id}`)
 })
 
+test('a draft whose alias was taken away meanwhile leaves from the address that the composer shows', async () => {
+  const own = { address: GMAIL.email, displayName: 'Ada', source: 'primary', verified: true } as const
+  const alias = {
+    address: 'studio@mail.test',
+    displayName: 'Studio',
+    source: 'alias',
+    verified: true,
+  } as const
+  const originMail = { ...ORIGIN, to: [alias.address] }
+  const accounts = [{ ...GMAIL, sendAs: [own, alias] }]
+  const { inputs, api, sends } = await showComposer({
+    ...{ mode: 'reply', originMail, accounts, currentDraftId: 'draft' },
+  })
+  const sender = page.getByRole('button', { name: /^From:/ })
+  await expect.element(sender).toHaveTextContent('Studio <studio@mail.test>')
+  inputs.accounts = [{ ...GMAIL, sendAs: [own] }]
+  await expect.poll(() => sender.element().textContent).toContain(GMAIL.email)
+  await userEvent.type(editor, 'Yes')
+  await api().send()
+  expect(sends).toMatchObject([[{ fromAddress: GMAIL.email }]])
+})
+
 test('who writes before the mailboxes are known gets a sender and a signature with them', async () => {
   const { api, events, inputs } = await showComposer({ accounts: [] })
   await editor.click()

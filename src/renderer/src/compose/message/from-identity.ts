@@ -9,6 +9,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import {
   buildComposeIdentityContext,
   type FromIdentityOption,
+  resolveDefaultFromOption,
   resolveInitialFromOption,
   scopeFromOptionsForMode,
 } from '../from-identities.ts'
@@ -49,10 +50,12 @@ export const createFromIdentity = (composer: ComposerContext<Needed>) => {
       const mode = isNewFromAgent ? 'new' : inputs.mode
       return scopeFromOptionsForMode(actions.identityCtx.value.options, mode, state.fromAccountId)
     }),
-    selectedFromOption: computed(
-      (): FromIdentityOption | null =>
-        actions.identityCtx.value.options.find(({ id }) => id === state.fromIdentityKey) ?? null,
-    ),
+    selectedFromOption: computed((): FromIdentityOption | null => {
+      const { options } = actions.identityCtx.value
+      const ownOptions = options.filter(({ ownerAccountId }) => ownerAccountId === state.fromAccountId)
+      // An alias can be taken away while the user writes. A saved draft would still leave from it.
+      return options.find(({ id }) => id === state.fromIdentityKey) ?? resolveDefaultFromOption(ownOptions)
+    }),
     selectedFromAddress: computed((): string | null => {
       const option = actions.selectedFromOption.value
       return option && (!option.isPrimary || state.isFromPicked) ? option.email : null
