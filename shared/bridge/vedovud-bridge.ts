@@ -27,8 +27,7 @@ export type VedovudBridge = BridgeNamespaces &
 type QuitDraftFlush = Readonly<{
   /**
    * Has the function run before the application ends, which then waits for it. It answers false when words would be lost.
-   * The last ones come after all others, and not before it is certain that the application ends. The answer here tells
-   * how to take it back.
+   * The last ones do not run before it is certain that the application ends. The answer here tells how to take it back.
    */
   registerQuitDraftFlush(flush: () => unknown, order?: 'last'): () => void
 }>

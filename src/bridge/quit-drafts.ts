@@ -3,6 +3,9 @@ import type { PageRequests } from '#shared/bridge/page-messages.ts'
 type Flush = () => unknown
 type FlushRequest = PageRequests['appQuitDraftFlushRequest']
 
+/** Whoever can tell of lost words has done so by then, and the main process waits a little longer. */
+const LOSS_KNOWN_MS = 2_500
+
 /** Stores what is being typed when the application is about to end, and says when all of it has been tried. */
 export const createQuitDrafts = (done: (requestId: string, losesWords: boolean) => void) => {
   const flushes = new Set<Flush>()
@@ -16,12 +19,22 @@ export const createQuitDrafts = (done: (requestId: string, losesWords: boolean) 
     async flush(request: Partial<FlushRequest> | undefined): Promise<void> {
       const requestId: unknown = request?.requestId
       if (typeof requestId !== 'string') return
-      const answers = await runAll(flushes)
-      const losesWords = answers.some(answer => answer.status === 'fulfilled' && answer.value === false)
-      if (request?.isCertain || !losesWords) await runAll(lastFlushes)
-      done(requestId, losesWords)
+      const storing = runAll(flushes).then(answers =>
+        answers.some(answer => answer.status === 'fulfilled' && answer.value === false),
+      )
+      // Something else may hang until the window is gone, such as a request to the server.
+      if (request?.isCertain || !(await knownLoss(storing))) await runAll(lastFlushes)
+      done(requestId, await storing)
     },
   }
+}
+
+const knownLoss = async (storing: Promise<boolean>): Promise<boolean> => {
+  const limit = Promise.withResolvers<boolean>()
+  const timer = setTimeout(limit.resolve, LOSS_KNOWN_MS, false)
+  const losesWords = await Promise.race([storing, limit.promise])
+  clearTimeout(timer)
+  return losesWords
 }
 
 const runAll = (flushes: ReadonlySet<Flush>) => Promise.allSettled([...flushes].map(async flush => flush()))

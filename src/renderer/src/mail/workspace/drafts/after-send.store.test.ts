@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { readFromMain } from '#renderer/core/bridge.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { showToast, useAppToast } from '#renderer/core/toasts.ts'
@@ -118,6 +119,15 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     async ({ main }) => {
       await main.wouldQuitLoseWords()
       await main.wouldQuitLoseWords()
+    },
+    true,
+  ],
+  [
+    'the application quits while something else that it waits for hangs',
+    30,
+    ({ main }) => {
+      readFromMain(({ app }) => app?.registerQuitDraftFlush(() => new Promise(() => undefined)))
+      void main.wouldQuitLoseWords()
     },
     true,
   ],
