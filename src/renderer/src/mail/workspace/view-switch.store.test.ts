@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
-import { nextTick } from 'vue'
+import { expect, onTestFinished, test } from 'vitest'
+import { nextTick, toRaw } from 'vue'
+import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isPinnedFolder } from '#shared/mail/folders.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
@@ -141,6 +144,34 @@ test('whoever asks for the folder on screen gets all of it again after a search'
   }
 })
 
+test('a search looks through all tabs of the inbox, and its end leaves the open message and the chosen tab', async () => {
+  const { store, received, settle } = await openWithMessage()
+  applyConfirmed({ unifiedCategoriesEnabled: true })
+  onTestFinished(() => applyConfirmed({ unifiedCategoriesEnabled: false }))
+  store.activeCategory = 'social'
+  await settle()
+  expect(store.emails).toEqual([])
+
+  store.listSearchTerm = received.subject
+  await settle()
+  expect(store.emails.map(({ id }) => id)).toEqual([received.id])
+  store.activeCategory = 'promotion'
+  await settle()
+  expect(store.emails).toEqual([])
+
+  store.listSearchTerm = received.from.name
+  await settle()
+  store.pendingOpenEmail = { emailId: received.id, keepListSearch: true }
+  await expect.poll(() => store.detail?.id).toBe(received.id)
+  store.listSearchTerm = ''
+  await settle()
+  expect([store.activeCategory, store.detail?.id, store.selectedEmailId]).toEqual([
+    'social',
+    received.id,
+    received.id,
+  ])
+})
+
 test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {
   const { store, main, shell, gmail, outlook, received, readView, settle } = await openWithMessage()
   store.activeFolderKey = 'sent'
@@ -211,6 +242,21 @@ test('a folder that was deleted elsewhere gives way to the inbox, and what is be
     ]).toEqual([gmail.accountId, 'inbox', null, 1, null, mode ?? undefined])
     roster.accounts = complete
   }
+})
+
+test('a group that the user is no longer in gives way to the inbox', async () => {
+  const { store, outlook, readView, settle } = await openWithMessage()
+  const roster = useAccountsStore()
+  const groupFolderId = GROUP_FOLDER_PREFIX + SAMPLE_GROUP.id
+  store.$patch({ activeAccountId: outlook.accountId, activeFolderKey: null, activeFolderId: groupFolderId })
+  await settle()
+  // Each refresh brings new records.
+  roster.accounts = structuredClone(toRaw(roster.accounts))
+  await settle()
+  expect(readView()).toEqual([outlook.accountId, null, groupFolderId])
+  roster.accounts = roster.accounts.map(account => ({ ...account, groups: [] }))
+  await settle()
+  expect([...readView(), store.listError]).toEqual([outlook.accountId, 'inbox', null, null])
 })
 
 test('the main process hears of the first folder and of each real one after it', async () => {
