@@ -2,6 +2,9 @@ import { findStrictLinks } from '#renderer/core/html/link-detection.ts'
 import { showsOwnAddress } from './address-links.ts'
 import { captureRangeIn, findAnchorInRange } from './links.ts'
 
+/** Languages without blanks begin their next word right behind a link. */
+const CONTINUES_ADDRESS = /^[!-~]+$/
+
 /** Makes a link of the web address that ends at the caret, in one step of undo. The caret stays where it is. */
 export const autolinkBeforeCaret = (editor: HTMLElement): void => {
   const caret = captureRangeIn(editor)
@@ -14,7 +17,7 @@ export const autolinkBeforeCaret = (editor: HTMLElement): void => {
       .slice(0, end)
       .split(/[\s<>"']/)
       .at(-1) ?? ''
-  const earlier = word.length === end ? findLinkBefore(text) : null
+  const earlier = word.length === end && CONTINUES_ADDRESS.test(word) ? findLinkBefore(text) : null
   const earlierText = earlier?.textContent ?? ''
   const [link] = findStrictLinks(earlierText + word)
   if (!link || link.length <= earlierText.length) return
