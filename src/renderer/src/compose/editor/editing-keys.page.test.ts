@@ -118,3 +118,10 @@ test('a link leads where its text says, also after that was corrected, went on o
   await page.getByRole('dialog').getByLabelText('Address').fill('https://x.test/prices')
   expect(await press('{Enter}')).toContain('<a href="https://x.test/prices">https://x.test/prices</a>')
 })
+
+test('a link that is applied as it was keeps its text', async () => {
+  const { body, press } = await openBody('<div><a href="https://www.x.test">www.x.test</a></div>')
+  await userEvent.click(body.querySelector('a') as Element)
+  await expect.element(page.getByRole('dialog').getByLabelText('Address')).toHaveFocus()
+  expect(await press('{Enter}')).toBe('<div><a href="https://www.x.test">www.x.test</a></div>')
+})
