@@ -171,6 +171,17 @@ test('an address that is pasted over a text becomes its link, and typing goes on
   expect(snapshot()?.body).toContain('<b><a href="https://a.test/">plan</a>s</b>')
 })
 
+test('a link leads where its text says after a part of that was pasted', async () => {
+  const { snapshot } = await showComposer({
+    prefillBody: '<p><a href="https://a.test/123">https://a.test/123</a></p>',
+  })
+  await editor.click()
+  const text = editor.element().querySelector('a')?.firstChild as Text
+  getSelection()?.setBaseAndExtent(text, 15, text, 18)
+  paste({ 'text/plain': '456' })
+  expect(snapshot()?.body).toContain('<a href="https://a.test/456">https://a.test/456</a>')
+})
+
 test('an address that is pasted over another takes its place', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>https://old.test/</b></p>' })
   await editor.click()

@@ -4,6 +4,9 @@ import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { elementAt } from './element-at.ts'
+import { captureRangeIn } from './links.ts'
+
+const CHANGES_TEXT = /^(?:insert(?:Composition|Replacement)?Text|delete)/
 
 export const showsOwnAddress = (link: Element): boolean => {
   const shown = URL.parse(singlePasteUrl(link.textContent) ?? '')
@@ -15,9 +18,16 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
   const links = new Set<Element>()
   let edited: Element | null = null
 
-  useEventListener(editor, 'beforeinput', (event: InputEvent) => {
-    edited = findEditedLink(event)
+  const noteEdit = (range: AbstractRange | null | undefined): void => {
+    edited = range ? findLinkAround(range) : null
     if (edited && showsOwnAddress(edited)) links.add(edited)
+  }
+  useEventListener(editor, 'beforeinput', (event: InputEvent) =>
+    noteEdit(CHANGES_TEXT.test(event.inputType) ? event.getTargetRanges()[0] : null),
+  )
+  // The editor inserts that itself, which the browser does not announce.
+  useEventListener(editor, 'paste', () => noteEdit(editor.value && captureRangeIn(editor.value)), {
+    capture: true,
   })
   const followEdit = (event: Event): void => {
     const isHistory = event instanceof InputEvent && event.inputType.startsWith('history')
@@ -29,11 +39,9 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
 }
 
 /** Not when it is cut in two, or joined with what comes before or behind it. */
-const findEditedLink = (event: InputEvent): Element | null => {
-  if (!/^(?:insert(?:Composition|Replacement)?Text|delete)/.test(event.inputType)) return null
-  const [range] = event.getTargetRanges()
-  const link = range && elementAt(range.startContainer)?.closest('a[href]')
-  return link?.contains(range?.endContainer ?? null) ? link : null
+const findLinkAround = ({ startContainer, endContainer }: AbstractRange): Element | null => {
+  const link = elementAt(startContainer)?.closest('a[href]')
+  return link?.contains(endContainer) ? link : null
 }
 
 const followText = (link: Element): void => {
