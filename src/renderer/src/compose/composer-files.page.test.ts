@@ -139,6 +139,13 @@ test('an item of a pasted list becomes a list in the list when it is indented', 
   )
 })
 
+test('a paragraph below the title of a pasted item stays on its own line', async () => {
+  await showComposer({ prefillBody: '<div><br></div>' })
+  await editor.click()
+  paste({ 'text/html': '<ul><li>Step one<p>Call them</p></li></ul>' })
+  expect(editor.element().innerHTML).toContain('<li>Step one<p>Call them</p></li>')
+})
+
 test('a text that is dragged in from a dark page leaves its white letters there', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<div>Plan:</div>' })
   const { left, top } = editor.element().getBoundingClientRect()

@@ -2,6 +2,7 @@
 // they never saw must not be sent: hidden rows and columns, the hidden words of a document, notes for screen readers.
 
 import {
+  getChildNodes,
   getInlineStyle,
   getParentElement,
   listElements,
@@ -51,6 +52,8 @@ const unwrapParagraphs = (content: HTMLElement): void => {
 const unwrapListItems = (content: HTMLElement): void => {
   for (const paragraph of selectAll(content, 'li > p:first-child:not(:has(~ :not(ul, ol)))')) {
     const item = getParentElement(paragraph) as Element
+    // A line of its own would run into that text.
+    if (getChildNodes(item).some(node => node instanceof Text && node.data.trim() !== '')) continue
     const style = getInlineStyle(paragraph)
     for (const property of style) getInlineStyle(item).setProperty(property, style.getPropertyValue(property))
     paragraph.replaceWith(...paragraph.childNodes)
