@@ -28,12 +28,7 @@ const INBOX = { folderKey: 'inbox', folderId: null } as const
 
 export const createViewSwitch = (context: Context) => {
   const { store, state, mail, log, findAccount } = context
-  const readLoaded = () => ({
-    view: readView(store),
-    listKey: store.listKey,
-    isSearch: store.listSearchTerm.trim() !== '',
-  })
-  let loaded = readLoaded()
+  let loaded = { view: readView(store), listKey: store.listKey }
   let hasLoadedList = false
   const hasFirstView = ref(false)
   /** Set right before the view is written, for the one switch that follows. */
@@ -41,7 +36,7 @@ export const createViewSwitch = (context: Context) => {
 
   const loadList = (): void => {
     hasLoadedList = true
-    loaded = readLoaded()
+    loaded = { view: readView(store), listKey: store.listKey }
     void store.loadEmails({ source: 'cache' })
     void store.refreshCategoryUnread()
   }
@@ -54,10 +49,7 @@ export const createViewSwitch = (context: Context) => {
         state.composer && !hasFirstView.value ? { ...nextSwitch, preserveComposer: true } : nextSwitch
       nextSwitch = {}
       if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
-      else if (listKey === loaded.listKey) return
-      // Whoever ends the search reads on in what it has found.
-      else if (loaded.isSearch && !store.listSearchTerm.trim()) loadBesideOpenMessage(store, loadList)
-      else loadList()
+      else if (listKey !== loaded.listKey) loadList()
     },
   )
   const announceFolder = announceActiveFolder(context)
@@ -183,13 +175,14 @@ export const createViewSwitch = (context: Context) => {
 const switchView = (context: Context, left: View, options: SwitchOptions, loadList: () => void): void => {
   const { store, state, actions } = context
   const { accountId, folderKey, folderId } = readView(store)
+  const { selectedEmailId, selectedThreadId, detail, thread } = store
   if (!options.keepListSearch) store.listSearchTerm = ''
 
   store.rememberSelection(
     left.accountId,
     left.folderKey,
     left.folderId,
-    state.composer ? null : store.selectedEmailId,
+    state.composer ? null : selectedEmailId,
   )
   if (!options.preserveComposer) actions.stashComposer()
   store.pendingRestoreEmailId = store.suppressFolderRestore
@@ -197,11 +190,11 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
     : store.recallSelection(accountId, folderKey, folderId)
   store.suppressFolderRestore = false
 
-  if (options.preserveComposer) loadBesideOpenMessage(store, loadList)
-  else {
-    store.clearSelection()
-    loadList()
-  }
+  store.clearSelection()
+  loadList()
+  // Every load clears the selection.
+  if (options.preserveComposer)
+    store.$patch(now => Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread }))
 
   void store.refreshFailedDraftIds()
   if (store.activeFilter === 'unread') store.triggerUnreadCountsRefresh()
@@ -210,15 +203,6 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
     accountScope: accountId ? 'single' : 'aggregate',
     provider: providerOf(accountId),
   })
-}
-
-/** Every load clears the selection. */
-const loadBesideOpenMessage = (store: Store, loadList: () => void): void => {
-  const { selectedEmailId, selectedThreadId, detail, thread, detailLoading } = store
-  loadList()
-  store.$patch(now =>
-    Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading }),
-  )
 }
 
 /**
