@@ -32,6 +32,9 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       emailStore.listSearchTerm = term
       sendEvent('mail_list_search_applied', { via, length: term.length })
     }
+    // They would hide what the search has found.
+    emailStore.activeFilter = 'all'
+    emailStore.filterFlagged = false
     return true
   }
 

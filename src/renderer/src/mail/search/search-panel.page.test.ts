@@ -33,6 +33,7 @@ const openPanel = async () => {
       search: search => {
         searches.push(search)
         if (search.query === 'fail') return { success: false, error: { message: 'disk full' } }
+        if (search.query === 'pine') return { success: true, data: [emailOf('3')] }
         return { success: true, data: search.query === 'none' ? [] : [emailOf('1'), emailOf('2')] }
       },
       searchScope: () => ({ success: true, data: { indexedCount: 1200 } }),
@@ -99,6 +100,16 @@ test('the keyboard alone walks through people and mail, and opens a message from
   ])
 })
 
+test('keys that come before the answer to new words choose from its rows, not from the older ones', async () => {
+  const { store, emailStore } = await openPanel()
+  await userEvent.keyboard('lar')
+  await expect.element(mailRow('2')).toBeVisible()
+  await expect.element(contactRow()).toBeVisible()
+  await userEvent.keyboard('{Control>}a{/Control}pine{ArrowDown}{Enter}')
+  await expect.poll(() => store.overlayOpen).toBe(false)
+  expect([emailStore.listSearchTerm, emailStore.pendingOpenEmail?.emailId]).toEqual(['pine', '3'])
+})
+
 test('after midnight the time of a found message gives way to its day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -162,12 +173,15 @@ test('Enter filters the inbox, presses a button that has the focus, and Escape o
   await userEvent.keyboard('{Enter}')
   expect(store.overlayOpen).toBe(true)
   emailStore.activeFolderId = 'Work'
+  emailStore.activeFilter = 'unread'
   await userEvent.keyboard(' lar {Enter}')
   await expect.poll(() => emailStore.listSearchTerm).toBe('lar')
-  expect([store.overlayOpen, emailStore.activeFolderKey, emailStore.activeFolderId]).toEqual([
+  const { activeFolderKey, activeFolderId, activeFilter } = emailStore
+  expect([store.overlayOpen, activeFolderKey, activeFolderId, activeFilter]).toEqual([
     false,
     'inbox',
     null,
+    'all',
   ])
 
   emailStore.listSearchTerm = ''

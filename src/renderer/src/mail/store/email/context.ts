@@ -50,6 +50,8 @@ export const createEmailContext = () => {
   const findAccount = (accountId: string | null | undefined): Account | null =>
     roster.accounts.find(({ id }) => id === accountId) ?? null
 
+  const listSearchParam = (): string | undefined => state.listSearchTerm.trim() || undefined
+
   /** Null outside an inbox: no other folder has tabs. */
   const categoryScope = computed(() =>
     state.activeFolderKey === 'inbox' ? (state.activeAccountId ?? ALL_ACCOUNTS_SCOPE) : null,
@@ -62,10 +64,12 @@ export const createEmailContext = () => {
     tab === 'all' || categoryTabs.value.includes(tab)
   /** A chosen tab that the inbox has lost, with a setting or an account, would filter the list unseen. */
   const category = computed((): InboxCategory => {
-    const chosen = categoryScope.value && internal.inboxCategories.get(categoryScope.value)
+    if (!categoryScope.value) return 'all'
+    const chosen = listSearchParam()
+      ? internal.searchCategory
+      : internal.inboxCategories.get(categoryScope.value)
     return chosen && isCategoryAvailable(chosen) ? chosen : 'all'
   })
-  const listSearchParam = (): string | undefined => state.listSearchTerm.trim() || undefined
   /** Names the viewed list with all its filters. */
   const listKey = computed(() =>
     JSON.stringify([

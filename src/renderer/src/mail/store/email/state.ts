@@ -233,6 +233,8 @@ export type InternalState = {
   syncingFolders: ReadonlyMap<string, AccountFolder>
   /** The chosen tab of each inbox, by `categoryScope`. */
   inboxCategories: ReadonlyMap<string, InboxCategory>
+  /** Chosen while the list is searched. Each search begins with all tabs. */
+  searchCategory: InboxCategory
   mailViewActive: boolean
   enhancedNotificationsEnabled: boolean
   notificationUnreadCount: number
@@ -246,6 +248,7 @@ export const createInternalState = (): InternalState => ({
   viewSyncLastOk: false,
   syncingFolders: new Map(),
   inboxCategories: new Map(),
+  searchCategory: 'all',
   mailViewActive: false,
   enhancedNotificationsEnabled: false,
   notificationUnreadCount: 0,

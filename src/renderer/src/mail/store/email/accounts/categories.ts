@@ -22,6 +22,15 @@ export const categories = (store: EmailContext<'activeViewListTarget'>) => {
     { immediate: true, flush: 'sync' },
   )
 
+  // The chosen tab would hide what a search has found in the others.
+  watch(
+    () => state.listSearchTerm,
+    () => {
+      internal.searchCategory = 'all'
+    },
+    { flush: 'sync' },
+  )
+
   // It would show on the next tab until that one has been counted.
   watch(
     [categoryScope, category],
@@ -33,6 +42,10 @@ export const categories = (store: EmailContext<'activeViewListTarget'>) => {
 
   const chooseCategory = (chosen: InboxCategory): void => {
     if (!categoryScope.value || !store.isCategoryAvailable(chosen)) return
+    if (store.listSearchParam()) {
+      internal.searchCategory = chosen
+      return
+    }
     internal.inboxCategories = new Map(internal.inboxCategories).set(categoryScope.value, chosen)
     storeChoice('inboxCategories', roster.userId, Object.fromEntries(internal.inboxCategories))
   }
