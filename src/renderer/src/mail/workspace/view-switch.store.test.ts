@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { nextTick, toRaw } from 'vue'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isPinnedFolder } from '#shared/mail/folders.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
@@ -141,6 +142,34 @@ test('whoever asks for the folder on screen gets all of it again after a search'
     ask()
     await expect.poll(() => store.emails.length).toBe(1)
   }
+})
+
+test('a search looks through all tabs of the inbox, and its end leaves the open message and the chosen tab', async () => {
+  const { store, received, settle } = await openWithMessage()
+  applyConfirmed({ unifiedCategoriesEnabled: true })
+  onTestFinished(() => applyConfirmed({ unifiedCategoriesEnabled: false }))
+  store.activeCategory = 'social'
+  await settle()
+  expect(store.emails).toEqual([])
+
+  store.listSearchTerm = received.subject
+  await settle()
+  expect(store.emails.map(({ id }) => id)).toEqual([received.id])
+  store.activeCategory = 'promotion'
+  await settle()
+  expect(store.emails).toEqual([])
+
+  store.listSearchTerm = received.from.name
+  await settle()
+  store.pendingOpenEmail = { emailId: received.id, keepListSearch: true }
+  await expect.poll(() => store.detail?.id).toBe(received.id)
+  store.listSearchTerm = ''
+  await settle()
+  expect([store.activeCategory, store.detail?.id, store.selectedEmailId]).toEqual([
+    'social',
+    received.id,
+    received.id,
+  ])
 })
 
 test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {

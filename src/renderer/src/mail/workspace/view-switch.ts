@@ -28,7 +28,12 @@ const INBOX = { folderKey: 'inbox', folderId: null } as const
 
 export const createViewSwitch = (context: Context) => {
   const { store, state, mail, log, findAccount } = context
-  let loaded = { view: readView(store), listKey: store.listKey }
+  const readLoaded = () => ({
+    view: readView(store),
+    listKey: store.listKey,
+    isSearch: store.listSearchTerm.trim() !== '',
+  })
+  let loaded = readLoaded()
   let hasLoadedList = false
   const hasFirstView = ref(false)
   /** Set right before the view is written, for the one switch that follows. */
@@ -36,7 +41,7 @@ export const createViewSwitch = (context: Context) => {
 
   const loadList = (): void => {
     hasLoadedList = true
-    loaded = { view: readView(store), listKey: store.listKey }
+    loaded = readLoaded()
     void store.loadEmails({ source: 'cache' })
     void store.refreshCategoryUnread()
   }
@@ -49,7 +54,10 @@ export const createViewSwitch = (context: Context) => {
         state.composer && !hasFirstView.value ? { ...nextSwitch, preserveComposer: true } : nextSwitch
       nextSwitch = {}
       if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
-      else if (listKey !== loaded.listKey) loadList()
+      else if (listKey === loaded.listKey) return
+      // Whoever ends the search reads on in what it has found.
+      else if (loaded.isSearch && !store.listSearchTerm.trim()) loadBesideOpenMessage(store, loadList)
+      else loadList()
     },
   )
   const announceFolder = announceActiveFolder(context)
@@ -175,14 +183,13 @@ export const createViewSwitch = (context: Context) => {
 const switchView = (context: Context, left: View, options: SwitchOptions, loadList: () => void): void => {
   const { store, state, actions } = context
   const { accountId, folderKey, folderId } = readView(store)
-  const { selectedEmailId, selectedThreadId, detail, thread } = store
   if (!options.keepListSearch) store.listSearchTerm = ''
 
   store.rememberSelection(
     left.accountId,
     left.folderKey,
     left.folderId,
-    state.composer ? null : selectedEmailId,
+    state.composer ? null : store.selectedEmailId,
   )
   if (!options.preserveComposer) actions.stashComposer()
   store.pendingRestoreEmailId = store.suppressFolderRestore
@@ -190,11 +197,11 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
     : store.recallSelection(accountId, folderKey, folderId)
   store.suppressFolderRestore = false
 
-  store.clearSelection()
-  loadList()
-  // Every load clears the selection.
-  if (options.preserveComposer)
-    store.$patch(now => Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread }))
+  if (options.preserveComposer) loadBesideOpenMessage(store, loadList)
+  else {
+    store.clearSelection()
+    loadList()
+  }
 
   void store.refreshFailedDraftIds()
   if (store.activeFilter === 'unread') store.triggerUnreadCountsRefresh()
@@ -203,6 +210,15 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
     accountScope: accountId ? 'single' : 'aggregate',
     provider: providerOf(accountId),
   })
+}
+
+/** Every load clears the selection. */
+const loadBesideOpenMessage = (store: Store, loadList: () => void): void => {
+  const { selectedEmailId, selectedThreadId, detail, thread, detailLoading } = store
+  loadList()
+  store.$patch(now =>
+    Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading }),
+  )
 }
 
 /**
