@@ -108,6 +108,8 @@ export type ComposeDraftSnapshot = Readonly<{
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
+  /** Whom these three name without an address. */
+  openNames?: Readonly<Record<'to' | 'cc' | 'bcc', readonly string[]>>
   subject: string
   body: string
   /** Absent leaves those of the server's draft alone. */
@@ -165,6 +167,8 @@ export type PendingDraftPayload = Pick<
     groupId: string | null
     inReplyTo: string | null
     originalMessageId: string | null
+    /** Digests of the text before the first of these unsaved versions, and of each version: any may be on the server. */
+    versions?: readonly string[]
   }>
 
 export type PendingDraft<Payload = PendingDraftPayload> = Readonly<{

@@ -91,6 +91,10 @@ type Reads = Readonly<{
   hasFeedNewsSince(emailId: string, sinceMs: number): boolean
   isSendConfirmed(emailId: string): Promise<boolean>
   readServerDraftId(emailId: string, accountId: string): Promise<string | null>
+  /** Null when no version of the draft waits for its server. */
+  readUnsavedVersions(
+    emailId: string,
+  ): Promise<Readonly<{ since: number; digests: readonly string[] }> | null>
 }>
 
 type MessageWrites = Readonly<{

@@ -6,6 +6,7 @@ import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/messa
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData, PendingDraftPayload, ReconciledAttachment } from '#shared/types/compose.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
+import { digestOfDraft, digestOfLetters } from '../../ops/sending/draft-letters.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _reconciledToCacheAttachments } from '../drafts/draft-attachments.ts'
 import {
@@ -19,6 +20,9 @@ import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitOutboxFolder } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
+
+/** Hours of writing without a network. */
+const MOST_VERSIONS = 1000
 
 type LocalDraft = Readonly<{ emailId: string; draftId: string | null; failedAt: string | null }>
 
@@ -109,6 +113,12 @@ export const draftMembers = (mailbox: MailboxContext) =>
 
     removeDraft: (emailId, accountId) => removeCachedDraft(mailbox, emailId, accountId),
 
+    async readUnsavedVersions(emailId) {
+      const draft = await mailbox.cache?.getPendingDraft(emailId)
+      const digests = (draft?.payload as PendingDraftPayload | undefined)?.versions
+      return draft && digests?.length ? { since: Date.parse(draft.createdAt), digests } : null
+    },
+
     async readServerDraftId(emailId, accountId) {
       try {
         const row = await leaseStorage(mailbox, accountId)?.().getEmail(emailId)
@@ -134,11 +144,32 @@ const writeRowAndSnapshot = async (
   assertLease(lease)
   // The snapshot first: without it, a sync could write the server's older draft over the row in between.
   try {
-    await cache.setPendingDraft(emailId, data.accountId, _composeToPendingPayload(data), failedAt)
+    const versions = await listVersions(mailbox, data, emailId).catch(() => [])
+    assertLease(lease)
+    const payload = { ..._composeToPendingPayload(data), versions }
+    await cache.setPendingDraft(emailId, data.accountId, payload, failedAt)
   } catch (error) {
     log.warn(`bridge.setPendingDraft failed email_id:${emailId} reason:${messageOf(error)}`)
   }
   if (lease()) await _writeLocalDraftRowToCache(mailbox, data, emailId, draftId)
+}
+
+/** Empty when the text before them is not known. */
+const listVersions = async (
+  { cache }: MailboxContext,
+  { body, contentType }: ComposeEmailData,
+  emailId: string,
+): Promise<readonly string[]> => {
+  const present = digestOfLetters(body, contentType === 'html')
+  const unsaved = await cache?.getPendingDraft(emailId)
+  if (unsaved) {
+    const earlier = (unsaved.payload as PendingDraftPayload | null)?.versions ?? []
+    if (earlier.length === 0 || earlier.includes(present)) return earlier
+    return [...earlier.toSpliced(1, earlier.length < MOST_VERSIONS ? 0 : 1), present]
+  }
+  const stored = await cache?.getEmail(emailId)
+  if (!stored) return [present]
+  return (stored.htmlBody ?? stored.textBody ?? null) === null ? [] : [digestOfDraft(stored), present]
 }
 
 /** False when there were none, or they could not be written. */

@@ -13,6 +13,7 @@ import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-co
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
+import { keepOtherDeviceText } from './other-device-text.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
@@ -26,7 +27,9 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
     // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
     if (!(await run.opQueueStorage.getById(op.id))) return OK
     noteInterruptedSave(run, op)
-    await uploadDraft(dispatch, await withKnownIds(dispatch, data, readServerDraftId))
+    const known = await withKnownIds(dispatch, data, readServerDraftId)
+    await keepOtherDeviceText(dispatch, known)
+    await uploadDraft(dispatch, known)
     return OK
   })
 }

@@ -49,6 +49,35 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test.each([
+  ['gmail', 'another device has written', ['office', 'laptop, online']],
+  ['outlook', 'another device has written', ['office', 'laptop, online']],
+  ['gmail', 'an earlier save has arrived unanswered', ['laptop, online']],
+  ['outlook', 'an earlier save has arrived unanswered', ['laptop, online']],
+  ['outlook', 'nothing has happened', ['laptop, online']],
+] as const)(
+  'a save that has waited for the network replaces no words of another device: %s, %s',
+  async (provider, event, texts) => {
+    const { ops, upload, save, box, accountId, onServer, skipTime, untilSettled } =
+      await openComposer(provider)
+    const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+    const origin = box.deliver({ attachments: [{ ...file, id: 'part' }] })
+    const attachments = [{ ...file, originMessageId: origin.id, originAttachmentId: 'part' }]
+    const emailId = await upload('<p>both</p>', { attachments })
+    await ops.removeFiber(accountId)
+    await save('laptop', { emailId, attachments: undefined })
+    const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
+    const written = { html: event === 'another device has written' ? 'office' : 'laptop', text: '' }
+    if (event !== 'nothing has happened') saveDraft(box, { ...draft, written }, box.find(emailId))
+    await save('laptop, online', { emailId, attachments: undefined })
+    skipTime(60_000)
+    await untilSettled()
+    expect(onServer('drafts').toSorted()).toEqual(texts.toSorted())
+    const drafts = box.messages.filter(({ written }) => texts.some(text => text === written?.html))
+    expect(drafts.map(({ attachments }) => attachments.length)).toEqual(texts.map(() => 1))
+  },
+)
+
 test('a draft whose upload fails counts as saved on this device until the next attempt', async () => {
   const states: DraftSyncState['state'][] = []
   const { upload, backend } = await openComposer('gmail', {

@@ -7,7 +7,6 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -15,6 +14,7 @@ import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun, UnansweredDraft } from '../ops-context.ts'
+import { lettersOf } from './draft-letters.ts'
 
 const NEWEST_DRAFTS = 20
 /** Between the clocks of this device and of the server. */
@@ -119,10 +119,4 @@ const isSameText = (
   const own = lettersOf(body, contentType === 'html')
   // The server has added the quoted message.
   return includeOriginal ? found.startsWith(own) : found === own
-}
-
-/** A server may write the same text with other elements and other white space. */
-const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
-  const plain = isHtml ? decodeCharacters((text ?? '').replace(/<[^>]*>/g, '')) : (text ?? '')
-  return plain.replace(/\s+/g, '')
 }

@@ -1,0 +1,16 @@
+import { createHash } from 'node:crypto'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+
+/** A server may write the same text with other elements and other white space. */
+export const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
+  const plain = isHtml ? decodeCharacters((text ?? '').replace(/<[^>]*>/g, '')) : (text ?? '')
+  return plain.replace(/\s+/g, '')
+}
+
+/** Equal for texts with the same letters. */
+export const digestOfLetters = (text: string | null | undefined, isHtml: boolean): string =>
+  createHash('sha256').update(lettersOf(text, isHtml)).digest('base64url').slice(0, 16)
+
+export const digestOfDraft = ({ htmlBody, textBody }: Pick<EmailRow, 'htmlBody' | 'textBody'>): string =>
+  digestOfLetters(htmlBody || textBody, Boolean(htmlBody))

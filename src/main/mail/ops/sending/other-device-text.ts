@@ -1,0 +1,71 @@
+// A save that has waited for the network meets what another device has written in the same draft meanwhile. The server
+// keeps one text of a draft, so the other one becomes a draft of its own first.
+
+import { VURaziError } from '#main/foundation/http/errors.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
+import { classifyError } from '../dispatch/classify-error.ts'
+import type { Dispatch } from '../dispatch/dispatch-context.ts'
+import { digestOfDraft } from './draft-letters.ts'
+
+/** Whoever writes online saves every few seconds, and that must cost no further request. */
+const LONG_WAIT_MS = 20_000
+const NEWEST_DRAFTS = 20
+
+/** Fails only when the server is to be asked and cannot answer: the save is then tried again. */
+export const keepOtherDeviceText = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
+  const { cache, api, clock, log } = dispatch
+  const { accountId, emailId, draftId } = data
+  if (!cache || !emailId || !draftId || isImapAccountId(accountId)) return
+  try {
+    const unsaved = await cache.readUnsavedVersions(emailId)
+    if (!unsaved || clock.now() - unsaved.since < LONG_WAIT_MS) return
+    const present = await readPresentDraft(dispatch, { accountId, emailId, draftId })
+    if (!present?.isDraft || unsaved.digests.includes(digestOfDraft(present))) return
+    const copy = await api.upsertDraft(copyOf(present, data))
+    log.info(`kept the text of another device email_id:${emailId} copy_id:${copy.emailId}`)
+  } catch (error) {
+    const isFromServer = error instanceof VURaziError || error instanceof MailApiError
+    if (isFromServer && classifyError(error).kind === 'retry') throw error
+    log.warn(`keepOtherDeviceText failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+}
+
+/** At Gmail the save of another device has given the draft another message id. */
+const readPresentDraft = async (
+  { api, cache, target: { accountEmail } }: Dispatch,
+  { accountId, emailId, draftId }: Readonly<{ accountId: string; emailId: string; draftId: string }>,
+): Promise<EmailRow | null> => {
+  if (isOutlookAccountId(accountId)) return api.readEmail({ emailId, accountId, accountEmail })
+  const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'
+  const { emails } = await api.listEmails({ accountId, folderId, limit: NEWEST_DRAFTS, includeBody: false })
+  const listed = emails.find(email => email.draftId === draftId)
+  return listed ? api.readEmail({ emailId: listed.id, accountId, accountEmail }) : null
+}
+
+/** Answers the same message, if it is a reply. */
+const copyOf = (present: EmailRow, data: ComposeEmailData): ComposeEmailData => ({
+  ...data,
+  emailId: null,
+  draftId: null,
+  draftRevision: null,
+  originalMessageId: null,
+  to: present.to ?? [],
+  cc: present.cc ?? [],
+  bcc: present.bcc ?? [],
+  subject: present.subject,
+  body: present.htmlBody || present.textBody || '',
+  contentType: present.htmlBody ? 'html' : 'plain',
+  attachments: (present.attachments ?? []).map(file => ({
+    filename: file.filename,
+    mimeType: file.mimeType,
+    size: file.size,
+    contentId: file.contentId,
+    isInline: file.isInlineFromApi,
+    originMessageId: present.id,
+    originAttachmentId: file.id,
+  })),
+})
