@@ -119,15 +119,19 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     async ({ main }) => {
       await main.wouldQuitLoseWords()
       await main.wouldQuitLoseWords()
+      expect(main.callsOf('archive')).toHaveLength(1)
     },
     true,
   ],
   [
     'the application quits while something else that it waits for hangs',
     30,
-    ({ main }) => {
+    async ({ main, workspace }) => {
       readFromMain(({ app }) => app?.registerQuitDraftFlush(() => new Promise(() => undefined)))
       void main.wouldQuitLoseWords()
+      await waitFor('the archive', () => main.callsOf('archive').length > 0)
+      // Otherwise it was the end of the time to undo.
+      expect(workspace.hasPendingSend).toBe(true)
     },
     true,
   ],
@@ -146,6 +150,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     async composing => {
       await writeWhatCannotBeStored(composing)
       expect(await composing.main.wouldQuitLoseWords(true)).toBe(true)
+      expect(composing.main.callsOf('archive')).toHaveLength(1)
     },
     true,
   ],
