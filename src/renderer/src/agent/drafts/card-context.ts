@@ -36,7 +36,9 @@ export type DraftCardInputs = Readonly<{
 }>
 
 /** The draft as the card saves, sends, schedules and writes it back. */
-export type AgentDraftParams = VedovudDraftParams & Readonly<{ accountId: string }>
+export type AgentDraftParams = VedovudDraftParams &
+  Readonly<{ accountId: string }> &
+  Pick<ComposeDraftSnapshot, 'openNames'>
 
 /** The mounted composer. */
 export type DraftComposer = Readonly<{

@@ -22,6 +22,7 @@ const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 const showCard = (path: string) => {
   const stored: { htmlBody?: string } = {}
   const sent: VedovudDraftParams[] = []
+  const written: string[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
   const { push } = openPageBridge({
@@ -37,21 +38,26 @@ const showCard = (path: string) => {
         return ok({ messageId: 'm2' })
       },
       vedovudDraftUpsert: () => ok({ draftId: 'd1', messageId: 'm1' }),
-      projectFileSave: () => ok({}),
+      projectFileSave({ content }) {
+        written.push(content)
+        return ok({})
+      },
       homeProjectFiles: () => ok([{ name: path, path, kind: 'txt', downloadUrl: 'file' }]),
       homeFetchFileText: () => ok(FILE),
     },
   })
   const card = h(DraftCard, { content: FILE, projectId: 'p1', path })
   showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card] })
-  return { push, stored, sent }
+  return { push, stored, sent, written }
 }
 
-test('a draft of the agent waits for the person whom it names without an address', async () => {
-  const { sent } = showCard('out/Open name.vedovud')
+test('a draft of the agent waits for the person whom it names without an address, also when it is opened again', async () => {
+  const { sent, written } = showCard('out/Open name.vedovud')
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   const send = page.getByRole('button', { name: 'Send', exact: true })
   await expect.element(to).toHaveValue('Ada')
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.at(-1)).toContain('<vedovud-to>bo@mail.test, Ada</vedovud-to>')
   await send.click()
   await expect
     .element(page.getByRole('alert'))

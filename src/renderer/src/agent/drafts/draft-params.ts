@@ -11,7 +11,7 @@ export const createDraftParams = ({
     const snapshot = composer.value?.snapshot()
     const account = state.accounts.find(({ id }) => id === snapshot?.accountId)
     if (!snapshot || !account) return null
-    const { fromAddress = null, to, cc, bcc, subject, body, attachments } = snapshot
+    const { fromAddress = null, to, cc, bcc, openNames, subject, body, attachments } = snapshot
     const replyToMessageId = parsed?.replyToMessageId ?? null
     const identity = actions.draftPersistence.identity()
     const ownIdentity = identity?.accountId === account.id ? identity : null
@@ -21,6 +21,7 @@ export const createDraftParams = ({
       to,
       cc,
       bcc,
+      openNames,
       subject,
       body,
       contentType: 'html',

@@ -131,13 +131,19 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
 }
 
 const describeDraft = (
-  { email, fromAddress, to, cc, bcc, subject, body, attachments }: AgentDraftParams,
+  { email, fromAddress, to, cc = [], bcc = [], openNames, subject, body, attachments }: AgentDraftParams,
   outcome: WriteBack,
   parsed: Parameters<typeof serializeVedovud>[1],
 ): string => {
   const text = htmlToPlainText(body)
   const files = attachments?.map(describeAttachment)
-  const edits = { to, cc, bcc, subject, html: body, text, account: email, fromAddress, attachments: files }
+  // The next card of the file still asks for the addresses of those who have none.
+  const people = {
+    to: [...to, ...(openNames?.to ?? [])],
+    cc: [...cc, ...(openNames?.cc ?? [])],
+    bcc: [...bcc, ...(openNames?.bcc ?? [])],
+  }
+  const edits = { ...people, subject, html: body, text, account: email, fromAddress, attachments: files }
   return serializeVedovud(edits, parsed, outcome)
 }
 

@@ -2,6 +2,8 @@
 
 import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { RecipientField } from '../recipients/chip-moves.ts'
+import { namesWithoutAddress } from '../recipients/recipient-text.ts'
 
 type Needed =
   | 'attachmentsForPayload'
@@ -12,7 +14,9 @@ type Needed =
   | 'wireBody'
 
 export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
-  const { inputs, state, recipientsOf, actions } = composer
+  const { inputs, state, recipientRows, recipientsOf, actions } = composer
+  const openNamesIn = (field: RecipientField) =>
+    namesWithoutAddress(recipientRows[field].value?.openName ?? '')
   return {
     /** Plain copies: they cross to the main process. */
     snapshot(): ComposeDraftSnapshot {
@@ -27,6 +31,7 @@ export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
         to: [...recipientsOf('to')],
         cc: [...recipientsOf('cc')],
         bcc: [...recipientsOf('bcc')],
+        openNames: { to: openNamesIn('to'), cc: openNamesIn('cc'), bcc: openNamesIn('bcc') },
         subject: state.subject,
         body: actions.wireBody('draft'),
         ...(attachments && { attachments }),
@@ -36,7 +41,7 @@ export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
 
     /** Before the last save. What the assistant only proposes is not the user's yet. */
     flushPendingForClose(): void {
-      for (const row of Object.values(composer.recipientRows)) row.value?.flush()
+      for (const row of Object.values(recipientRows)) row.value?.flush()
     },
   }
 }
