@@ -121,6 +121,7 @@ const showPanel = async ({
       schedulingLinkInfo: async () => ok({ urlIdentifier: 'ada', baseUrl: '', landingUrl: '', links: [] }),
       async createSchedulingEventType({ name = '' }) {
         created.push(name)
+        await untilSaved
         return ok(link(name))
       },
       async deleteSchedulingEventType(id) {
@@ -343,4 +344,19 @@ test('whoever saves with Enter goes on in the same field', async () => {
   await expect.element(name).not.toHaveFocus()
   saved.resolve()
   await expect.element(name).toHaveFocus()
+})
+
+test('whoever writes elsewhere by the time that a link is saved keeps the keyboard', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const { created } = await showPanel({ untilSaved: promise })
+  showComponent(() => h('textarea', { 'aria-label': 'Elsewhere' }))
+  await page.getByRole('button', { name: 'New link' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Tea')
+  await saveButton.click()
+  await expect.poll(() => created).toEqual(['Tea'])
+  const elsewhere = page.getByLabelText('Elsewhere')
+  await elsewhere.click()
+  resolve()
+  await expect.element(page.getByRole('button', { name: 'New link' })).toBeVisible()
+  await expect.element(elsewhere).toHaveFocus()
 })
