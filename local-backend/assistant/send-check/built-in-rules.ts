@@ -103,9 +103,14 @@ export const BUILT_IN_RULES: Readonly<Record<SendCheckCategory, BuiltInRule>> = 
       'There is a text or a picture.',
     ),
     words: {
-      // A forward speaks for itself.
-      find: ({ mode, body, bodyFacts }) =>
-        when(mode !== 'forward' && body.trim() === '' && !bodyFacts?.inlineImageCount),
+      // A forward speaks for itself. In a reopened draft the answers may stand between the quoted lines.
+      find: ({ mode, body, quotedBody, bodyFacts }) =>
+        when(
+          mode !== 'forward' &&
+            !(mode === 'draft' && quotedBody.trim()) &&
+            body.trim() === '' &&
+            !bodyFacts?.inlineImageCount,
+        ),
       says: 'The message has no text.',
     },
   },

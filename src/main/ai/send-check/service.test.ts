@@ -274,6 +274,7 @@ test('the sample gets scripted findings that say so, and nobody gets them for th
   expect(await review({})).toEqual([])
   expect(await review({ body: 'See attached.', attachments: [drawing] })).toEqual([])
   expect(await review({ subject: ' ', body: '' })).toEqual(['subject_missing', 'empty_body'])
+  expect(await review({ mode: 'draft', body: '', quotedBody: 'When?\nAt noon' })).toEqual([])
   expect(await review({ body: 'Dear [name],\nas soon as possible' })).toEqual(['placeholder', 'custom'])
   expect(await review({ body: '', bodyFacts: { ...facts, internalLinkHosts: ['nas.local'] } })).toEqual([
     'missing_inline_image',

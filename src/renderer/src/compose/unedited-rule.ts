@@ -148,7 +148,11 @@ const bodyHasUserContent = (body: string): boolean => {
 }
 
 /** Some people answer between the lines of the quote. In one that they have taken out there is nothing to keep. */
-const isQuoteEdited = ({ mode, originMail, body }: ComposedMessage): boolean => {
+export const isQuoteEdited = ({
+  mode,
+  originMail,
+  body,
+}: Pick<ComposedMessage, 'mode' | 'originMail' | 'body'>): boolean => {
   if (!body || !originMail || mode === 'new' || mode === 'draft') return false
   const text = textOf(findQuote(body))
   const given = findQuote(buildQuoteContent({ ...originMail, attachments: [] }, { mode }))

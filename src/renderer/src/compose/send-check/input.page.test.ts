@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { buildReplyHtml } from '../quote-block.ts'
+import { buildForwardHtml, buildReplyHtml } from '../quote-block.ts'
 import { sendCheckBodyFacts } from './body-facts.ts'
 import { describeMessage, sendCheckBody } from './body-text.ts'
-import { buildSendCheckInput, sendCheckFingerprint } from './input.ts'
+import { buildSendCheckInput, type SendCheckSource, sendCheckFingerprint } from './input.ts'
 import { sendCheckThreadUpdate } from './thread-update.ts'
 import { sendCheckLocalVersion } from './version.ts'
 
@@ -22,6 +22,21 @@ const email = (fields: Partial<EmailRow> = {}): EmailRow => ({
   isDraft: false,
   ...fields,
 })
+
+const emptyReply: SendCheckSource = {
+  locale: 'en-US',
+  mode: 'reply',
+  from: '',
+  selfAddresses: [],
+  to: [],
+  cc: [],
+  bcc: [],
+  subject: '',
+  bodyHtml: '',
+  attachments: [],
+  original: null,
+  threadUpdate: null,
+}
 
 // How mail programs write an answer "Mine" to a mail "Theirs".
 const answers: Readonly<Record<string, string>> = {
@@ -65,6 +80,19 @@ test('text and pictures below our own quote are the sender’s', () => {
   expect([body, quotedBody.split('\n').at(-1)]).toEqual(['Below', 'Theirs'])
   expect(sendCheckBodyFacts(html, [], null).inlineImageCount).toBe(1)
 })
+
+test.each(['reply', 'forward'] as const)(
+  '%s: who writes only between the quoted lines has written a text',
+  mode => {
+    const original = email({ htmlBody: '<p>When?</p><p>Where?</p>' })
+    const readText = (bodyHtml: string) =>
+      buildSendCheckInput({ ...emptyReply, mode, bodyHtml, original }).body
+    const quote = mode === 'reply' ? buildReplyHtml(original) : buildForwardHtml(original)
+    expect(readText(quote)).toBe('')
+    expect(readText(quote.replace('<p>Where?</p>', ''))).toBe('')
+    expect(readText(quote.replace('When?</p>', 'When?</p><p>At noon</p>'))).toBe('At noon')
+  },
+)
 
 test('only a message without HTML is told by its plain text, and one without a body by its beginning', () => {
   const bodies = [{ htmlBody: '<p>a</p>', textBody: 'b' }, { textBody: 'b' }, {}]
@@ -184,18 +212,9 @@ test('reading a stranger’s mail loads nothing and runs nothing', async () => {
     <form class="email-signature"><input name="textContent"><img src="x:" onerror="window.hasRun = true">Ada</form>`
   performance.clearResourceTimings()
   const { signature } = buildSendCheckInput({
-    locale: 'en-US',
-    mode: 'reply',
-    from: '',
-    selfAddresses: [],
-    to: [],
-    cc: [],
-    bcc: [],
-    subject: '',
+    ...emptyReply,
     bodyHtml: html,
-    attachments: [],
     original: email({ htmlBody: html }),
-    threadUpdate: null,
   })
   sendCheckLocalVersion('gmail-ada', html, [])
   await new Promise(resolve => requestAnimationFrame(resolve))

@@ -3,6 +3,8 @@
 import type { SendCheckInput, SendCheckThreadUpdate } from '#shared/send-check/draft.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { buildQuoteContent } from '../quote-block.ts'
+import { isQuoteEdited } from '../unedited-rule.ts'
 import { sendCheckBodyFacts } from './body-facts.ts'
 import { describeMessage, sendCheckBody } from './body-text.ts'
 
@@ -22,29 +24,44 @@ export type SendCheckSource = Readonly<{
   threadUpdate: SendCheckThreadUpdate | null
 }>
 
-export const buildSendCheckInput = (source: SendCheckSource): SendCheckInput => ({
-  locale: source.locale,
-  now: new Date().toISOString(),
-  timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-  mode: source.mode,
-  from: source.from,
-  selfAddresses: [...source.selfAddresses],
-  to: [...source.to],
-  cc: [...source.cc],
-  bcc: [...source.bcc],
-  subject: source.subject,
-  ...sendCheckBody(source.bodyHtml),
-  bodyFacts: sendCheckBodyFacts(source.bodyHtml, source.attachments, source.original),
-  threadUpdate: source.threadUpdate,
-  attachments: source.attachments.map(({ filename, mimeType, size, isInline, status }) => ({
-    filename,
-    mimeType,
-    size,
-    inline: isInline === true,
-    status: status ?? 'existing',
-  })),
-  original: source.original && describeMessage(source.original),
-})
+export const buildSendCheckInput = (source: SendCheckSource): SendCheckInput => {
+  const text = sendCheckBody(source.bodyHtml)
+  return {
+    locale: source.locale,
+    now: new Date().toISOString(),
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    mode: source.mode,
+    from: source.from,
+    selfAddresses: [...source.selfAddresses],
+    to: [...source.to],
+    cc: [...source.cc],
+    bcc: [...source.bcc],
+    subject: source.subject,
+    ...text,
+    body: text.body || findAnswersInQuote(source, text.quotedBody),
+    bodyFacts: sendCheckBodyFacts(source.bodyHtml, source.attachments, source.original),
+    threadUpdate: source.threadUpdate,
+    attachments: source.attachments.map(({ filename, mimeType, size, isInline, status }) => ({
+      filename,
+      mimeType,
+      size,
+      inline: isInline === true,
+      status: status ?? 'existing',
+    })),
+    original: source.original && describeMessage(source.original),
+  }
+}
+
+/** Some people write only between the lines that they answer. */
+const findAnswersInQuote = ({ mode, original, bodyHtml }: SendCheckSource, quotedBody: string): string => {
+  if (!original || mode === 'new' || mode === 'draft') return ''
+  if (!isQuoteEdited({ mode, originMail: original, body: bodyHtml })) return ''
+  const given = new Set(sendCheckBody(buildQuoteContent(original, { mode })).quotedBody.split('\n'))
+  return quotedBody
+    .split('\n')
+    .filter(line => !given.has(line))
+    .join('\n')
+}
 
 /** The same for the same message a moment later. */
 export const sendCheckFingerprint = ({ now: _, ...message }: SendCheckInput): string =>
