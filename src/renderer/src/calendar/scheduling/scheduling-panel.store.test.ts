@@ -369,6 +369,18 @@ test('what was changed elsewhere in a schedule stays when its hours are saved he
   expect(saved?.dateOverrides.map(({ date }) => date)).toEqual(['2027-05-04', '2027-05-05', '2027-08-02'])
 })
 
+test('a schedule whose time zone was changed elsewhere keeps it when it becomes the default here', async () => {
+  const { panel, state, api } = await openPanel({
+    prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings', timezone: 'Europe/Oslo' }),
+  })
+  const evenings = state.schedules.find(({ name }) => name === 'Evenings')?.id ?? ''
+  panel.selectSchedule(evenings)
+  await api.updateSchedulingSchedule(evenings, { timezone: 'Asia/Tokyo' })
+  await panel.makeScheduleDefault()
+  const stored = (await api.listSchedulingSchedules()).find(({ id }) => id === evenings)
+  expect(stored).toMatchObject({ isDefault: true, timezone: 'Asia/Tokyo' })
+})
+
 test('changed hours hold up another schedule only until they are taken back', async () => {
   const { panel, state, openSaturday } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),

@@ -237,8 +237,8 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       const schedule = activeSchedule.value
       if (!schedule || schedule.isDefault || state.savingSchedule || isBlockedByEdits()) return
       await panel.run('savingSchedule', async () => {
-        const timezone = schedule.timezone || systemTimeZone()
-        const saved = await update(schedule.id, { isDefault: true, timezone })
+        const { timezone } = await readNewest(schedule)
+        const saved = await update(schedule.id, { isDefault: true, timezone: timezone || systemTimeZone() })
         sendEvent('calendar_booking_schedule_default_set')
         // There is only one.
         state.schedules = state.schedules.map(other => ({ ...other, isDefault: false }))
