@@ -102,7 +102,7 @@ test('failures are as loud as the change matters, and a success is told only onc
   expect(describeToasts()).toEqual([])
 })
 
-test('a message is no longer called unsent once it has left after all, by its own row or from its draft', async () => {
+test('a message is no longer called unsent once it has left after all, by its own row or from its mended draft', async () => {
   const { main } = await openWorkspace()
   const fail = (...sendFailures: readonly SendFailure[]) =>
     main.push('onOpsDrainErrors', { accountId: 'a', groups: [], sendFailures })
@@ -110,7 +110,8 @@ test('a message is no longer called unsent once it has left after all, by its ow
   fail(plans, offer)
   fail(plans)
   expect(main.toastTexts()).toEqual(['“Plans” was not sent', '“Offer” was not sent'])
-  const sendSuccesses = [plans, { ...offer, opId: 'second' }]
+  main.push('onDraftIdRewired', { accountId: 'a', oldId: 'draft', newId: 'mended', draftId: 'd' })
+  const sendSuccesses = [plans, { ...offer, opId: 'second', emailId: 'mended' }]
   main.push('onOpsDrainSuccess', { accountId: 'a', groups: [], sendSuccesses })
   expect(main.toastTexts()).toEqual(['“Offer” was sent', '“Plans” was sent'])
 })

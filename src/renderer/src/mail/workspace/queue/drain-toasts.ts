@@ -41,6 +41,12 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     for (const key of [opId, emailId ?? '']) dismiss(sendFailures.get(key) ?? '')
   }
 
+  // Whoever mends the draft saves it, and each save can give it a new id.
+  mail.onDraftIdRewired(({ oldId, newId }) => {
+    const toastId = sendFailures.get(oldId)
+    if (toastId) sendFailures.set(newId, toastId)
+  })
+
   const recoverSend = async (opId: string, action: SendAsRecoveryAction): Promise<void> => {
     const isSameUser = user.fence()
     try {
