@@ -22,6 +22,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
   const leavePanel = (): void => {
     store.closeOverlay()
     if (router.currentRoute.value.name !== 'inbox') void router.push({ name: 'inbox' })
+    void releaseArrowKeys()
   }
 
   /** Answers whether there is anything to filter the list by. */
@@ -82,4 +83,11 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       intents.post({ kind: 'mail.composeTo', target: 'mail', payload: { address } })
     },
   }
+}
+
+/** The panel gives the focus back. A folder that had it would take the arrow keys, which lead through what was found. */
+const releaseArrowKeys = async (): Promise<void> => {
+  await nextTick()
+  const focused = document.activeElement
+  if (focused instanceof HTMLElement && focused.closest('nav')) focused.blur()
 }

@@ -110,6 +110,25 @@ test('keys that come before the answer to new words choose from its rows, not fr
   expect([emailStore.listSearchTerm, emailStore.pendingOpenEmail?.emailId]).toEqual(['pine', '3'])
 })
 
+test('a folder that had the focus does not keep the arrow keys from the mail that was found', async () => {
+  const { store, field } = await openPanel()
+  await userEvent.keyboard('{Escape}')
+  const folders = document.body.appendChild(document.createElement('nav'))
+  onTestFinished(() => folders.remove())
+  const folder = folders.appendChild(document.createElement('button'))
+  for (const [keys, focused] of [
+    ['{Escape}', folder],
+    ['lar{Enter}', document.body],
+  ] as const) {
+    folder.focus()
+    store.openOverlay()
+    await expect.element(field).toHaveFocus()
+    await userEvent.keyboard(keys)
+    await expect.element(field).not.toBeInTheDocument()
+    await expect.poll(() => document.activeElement).toBe(focused)
+  }
+})
+
 test('after midnight the time of a found message gives way to its day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
