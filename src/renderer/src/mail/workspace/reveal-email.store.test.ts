@@ -43,6 +43,19 @@ test.each([
   expect(store.emails.some(({ id }) => id === target.emailId)).toBe(!doesUserScroll)
 })
 
+test('a message that an earlier search hides gets its row when it is asked for', async () => {
+  const { store, workspace, gmail, sync, settle } = await openWorkspace()
+  const { accountId } = gmail
+  const { id: emailId } = gmail.deliver()
+  await sync(gmail, 'INBOX')
+  await settle()
+  store.listSearchTerm = 'nowhere'
+  await settle()
+  expect(store.emails).toEqual([])
+  await workspace.openEmailFromAction({ emailId, accountId, folderIds: ['INBOX'] })
+  await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
+})
+
 test('a message older than all that its folder has cached gets its row from the server', async () => {
   const { store, workspace, gmail } = await openWorkspace()
   const sent = Array.from({ length: 240 }, (_, age) =>

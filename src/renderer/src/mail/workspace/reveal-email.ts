@@ -48,6 +48,8 @@ export const createRevealEmail = (context: Context) => {
     const account = accountId ? findAccount(accountId) : store.activeAccount
     const folderId =
       request.folderId || (account && pickHomeFolderId(context, account, listOf(request.folderIds)))
+    // It would hide the message also where the view stays.
+    if (!keepListSearch) store.listSearchTerm = ''
     actions.navigateToView(accountId, folderId, { keepListSearch })
     // The switch starts a load, and that clears the selection.
     await nextTick()
