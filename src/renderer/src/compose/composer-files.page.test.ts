@@ -187,6 +187,10 @@ test('a link leads where its text says after a part of that was pasted', async (
   getSelection()?.setBaseAndExtent(text, 15, text, 18)
   paste({ 'text/plain': '456' })
   expect(snapshot()?.body).toContain('<a href="https://a.test/456">https://a.test/456</a>')
+  // The next word of a language without blanks.
+  paste({ 'text/plain': '，谢谢' })
+  await userEvent.keyboard('!')
+  expect(snapshot()?.body).toContain('<a href="https://a.test/456">')
 })
 
 test('an address that is pasted over another takes its place', async () => {

@@ -6,6 +6,8 @@ import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { elementAt } from './element-at.ts'
 import { captureRangeIn } from './links.ts'
 
+/** Languages without blanks begin their next word right behind a link. */
+export const CONTINUES_ADDRESS = /^[!-~]+$/
 const CHANGES_TEXT = /^(?:insert(?:Composition|Replacement)?Text|delete)/
 
 export const showsOwnAddress = (link: Element): boolean => {
@@ -18,17 +20,20 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
   const links = new Set<Element>()
   let edited: Element | null = null
 
-  const noteEdit = (range: AbstractRange | null | undefined): void => {
-    edited = range ? findLinkAround(range) : null
+  useEventListener(editor, 'beforeinput', (event: InputEvent) => {
+    edited = CHANGES_TEXT.test(event.inputType) ? findLinkAround(event.getTargetRanges()[0]) : null
     if (edited && showsOwnAddress(edited)) links.add(edited)
-  }
-  useEventListener(editor, 'beforeinput', (event: InputEvent) =>
-    noteEdit(CHANGES_TEXT.test(event.inputType) ? event.getTargetRanges()[0] : null),
-  )
-  // The editor inserts that itself, which the browser does not announce.
-  useEventListener(editor, 'paste', () => noteEdit(editor.value && captureRangeIn(editor.value)), {
-    capture: true,
   })
+  // The editor inserts that itself, which the browser does not announce.
+  const notePaste = ({ clipboardData }: ClipboardEvent): void => {
+    const link = findLinkAround(editor.value && captureRangeIn(editor.value))
+    edited = CONTINUES_ADDRESS.test(clipboardData?.getData('text/plain') ?? '') ? link : null
+    if (!link) return
+    // Words that are pasted behind a link get into it.
+    if (!edited) links.delete(link)
+    else if (showsOwnAddress(link)) links.add(link)
+  }
+  useEventListener(editor, 'paste', notePaste, { capture: true })
   const followEdit = (event: Event): void => {
     const isHistory = event instanceof InputEvent && event.inputType.startsWith('history')
     for (const link of links) if (isHistory || link === edited) followText(link)
@@ -39,9 +44,9 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
 }
 
 /** Not when it is cut in two, or joined with what comes before or behind it. */
-const findLinkAround = ({ startContainer, endContainer }: AbstractRange): Element | null => {
-  const link = elementAt(startContainer)?.closest('a[href]')
-  return link?.contains(endContainer) ? link : null
+const findLinkAround = (range: AbstractRange | null | undefined): Element | null => {
+  const link = range && elementAt(range.startContainer)?.closest('a[href]')
+  return link?.contains(range?.endContainer ?? null) ? link : null
 }
 
 const followText = (link: Element): void => {

@@ -1,9 +1,6 @@
 import { findStrictLinks } from '#renderer/core/html/link-detection.ts'
-import { showsOwnAddress } from './address-links.ts'
+import { CONTINUES_ADDRESS, showsOwnAddress } from './address-links.ts'
 import { captureRangeIn, findAnchorInRange } from './links.ts'
-
-/** Languages without blanks begin their next word right behind a link. */
-const CONTINUES_ADDRESS = /^[!-~]+$/
 
 /** Makes a link of the web address that ends at the caret, in one step of undo. The caret stays where it is. */
 export const autolinkBeforeCaret = (editor: HTMLElement): void => {
