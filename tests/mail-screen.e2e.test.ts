@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
+import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { plainMessage } from './support/mail-servers/open-imap.ts'
 
@@ -47,4 +49,18 @@ test('mail of every account opens by click and by request, and a folder keeps it
   await screen.clickNotification({ accountId: gmail.accountId })
   await expect.poll(readBody).toContain('Friday suits us.')
   await expect.poll(() => screen.line('Drawing').count()).toBe(0)
+})
+
+test('an answer to one member of a group says that the whole group will read it, until somebody else is added', async () => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+  const page = screen.app.page()
+  const post = screen.outlook.deliver({ subject: 'Budget', folderIds: [GROUP_FOLDER.id] })
+  await screen.signIn()
+  await screen.folder(SAMPLE_GROUP.name, screen.outlook.owner.address).click()
+  await screen.line('Budget').click()
+  await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).click()
+  await page.getByRole('button', { name: post.from.address }).first().waitFor()
+  await page.getByRole('button', { name: 'Post to the group', exact: true }).waitFor()
+  await page.getByRole('combobox', { name: 'To', exact: true }).fill('eve@mail.test,')
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor()
 })
