@@ -44,6 +44,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [{ subject: '' }, /^“\(No subject\)” was not sent$/],
   [{ code: 'quota' }, /^Mailbox full$/],
   [{ code: 'quota', message: ' ' }, /^“Plans” was not sent$/],
+  [{ code: 'http_404', message: 'sendEmail: HTTP 404' }, /^“Plans” was not sent$/],
   [
     { ...SENDER, fromIdentitySource: 'group', attachmentsUnsupportedForGroupReply: true },
     /as this group/,

@@ -38,10 +38,13 @@ const describeByCode = (failure: SendFailure, subject: string, t: Translate): Fa
         subtext: t('settings.accounts.imapConnect.authRetryTitle'),
       }
     default:
-      // Without a code the message is our own, and written for the log.
-      return { text: (failure.code && failure.message.trim()) || t('mail.toast.sendFailed', { subject }) }
+      return { text: readServerWords(failure) || t('mail.toast.sendFailed', { subject }) }
   }
 }
+
+/** Without a code, or with only an HTTP status, the message is our own, and written for the log. */
+const readServerWords = ({ code, message }: SendFailure): string =>
+  code && !/^http_\d/i.test(code) ? message.trim() : ''
 
 const describeRefusedSender = ({ fromIdentitySource }: SendFailure, subject: string, t: Translate) => {
   if (fromIdentitySource === 'group') return t('mail.toast.sendFailedGroupGrant', { subject })
