@@ -16,6 +16,7 @@ import { _runSendUpsertStep } from './draft-before-send.ts'
 import { keepOtherDeviceText } from './other-device-text.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
+import { findSentElsewhere } from './sent-elsewhere.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
 import { noteInterruptedSave, uploadNotingLoss } from './unanswered-drafts.ts'
 
@@ -36,7 +37,15 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
 
 export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {
   if (await hasArrivedAlready(dispatch)) return OK
-  const step = await _runSendUpsertStep(dispatch, await withKnownIds(dispatch, stored, readDraftIdForSend))
+  const known = await withKnownIds(dispatch, stored, readDraftIdForSend)
+  const sentElsewhere = await findSentElsewhere(dispatch, known)
+  if (sentElsewhere) {
+    await writeOutcome(dispatch, 'completeSendSuccess', cache =>
+      cache.completeSendSuccess(known, sentElsewhere),
+    )
+    return OK
+  }
+  const step = await _runSendUpsertStep(dispatch, known)
   if (step.kind === 'abort') return step.result
   const { data } = step
   if (data.deliveryMode === 'outlook_group_reply') return postGroupReply(dispatch, data)

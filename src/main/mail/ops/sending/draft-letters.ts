@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { decodeCharacters } from '#shared/text/html-characters.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 /** A server may write the same text with other elements and other white space. */
-export const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
+const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
   const plain = isHtml ? decodeCharacters((text ?? '').replace(/<[^>]*>/g, '')) : (text ?? '')
   return plain.replace(/\s+/g, '')
 }
@@ -14,3 +16,16 @@ export const digestOfLetters = (text: string | null | undefined, isHtml: boolean
 
 export const digestOfDraft = ({ htmlBody, textBody }: Pick<EmailRow, 'htmlBody' | 'textBody'>): string =>
   digestOfLetters(htmlBody || textBody, Boolean(htmlBody))
+
+export const addressesOf = (recipients: readonly string[] | null | undefined): string =>
+  (recipients ?? []).map(bareAddressOf).toSorted().join()
+
+export const isSameText = (
+  { htmlBody, textBody }: Pick<EmailRow, 'htmlBody' | 'textBody'>,
+  { body, contentType, includeOriginal }: ComposeEmailData,
+): boolean => {
+  const found = lettersOf(htmlBody || textBody, Boolean(htmlBody))
+  const own = lettersOf(body, contentType === 'html')
+  // The server has added the quoted message.
+  return includeOriginal ? found.startsWith(own) : found === own
+}

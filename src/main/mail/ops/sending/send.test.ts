@@ -137,6 +137,30 @@ test.each([
   expect(backend.requests.to(SEND_ROUTE)).toHaveLength(requests)
 })
 
+test.each([
+  ['gmail', 'has left from another device', true, 'final', ['final']],
+  ['outlook', 'has left from another device', true, 'final', ['final']],
+  ['gmail', 'has left with another text', true, 'half', ['final', 'half']],
+  ['gmail', 'equals another one', false, 'final', ['final', 'final']],
+  ['outlook', 'equals another one', false, 'final', ['final', 'final']],
+] as const)(
+  'a message that has waited for the network leaves unless it was sent already: %s, it %s',
+  async (provider, _, isDraftGone, text, sent) => {
+    const world = await openComposer(provider)
+    const { ops, upload, message, box, accountId, onServer, skipTime, untilSettled } = world
+    const emailId = await upload('final')
+    await ops.removeFiber(accountId)
+    await ops.queueSend(message('final', { emailId }))
+    const { id, draft: _draft, ...content } = box.find(emailId) ?? expect.fail()
+    if (isDraftGone) box.remove(id)
+    box.deliver({ ...content, written: { html: text, text }, folderIds: [box.folderId('sent')] })
+    skipTime(120_000)
+    await untilSettled()
+    expect([onServer('sent').toSorted(), onServer('drafts')]).toEqual([sent, []])
+    expect(await world.shownDrafts()).toEqual([])
+  },
+)
+
 test('a cache that fails after an accepted send sends nothing more', async () => {
   const { ops, bridge, accountId, smtp, queue, untilSettled, logLines } = await openImapOpsMail({
     queue: { delays: { networkMs: () => 0 }, isSendByDraftRevisionEnabled: () => true },

@@ -4,7 +4,6 @@
 import type { Clock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
-import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -14,7 +13,7 @@ import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun, UnansweredDraft } from '../ops-context.ts'
-import { lettersOf } from './draft-letters.ts'
+import { addressesOf, isSameText } from './draft-letters.ts'
 
 const NEWEST_DRAFTS = 20
 /** Between the clocks of this device and of the server. */
@@ -107,16 +106,3 @@ const isLikely = (
   (subject ?? '').trim() === (data.subject ?? '').trim() &&
   addressesOf(to) === addressesOf(data.to) &&
   Date.parse(date) > since - CLOCK_DIFFERENCE_MS
-
-const addressesOf = (recipients: readonly string[] | null | undefined): string =>
-  (recipients ?? []).map(bareAddressOf).toSorted().join()
-
-const isSameText = (
-  { htmlBody, textBody }: Pick<EmailRow, 'htmlBody' | 'textBody'>,
-  { body, contentType, includeOriginal }: ComposeEmailData,
-): boolean => {
-  const found = lettersOf(htmlBody || textBody, Boolean(htmlBody))
-  const own = lettersOf(body, contentType === 'html')
-  // The server has added the quoted message.
-  return includeOriginal ? found.startsWith(own) : found === own
-}

@@ -1,0 +1,52 @@
+// A message that has waited for the network may have left from another device, where its draft lay open to be sent.
+
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import type { SendResult } from '#main/mail-api/sending/send.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { Dispatch } from '../dispatch/dispatch-context.ts'
+import { addressesOf, isSameText } from './draft-letters.ts'
+
+/** Longer than any time in which a send can be taken back. */
+const LONG_WAIT_MS = 60_000
+const NEWEST_MESSAGES = 50
+
+/** Null also when the server is too busy to tell, as that must not hold up a message. Fails without a network. */
+export const findSentElsewhere = async (
+  dispatch: Dispatch,
+  data: ComposeEmailData,
+): Promise<SendResult | null> => {
+  const { op, clock, log } = dispatch
+  const { accountId, draftId, deliveryMode } = data
+  if (!draftId || isImapAccountId(accountId) || deliveryMode === 'outlook_group_reply') return null
+  if (clock.now() - op.createdAt < LONG_WAIT_MS) return null
+  try {
+    const messageId = await findSentCopy(dispatch, data, draftId)
+    if (!messageId) return null
+    log.info(`Send dispatch skipped reason:sent_elsewhere op_id:${op.id} sent_id:${messageId}`)
+    return { messageId, platform: '', deduplicated: true }
+  } catch (error) {
+    if (error instanceof MailApiError) return null
+    throw error
+  }
+}
+
+/** The same text can be meant to go out twice. So it counts only when the draft has gone from the server as well. */
+const findSentCopy = async (
+  { api, cache, target: { accountEmail } }: Dispatch,
+  data: ComposeEmailData,
+  draftId: string,
+): Promise<string | null> => {
+  const { accountId, emailId } = data
+  const listNewest = async (key: 'drafts' | 'sent') => {
+    const folderId = cache?.resolveWellKnownFolderId(accountId, key) ?? key
+    return (await api.listEmails({ accountId, folderId, limit: NEWEST_MESSAGES, includeBody: false })).emails
+  }
+  const drafts = await listNewest('drafts')
+  if (drafts.some(draft => draft.draftId === draftId || draft.id === emailId)) return null
+  for (const { id, subject, to } of await listNewest('sent')) {
+    if ((subject ?? '').trim() !== data.subject.trim() || addressesOf(to) !== addressesOf(data.to)) continue
+    if (isSameText(await api.readEmail({ emailId: id, accountId, accountEmail }), data)) return id
+  }
+  return null
+}
