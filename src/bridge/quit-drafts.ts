@@ -19,22 +19,25 @@ export const createQuitDrafts = (done: (requestId: string, losesWords: boolean) 
     async flush(request: Partial<FlushRequest> | undefined): Promise<void> {
       const requestId: unknown = request?.requestId
       if (typeof requestId !== 'string') return
-      const storing = runAll(flushes).then(answers =>
-        answers.some(answer => answer.status === 'fulfilled' && answer.value === false),
-      )
+      let losesWords = false
+      const run = async (flush: Flush): Promise<void> => {
+        if ((await flush()) === false) losesWords = true
+      }
+      const storing = Promise.allSettled([...flushes].map(run))
       // Something else may hang until the window is gone, such as a request to the server.
-      if (request?.isCertain || !(await knownLoss(storing))) await runAll(lastFlushes)
-      done(requestId, await storing)
+      if (!request?.isCertain) await settledInTime(storing)
+      if (request?.isCertain || !losesWords) {
+        await Promise.allSettled([...lastFlushes].map(run))
+        await storing
+      }
+      done(requestId, losesWords)
     },
   }
 }
 
-const knownLoss = async (storing: Promise<boolean>): Promise<boolean> => {
-  const limit = Promise.withResolvers<boolean>()
-  const timer = setTimeout(limit.resolve, LOSS_KNOWN_MS, false)
-  const losesWords = await Promise.race([storing, limit.promise])
+const settledInTime = async (storing: Promise<unknown>): Promise<void> => {
+  const limit = Promise.withResolvers<void>()
+  const timer = setTimeout(limit.resolve, LOSS_KNOWN_MS)
+  await Promise.race([storing, limit.promise])
   clearTimeout(timer)
-  return losesWords
 }
-
-const runAll = (flushes: ReadonlySet<Flush>) => Promise.allSettled([...flushes].map(async flush => flush()))

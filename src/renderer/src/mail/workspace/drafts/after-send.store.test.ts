@@ -94,6 +94,10 @@ test('the offer to take a send back outlasts the notices of what is archived mea
   expect(useAppToast().toasts.value.at(-1)).toMatchObject({ subtext: 'Sent' })
 })
 
+/** As a request of the agent does on a bad network. */
+const hangAtQuit = () =>
+  readFromMain(({ app }) => app?.registerQuitDraftFlush(() => new Promise(() => undefined)))
+
 /** On a full disk. */
 const writeWhatCannotBeStored = async ({ main, compose, write }: Composing) => {
   main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
@@ -127,7 +131,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     'the application quits while something else that it waits for hangs',
     30,
     async ({ main, workspace }) => {
-      readFromMain(({ app }) => app?.registerQuitDraftFlush(() => new Promise(() => undefined)))
+      hangAtQuit()
       void main.wouldQuitLoseWords()
       await waitFor('the archive', () => main.callsOf('archive').length > 0)
       // Otherwise it was the end of the time to undo.
@@ -139,6 +143,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     'the application asks whether to quit although words would be lost',
     30,
     async composing => {
+      hangAtQuit()
       await writeWhatCannotBeStored(composing)
       expect(await composing.main.wouldQuitLoseWords()).toBe(true)
     },
