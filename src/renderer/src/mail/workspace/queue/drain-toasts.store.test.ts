@@ -56,6 +56,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [{ code: 'send_outcome_unknown' }, /may have been sent/],
   [{ code: 'http_5xx', message: 'sendEmail HTTP 503' }, /may have been sent/],
   [{ code: 'group_reply_outcome_unknown' }, /may have been posted/],
+  [{ code: 'group_reply_attachments_unsupported' }, /^“Plans” was not sent$/, /with attachments/],
   [{ ...RECIPIENT, unresolvedRecipients: GUESSES }, /for al, bo\.$/, /mean a@x, b@x\?$/],
   [{ ...RECIPIENT, unresolvedRecipients: [{ value: 'al' }] }, /for al\.$/],
   [{ ...RECIPIENT, unresolvedRecipients: [{ value: ' ', candidates: ['a@x'] }] }, /for a recipient/],

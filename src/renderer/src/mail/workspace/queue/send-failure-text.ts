@@ -29,6 +29,11 @@ const describeByCode = (failure: SendFailure, subject: string, t: Translate): Fa
       return { text: t('mail.toast.sendOutcomeUnknown', { subject }) }
     case 'group_reply_outcome_unknown':
       return { text: t('mail.toast.groupReplyOutcomeUnknown', { subject }) }
+    case 'group_reply_attachments_unsupported':
+      return {
+        text: t('mail.toast.sendFailed', { subject }),
+        subtext: t('mail.toast.groupReplyAttachmentsUnsupported'),
+      }
     case 'unresolved_recipient':
       return describeUnresolvedRecipients(failure, subject, t)
     // Only an IMAP mailbox: its open connections may still go on with the old password.
