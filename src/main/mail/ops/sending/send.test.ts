@@ -138,14 +138,15 @@ test.each([
 })
 
 test.each([
-  ['gmail', 'has left from another device', true, 'final', ['final']],
-  ['outlook', 'has left from another device', true, 'final', ['final']],
-  ['gmail', 'has left with another text', true, 'half', ['final', 'half']],
-  ['gmail', 'equals another one', false, 'final', ['final', 'final']],
-  ['outlook', 'equals another one', false, 'final', ['final', 'final']],
+  ['gmail', 'has left from another device', true, 0, 'final', ['final']],
+  ['outlook', 'has left from another device', true, 0, 'final', ['final']],
+  ['gmail', 'has left with another text', true, 0, 'half', ['final', 'half']],
+  ['gmail', 'equals another one', false, 0, 'final', ['final', 'final']],
+  ['outlook', 'equals another one', false, 0, 'final', ['final', 'final']],
+  ['outlook', 'equals the one of last week', true, 7, 'final', ['final', 'final']],
 ] as const)(
   'a message that has waited for the network leaves unless it was sent already: %s, it %s',
-  async (provider, _, isDraftGone, text, sent) => {
+  async (provider, _, isDraftGone, ageInDays, text, sent) => {
     const world = await openComposer(provider)
     const { ops, upload, message, box, accountId, onServer, skipTime, untilSettled } = world
     const emailId = await upload('final')
@@ -153,7 +154,8 @@ test.each([
     await ops.queueSend(message('final', { emailId }))
     const { id, draft: _draft, ...content } = box.find(emailId) ?? expect.fail()
     if (isDraftGone) box.remove(id)
-    box.deliver({ ...content, written: { html: text, text }, folderIds: [box.folderId('sent')] })
+    const date = content.date - ageInDays * 86_400_000
+    box.deliver({ ...content, date, written: { html: text, text }, folderIds: [box.folderId('sent')] })
     skipTime(120_000)
     await untilSettled()
     expect([onServer('sent').toSorted(), onServer('drafts')]).toEqual([sent, []])

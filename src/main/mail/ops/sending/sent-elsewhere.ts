@@ -6,6 +6,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import { addressesOf, isSameText } from './draft-letters.ts'
+import { CLOCK_DIFFERENCE_MS } from './unanswered-drafts.ts'
 
 /** Longer than any time in which a send can be taken back. */
 const LONG_WAIT_MS = 60_000
@@ -31,9 +32,12 @@ export const findSentElsewhere = async (
   }
 }
 
-/** The same text can be meant to go out twice. So it counts only when the draft has gone from the server as well. */
+/**
+ * The same text can be meant to go out twice, such as each week. So it counts only when it has left since this message
+ * waits, and when the draft has gone from the server as well.
+ */
 const findSentCopy = async (
-  { api, cache, target: { accountEmail } }: Dispatch,
+  { api, cache, op, target: { accountEmail } }: Dispatch,
   data: ComposeEmailData,
   draftId: string,
 ): Promise<string | null> => {
@@ -44,7 +48,8 @@ const findSentCopy = async (
   }
   const drafts = await listNewest('drafts')
   if (drafts.some(draft => draft.draftId === draftId || draft.id === emailId)) return null
-  for (const { id, subject, to } of await listNewest('sent')) {
+  for (const { id, subject, to, date } of await listNewest('sent')) {
+    if (Date.parse(date) < op.createdAt - CLOCK_DIFFERENCE_MS) continue
     if ((subject ?? '').trim() !== data.subject.trim() || addressesOf(to) !== addressesOf(data.to)) continue
     if (isSameText(await api.readEmail({ emailId: id, accountId, accountEmail }), data)) return id
   }

@@ -17,7 +17,7 @@ import { addressesOf, isSameText } from './draft-letters.ts'
 
 const NEWEST_DRAFTS = 20
 /** Between the clocks of this device and of the server. */
-const CLOCK_DIFFERENCE_MS = 2 * 60_000
+export const CLOCK_DIFFERENCE_MS = 2 * 60_000
 
 /** Uploads `data`, and remembers it when the answer leaves open whether the server has carried it out. */
 export const uploadNotingLoss = async <Saved>(
