@@ -86,6 +86,21 @@ test('only unread inbox mail from others is announced, and an idle pass changes 
   expect(pushed('onEmailsUpdated')).toEqual([])
 })
 
+test('the list of drafts is read again when a pass for the inbox has found that one is gone', async () => {
+  const { gmail, pushed, stores, pushes } = await openSynced()
+  const { accountId } = gmail
+  const { syncManager, storage } = stores()
+  const pullInbox = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  const { id } = gmail.deliver({ folderIds: ['DRAFT'] })
+  await pullInbox()
+  expect(await storage.getFoldersForEmail(id)).toEqual(['DRAFT'])
+  gmail.remove(id)
+  pushes.length = 0
+  await pullInbox()
+  expect(await storage.getFoldersForEmail(id)).toEqual([])
+  expect(pushed('onEmailsUpdated')).toEqual([{ accountId, folderId: null }])
+})
+
 test('entering a folder lets its list ask for more again', async () => {
   const { outlook, service, stores } = await openSynced()
   const { storage, scheduler } = stores()

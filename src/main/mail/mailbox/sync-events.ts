@@ -1,6 +1,7 @@
 // Turns what the sync manager announces into pushes to the windows.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import {
   isCategoryNotificationMode,
   passesProviderNotificationMode,
@@ -60,7 +61,9 @@ const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folder
   void _releaseFolderReadIfSettled(mailbox, accountId, folderId)
   if (pass.ok) void repairOverdueSnoozes(mailbox, accountId)
   if (changeCount !== 0) {
-    _emitAccountEmails(mailbox, accountId, folderId)
+    // At Gmail and Outlook such a pass reads the changes of all folders, whichever it was asked for.
+    const isAccountWide = changeCount !== undefined && !isImapAccountId(accountId)
+    _emitAccountEmails(mailbox, accountId, isAccountWide ? null : folderId)
     return
   }
   // An idle pass must not make every window read its list again.
