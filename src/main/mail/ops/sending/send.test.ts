@@ -9,6 +9,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 
 const GROUP_REPLY_ROUTE = 'POST /api/vu-zodar/emails/outlook-group-reply'
 const TEN_MINUTES_MS = 600_000
+const PLAN = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
 
 test.each(['gmail', 'outlook'] as const)(
   'sixty quick saves and a send leave one message: %s',
@@ -160,6 +161,32 @@ test.each([
     await untilSettled()
     expect([onServer('sent').toSorted(), onServer('drafts')]).toEqual([sent, []])
     expect(await world.shownDrafts()).toEqual([])
+  },
+)
+
+test.each([
+  [
+    'a file',
+    (originMessageId: string) => ({
+      attachments: [{ ...PLAN, originMessageId, originAttachmentId: 'part' }],
+    }),
+  ],
+  ['a recipient', () => ({ cc: ['eve@mail.test'] })],
+  ['a hidden recipient', () => ({ bcc: ['eve@mail.test'] })],
+])(
+  'a message that has left from another device without %s that was added here still leaves',
+  async (_, added) => {
+    const { ops, upload, message, box, accountId, onServer, skipTime, untilSettled } = await openComposer()
+    const origin = box.deliver({ attachments: [{ ...PLAN, id: 'part' }] })
+    const emailId = await upload('final')
+    await ops.removeFiber(accountId)
+    await ops.queueSend(message('final', { emailId, ...added(origin.id) }))
+    const { id, draft: _draft, ...content } = box.find(emailId) ?? expect.fail()
+    box.remove(id)
+    box.deliver({ ...content, folderIds: [box.folderId('sent')] })
+    skipTime(120_000)
+    await untilSettled()
+    expect(onServer('sent')).toEqual(['final', 'final'])
   },
 )
 

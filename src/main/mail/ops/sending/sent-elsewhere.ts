@@ -4,6 +4,7 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import { addressesOf, isSameText } from './draft-letters.ts'
 import { CLOCK_DIFFERENCE_MS } from './unanswered-drafts.ts'
@@ -51,7 +52,18 @@ const findSentCopy = async (
   for (const { id, subject, to, date } of await listNewest('sent')) {
     if (Date.parse(date) < op.createdAt - CLOCK_DIFFERENCE_MS) continue
     if ((subject ?? '').trim() !== data.subject.trim() || addressesOf(to) !== addressesOf(data.to)) continue
-    if (isSameText(await api.readEmail({ emailId: id, accountId, accountEmail }), data)) return id
+    if (isWhole(await api.readEmail({ emailId: id, accountId, accountEmail }), data)) return id
   }
   return null
+}
+
+/** The other device may not have known of a file or a recipient that was added here. */
+const isWhole = (sent: EmailRow, data: ComposeEmailData): boolean => {
+  const sentFiles = new Set(sent.attachments?.map(({ filename }) => filename))
+  return (
+    isSameText(sent, data) &&
+    addressesOf(sent.cc) === addressesOf(data.cc) &&
+    addressesOf(sent.bcc) === addressesOf(data.bcc) &&
+    (data.attachments ?? []).every(({ filename }) => sentFiles.has(filename))
+  )
 }
