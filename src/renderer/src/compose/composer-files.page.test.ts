@@ -184,9 +184,11 @@ test('a link leads where its text says after a part of that was pasted', async (
   })
   await editor.click()
   const text = editor.element().querySelector('a')?.firstChild as Text
-  getSelection()?.setBaseAndExtent(text, 15, text, 18)
-  paste({ 'text/plain': '456' })
-  expect(snapshot()?.body).toContain('<a href="https://a.test/456">https://a.test/456</a>')
+  for (const ending of ['Käse', '456']) {
+    getSelection()?.setBaseAndExtent(text, 15, text, text.length)
+    paste({ 'text/plain': ending })
+    expect(snapshot()?.body).toContain(`<a href="https://a.test/${ending}">https://a.test/${ending}</a>`)
+  }
   // The next word of a language without blanks.
   paste({ 'text/plain': '，谢谢' })
   await userEvent.keyboard('!')

@@ -26,8 +26,11 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
   })
   // The editor inserts that itself, which the browser does not announce.
   const notePaste = ({ clipboardData }: ClipboardEvent): void => {
-    const link = findLinkAround(editor.value && captureRangeIn(editor.value))
-    edited = CONTINUES_ADDRESS.test(clipboardData?.getData('text/plain') ?? '') ? link : null
+    const range = editor.value && captureRangeIn(editor.value)
+    const link = findLinkAround(range)
+    const pasted = clipboardData?.getData('text/plain').trim() ?? ''
+    // What takes the place of a part of the address belongs to it in any language.
+    edited = !range?.collapsed || CONTINUES_ADDRESS.test(pasted) ? link : null
     if (!link) return
     // Words that are pasted behind a link get into it.
     if (!edited) links.delete(link)
