@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { ok, refusal } from '#local-backend/answers.ts'
+import { json, ok, refusal } from '#local-backend/answers.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -8,6 +8,7 @@ import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const GROUP_REPLY_ROUTE = 'POST /api/vu-zodar/emails/outlook-group-reply'
+const LIST_ROUTE = 'POST /api/vu-zodar/mailbox/emails/sync'
 const TEN_MINUTES_MS = 600_000
 const PLAN = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
 
@@ -189,6 +190,17 @@ test.each([
     expect(onServer('sent')).toEqual(['final', 'final'])
   },
 )
+
+test('a message that has waited for the network leaves also when its server refuses to list what was sent', async () => {
+  const { ops, upload, message, backend, accountId, onServer, skipTime, untilSettled } = await openComposer()
+  const emailId = await upload('final')
+  await ops.removeFiber(accountId)
+  await ops.queueSend(message('final', { emailId }))
+  backend.faults.plan(LIST_ROUTE, { answer: json({}, 400) })
+  skipTime(120_000)
+  await untilSettled()
+  expect(onServer('sent')).toEqual(['final'])
+})
 
 test('a cache that fails after an accepted send sends nothing more', async () => {
   const { ops, bridge, accountId, smtp, queue, untilSettled, logLines } = await openImapOpsMail({

@@ -1,8 +1,9 @@
 // A message that has waited for the network may have left from another device, where its draft lay open to be sent.
 
-import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.ts'
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
@@ -12,8 +13,9 @@ import { CLOCK_DIFFERENCE_MS } from './unanswered-drafts.ts'
 /** Longer than any time in which a send can be taken back. */
 const LONG_WAIT_MS = 60_000
 const NEWEST_MESSAGES = 50
+const WITHOUT_NETWORK: ReadonlySet<VURaziErrorCode> = new Set(['NetworkOffline', 'NetworkError'])
 
-/** Null also when the server is too busy to tell, as that must not hold up a message. Fails without a network. */
+/** Null also when the server does not tell, as that must not hold up a message. Fails only without a network. */
 export const findSentElsewhere = async (
   dispatch: Dispatch,
   data: ComposeEmailData,
@@ -28,8 +30,9 @@ export const findSentElsewhere = async (
     log.info(`Send dispatch skipped reason:sent_elsewhere op_id:${op.id} sent_id:${messageId}`)
     return { messageId, platform: '', deduplicated: true }
   } catch (error) {
-    if (error instanceof MailApiError) return null
-    throw error
+    if (error instanceof VURaziError && WITHOUT_NETWORK.has(error.errorCode)) throw error
+    log.warn(`findSentElsewhere failed op_id:${op.id} reason:${messageOf(error)}`)
+    return null
   }
 }
 
