@@ -239,7 +239,10 @@ test('a new link whose receipt was lost is saved once, also under another name',
   await panel.saveType()
   expect([state.error, editor.isEditorOpen]).toEqual([expect.stringMatching(/./), true])
   editor.draft.name = 'Long talk'
-  await panel.saveType()
+  const saving = panel.saveType()
+  // Typed on while the list of links is read.
+  editor.draft.name = ''
+  await saving
   expect([state.error, editor.isEditorOpen]).toEqual(['', false])
   expect((await api.listSchedulingEventTypes()).map(({ name }) => name)).toEqual(['Long talk'])
 })

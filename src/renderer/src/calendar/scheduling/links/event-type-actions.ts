@@ -181,10 +181,10 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
 
     const { failure } = await panel.run('savingType', async tell => {
       bindCalendar()
-      const isNew = !editor.editingTypeId
-      const id = editor.editingTypeId ?? (await findUnanswered())
       // What is typed from now on is neither checked nor finished.
       const draft: EventTypeDraft = JSON.parse(JSON.stringify(editor.draft))
+      const isNew = !editor.editingTypeId
+      const id = editor.editingTypeId ?? (await findUnanswered())
       const saved = id
         ? await update(id, draft, cohostV2 === true)
         : await create(fromEventTypeDraft(draft, cohostV2), draft.slugTouched)
