@@ -214,10 +214,10 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
 
 /** Every load clears the selection. */
 const loadBesideOpenMessage = (store: Store, loadList: () => void): void => {
-  const { selectedEmailId, selectedThreadId, detail, thread, detailLoading } = store
+  const { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError } = store
   loadList()
   store.$patch(now =>
-    Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading }),
+    Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError }),
   )
 }
 
