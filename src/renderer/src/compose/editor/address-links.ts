@@ -7,7 +7,7 @@ import { elementAt } from './element-at.ts'
 import { captureRangeIn } from './links.ts'
 
 /** Languages without blanks begin their next word right behind a link. */
-export const CONTINUES_ADDRESS = /^[!-~]+$/
+export const CONTINUES_ADDRESS = /^[!-~\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]+$/u
 const CHANGES_TEXT = /^(?:insert(?:Composition|Replacement)?Text|delete)/
 
 export const showsOwnAddress = (link: Element): boolean => {

@@ -71,6 +71,7 @@ test.for([
   ['<p>MAILTO:a@x.test|</p>', '{Enter}c', `<p>${link('MAILTO:a@x.test')}</p><p>c</p>`],
   ['https://x.test| b', ' ', `${link('https://x.test')}&nbsp; b`],
   ['https://x.test a|', ' c', 'https://x.test a c'],
+  [`${link('https://x.test/')}Köln|`, ' c', `${link('https://x.test/Köln')}&nbsp;c`],
   [`${link('https://x.test')}をご覧|`, ' c', `${link('https://x.test')}をご覧 c`],
   ['www.x|', ' c', 'www.x c'],
   ['<a href="https://y.test">https://x.test| a</a>', 'c', '<a href="https://y.test">https://x.testc a</a>'],
