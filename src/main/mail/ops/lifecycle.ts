@@ -136,6 +136,7 @@ const createRun = ({ logger, log, clock, fileIds }: OpsContext, options: OpsStar
     fileIds,
     draftTurns: new DraftTurns(emailIdAliases, log),
     unansweredDrafts: new Map(),
+    keptTexts: new Set(),
     recoveringSendIds: new Set(),
     uninstallers: [],
   }

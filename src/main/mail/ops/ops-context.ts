@@ -81,6 +81,8 @@ export type OpsRun = OpsStartOptions &
     draftTurns: DraftTurns
     /** By their ids on this device: each text that has been uploaded. */
     unansweredDrafts: Map<string, readonly UnansweredDraft[]>
+    /** What another device has written in a draft, by the draft's id on this device and the digest of the text. */
+    keptTexts: Set<string>
     /** The refused sends whose replacement is being queued. */
     recoveringSendIds: Set<string>
     /** In the order of installing. */

@@ -58,8 +58,9 @@ test.each([
 ] as const)(
   'a save that has waited for the network replaces no words of another device: %s, %s',
   async (provider, event, texts) => {
-    const { ops, upload, save, box, accountId, onServer, skipTime, untilSettled } =
-      await openComposer(provider)
+    // The next attempt is due at once also by the real clock, which the queue's store goes by.
+    const { ops, upload, save, box, backend, accountId, onServer, skipTime, untilSettled } =
+      await openComposer(provider, { delays: { networkMs: () => -60_000 } })
     const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
     const origin = box.deliver({ attachments: [{ ...file, id: 'part' }] })
     const attachments = [{ ...file, originMessageId: origin.id, originAttachmentId: 'part' }]
@@ -70,6 +71,8 @@ test.each([
     const written = { html: event === 'another device has written' ? 'office' : 'laptop', text: '' }
     if (event !== 'nothing has happened') saveDraft(box, { ...draft, written }, box.find(emailId))
     await save('laptop, online', { emailId, attachments: undefined })
+    backend.faults.plan(SAVE_ROUTE, {})
+    backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' })
     skipTime(60_000)
     await untilSettled()
     expect(onServer('drafts').toSorted()).toEqual(texts.toSorted())

@@ -17,15 +17,20 @@ const NEWEST_DRAFTS = 20
 
 /** Fails only when the server is to be asked and cannot answer: the save is then tried again. */
 export const keepOtherDeviceText = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
-  const { cache, api, clock, log } = dispatch
+  const { run, cache, api, clock, log } = dispatch
   const { accountId, emailId, draftId } = data
   if (!cache || !emailId || !draftId || isImapAccountId(accountId)) return
   try {
     const unsaved = await cache.readUnsavedVersions(emailId)
     if (!unsaved || clock.now() - unsaved.since < LONG_WAIT_MS) return
     const present = await readPresentDraft(dispatch, { accountId, emailId, draftId })
-    if (!present?.isDraft || unsaved.digests.includes(digestOfDraft(present))) return
+    const digest = present && digestOfDraft(present)
+    if (!digest || !present.isDraft || unsaved.digests.includes(digest)) return
+    // The save that came behind the copy may have failed.
+    const keptText = `${emailId} ${digest}`
+    if (run.keptTexts.has(keptText)) return
     const copy = await api.upsertDraft(copyOf(present, data))
+    run.keptTexts.add(keptText)
     log.info(`kept the text of another device email_id:${emailId} copy_id:${copy.emailId}`)
   } catch (error) {
     const isFromServer = error instanceof VURaziError || error instanceof MailApiError
