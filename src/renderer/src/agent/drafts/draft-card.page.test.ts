@@ -25,7 +25,7 @@ const showCard = (path: string) => {
   const written: string[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     mail: {
       listAccounts: () => ok([GMAIL]),
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
@@ -48,7 +48,7 @@ const showCard = (path: string) => {
   })
   const card = h(DraftCard, { content: FILE, projectId: 'p1', path })
   showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card] })
-  return { push, stored, sent, written }
+  return { push, wouldQuitLoseWords, stored, sent, written }
 }
 
 test('a draft of the agent waits for the person whom it names without an address, also when it is opened again', async () => {
@@ -65,6 +65,16 @@ test('a draft of the agent waits for the person whom it names without an address
   await to.fill('ada@mail.test')
   await send.click()
   await expect.poll(() => sent).toMatchObject([{ to: ['bo@mail.test', 'ada@mail.test'] }])
+})
+
+test('a name without an address that was taken out of a draft of the agent does not come back', async () => {
+  const { wouldQuitLoseWords, written } = showCard('out/Removed name.vedovud')
+  await page.getByRole('textbox', { name: 'Subject', exact: true }).fill('Two samples')
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.element(page.getByText('Draft saved').first()).toBeVisible()
+  await page.getByRole('combobox', { name: 'To', exact: true }).fill('')
+  await wouldQuitLoseWords()
+  expect(written.at(-1)).toContain('<vedovud-to>bo@mail.test</vedovud-to>')
 })
 
 test('who writes to the agent goes on there when the card takes over what another device has written', async () => {

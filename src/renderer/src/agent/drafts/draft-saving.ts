@@ -245,11 +245,12 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 }
 
-/** Equal exactly when a save would send the same draft. The ids that each save gives anew play no part. */
+/** Equal exactly when a save would write the same draft. The ids that each save gives anew play no part. */
 const saveKeyOf = (params: AgentDraftParams): string => {
-  const { accountId, fromAddress, to, cc, bcc, subject, body, includeOriginal, attachments } = params
+  const { accountId, fromAddress, to, cc, bcc, openNames, subject, body, includeOriginal, attachments } =
+    params
   return JSON.stringify([
-    [accountId, fromAddress ?? null, to, cc, bcc, subject, body, includeOriginal ?? false],
+    [accountId, fromAddress ?? null, to, cc, bcc, openNames, subject, body, includeOriginal ?? false],
     attachments?.map(describeAttachment) ?? null,
   ])
 }
