@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { openCalendar } from '../calendar-route.ts'
+import { slotsOn } from './slots.ts'
 
 test('a form that is sent twice books once and says so, and nobody else gets that time', async () => {
   const { api } = await openCalendarApi({ messagesPerMailbox: 0 })
@@ -35,4 +37,29 @@ test('hours that overlap offer each time once, and in its place', async () => {
     ?.at(-1)
     ?.match(/\d\d:\d\d(?=<)/g)
   expect(times).toEqual(['09:00', '10:00', '11:00'])
+})
+
+test('hours can end at midnight, and a booked meeting keeps its own time around it free, also from other links', async () => {
+  const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
+  const { scheduling } = await openCalendar(backend.store)
+  const [schedule = expect.unreachable()] = await api.listSchedulingSchedules()
+  // As the time field writes it.
+  const day = { enabled: true, windows: [{ startTime: '21:00', endTime: '23:59' }] }
+  const weeklyHours = Object.fromEntries(Object.keys(schedule.weeklyHours).map(name => [name, day]))
+  await api.updateSchedulingSchedule(schedule.id, { weeklyHours, timezone: 'Asia/Kolkata' })
+  const length = { duration_minutes: 30, start_time_increment_minutes: 30, min_notice_hours: 0 }
+  const visit = scheduling.createLink({ ...length, name: 'Visit', buffer_after_minutes: 20 })
+  const call = scheduling.createLink({ ...length, name: 'Call' })
+  const date = Temporal.Now.plainDateISO('Asia/Kolkata').add({ days: 3 })
+  const listTimes = ({ id }: { id: string }) =>
+    slotsOn(scheduling.context, scheduling.context.links.get(id) ?? expect.unreachable(), date).map(
+      ({ startMs }) =>
+        new Date(startMs).toLocaleTimeString('en-GB', { timeZone: 'Asia/Kolkata', timeStyle: 'short' }),
+    )
+  expect(listTimes(visit)).toEqual(['21:00', '21:30', '22:00', '22:30', '23:00', '23:30'])
+
+  const start = date.toZonedDateTime({ timeZone: 'Asia/Kolkata', plainTime: '22:00' }).epochMilliseconds
+  scheduling.book(visit.id, start, { name: 'Ada', email: 'ada@quill.example' })
+  expect(listTimes(visit)).toEqual(['21:00', '23:00', '23:30'])
+  expect(listTimes(call)).toEqual(['21:00', '21:30', '23:00', '23:30'])
 })

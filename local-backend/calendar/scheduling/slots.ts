@@ -4,6 +4,8 @@ import { spanOf } from '../occurrences.ts'
 import type { Link, Schedule, SchedulingContext } from './records.ts'
 
 export type Slot = Readonly<{ startMs: number; endMs: number }>
+/** With the time around it that another meeting must leave free. */
+type BusyTime = Slot & Readonly<{ beforeMs: number; afterMs: number }>
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
@@ -45,9 +47,8 @@ export const slotsOn = (
   )
   if (link.max_bookings_per_day && booked.length >= link.max_bookings_per_day) return []
 
-  const beforeMs = link.buffer_before_minutes * MINUTE_MS
-  const afterMs = link.buffer_after_minutes * MINUTE_MS
-  const busy = busyTimes(context, link, schedule, dayStart - beforeMs, dayEnd + afterMs)
+  const { beforeMs, afterMs } = buffersOf(link)
+  const busy = busyTimes(context, link, schedule, dayStart, dayEnd)
   const earliestMs = nowMs + link.min_notice_hours * HOUR_MS
   const slots = openHours(schedule, day).flatMap(hours => cutIntoSlots(hours, link))
   // The owner's hours may overlap.
@@ -56,9 +57,18 @@ export const slotsOn = (
     .filter(
       ({ startMs, endMs }) =>
         startMs >= earliestMs &&
-        !busy.some(event => event.startMs < endMs + afterMs && event.endMs > startMs - beforeMs),
+        !busy.some(
+          event =>
+            event.startMs < endMs + Math.max(afterMs, event.beforeMs) &&
+            event.endMs > startMs - Math.max(beforeMs, event.afterMs),
+        ),
     )
 }
+
+const buffersOf = (link?: Link) => ({
+  beforeMs: (link?.buffer_before_minutes ?? 0) * MINUTE_MS,
+  afterMs: (link?.buffer_after_minutes ?? 0) * MINUTE_MS,
+})
 
 const isOpenOn = (link: Link, day: Temporal.PlainDate, timeZone: string): boolean => {
   const today = Temporal.Now.plainDateISO(timeZone)
@@ -87,7 +97,8 @@ const openHours = (schedule: Schedule, day: Temporal.PlainDate): readonly Slot[]
   }
   return windows.map(({ start_time, end_time }) => ({
     startMs: instantOf(start_time),
-    endMs: instantOf(end_time),
+    // No time field has a later one for the end of the day.
+    endMs: instantOf(end_time.startsWith('23:59') ? '24:00' : end_time),
   }))
 }
 
@@ -103,19 +114,26 @@ const cutIntoSlots = (hours: Slot, link: Link): readonly Slot[] => {
   return slots
 }
 
-/** Of the user and of every host whose calendar counts. */
+/** Of the user and of every host whose calendar counts, on a day and as far around it as any link keeps free. */
 const busyTimes = (
-  { calendars, calendarOf }: SchedulingContext,
+  { calendars, calendarOf, links, bookings }: SchedulingContext,
   { cohosts }: Link,
   { busy_account_ids: accountIds }: Schedule,
-  fromMs: number,
-  toMs: number,
-): readonly Slot[] => {
+  dayStart: number,
+  dayEnd: number,
+): readonly BusyTime[] => {
+  const linkIds = new Map([...bookings.values()].map(booking => [booking.eventId, booking.event_type_id]))
+  const widestMs = Math.max(0, ...[...links.values()].flatMap(link => Object.values(buffersOf(link))))
   const own = calendars.mailboxes
     .filter(({ accountId }) => accountIds?.includes(accountId) ?? true)
     .map(({ owner }) => owner.address)
   const checked = cohosts.filter(host => host.check_availability).map(host => host.invited_email)
   return [...own, ...checked]
-    .flatMap(address => calendarOf(address)?.within(fromMs, toMs) ?? [])
+    .flatMap(address => calendarOf(address)?.within(dayStart - widestMs, dayEnd + widestMs) ?? [])
     .filter(({ availability }) => availability !== 'free' && availability !== 'working_elsewhere')
+    .map(({ startMs, endMs, occurrence }) => ({
+      startMs,
+      endMs,
+      ...buffersOf(links.get(linkIds.get(occurrence.event.id) ?? '')),
+    }))
 }
