@@ -17,12 +17,25 @@ export const startReminders = (
 ): void => {
   if (!store.sample) return
   let seenUntil = now()
+  /** By their deliveries, those that were to come at the last look. */
+  let known: ReadonlySet<string> | undefined
   let isLooking = false
   const look = async () => {
     if (isLooking) return
     isLooking = true
     const untilMs = now()
-    await remind(store, seenUntil, untilMs).catch(error => console.error('The reminders have failed', error))
+    try {
+      const coming = await listComing(store, seenUntil, untilMs)
+      for (const reminder of coming ?? []) {
+        const { dueMs, startMs, deliveryId } = reminder
+        // Its meeting was entered, or moved nearer, when it should have come already.
+        const isLate = dueMs <= seenUntil && startMs > untilMs && known?.has(deliveryId) === false
+        if (isLate || (dueMs > seenUntil && dueMs <= untilMs)) remind(store, reminder, untilMs)
+      }
+      known = coming && new Set(coming.map(({ deliveryId }) => deliveryId))
+    } catch (error) {
+      console.error('The reminders have failed', error)
+    }
     seenUntil = untilMs
     isLooking = false
   }
@@ -30,31 +43,52 @@ export const startReminders = (
   store.onClose(() => clearInterval(timer))
 }
 
-/** Of all that fell due after the one time and until the other. */
-const remind = async (store: UserStore, afterMs: number, untilMs: number): Promise<void> => {
+type Reminder = Readonly<{
+  deliveryId: string
+  id: string
+  platform: string
+  title: string
+  startMs: number
+  dueMs: number
+}>
+
+/** Nothing while nobody would hear of them. */
+const listComing = async (
+  store: UserStore,
+  afterMs: number,
+  untilMs: number,
+): Promise<readonly Reminder[] | undefined> => {
   const { enabled, default_reminder_minutes: usualMinutes } = store.of(calendarNotifications).get()
-  // Nobody would hear of them, and the sample mail is only made when somebody asks.
-  if (!enabled || !store.of(sessions).isAnyOpen()) return
+  // The sample mail is only made when somebody asks.
+  if (!enabled || !store.of(sessions).isAnyOpen()) return undefined
   const calendar = await openCalendar(store)
-  const coming = calendar.listReminders(afterMs, untilMs + LONGEST_MS)
-  for (const { id, platform, title, startMs, reminder } of coming) {
+  return calendar.listReminders(afterMs, untilMs + LONGEST_MS).flatMap(({ reminder, ...event }) => {
     const minutes = reminder.mode === 'custom' ? reminder.minutesBefore : usualMinutes
-    if (minutes === null) continue
-    const dueMs = startMs - minutes * MINUTE_MS
-    if (dueMs <= afterMs || dueMs > untilMs) continue
-    store.of(notificationState).remind({
-      delivery_id: `reminder-${id}-${dueMs}`,
-      event_id: id,
-      calendar_provider: platform,
-      title,
-      body: minutes === 0 ? 'Begins now' : `Begins in ${spanInWords(minutes)}`,
-      deep_link: `vedovud://open_local_page?page=calendar_event&event_id=${encodeURIComponent(id)}`,
-      occurred_at: new Date(startMs).toISOString(),
-    })
-  }
+    if (minutes === null) return []
+    const dueMs = event.startMs - minutes * MINUTE_MS
+    return { ...event, dueMs, deliveryId: `reminder-${event.id}-${dueMs}` }
+  })
+}
+
+const remind = (
+  store: UserStore,
+  { deliveryId, id, platform, title, startMs }: Reminder,
+  nowMs: number,
+): void => {
+  const minutes = Math.ceil((startMs - nowMs) / MINUTE_MS)
+  const isPast = minutes < 0
+  store.of(notificationState).remind({
+    delivery_id: deliveryId,
+    event_id: id,
+    calendar_provider: platform,
+    title,
+    body: minutes > 0 ? `Begins in ${spanInWords(minutes)}` : isPast ? 'Has begun' : 'Begins now',
+    deep_link: `vedovud://open_local_page?page=calendar_event&event_id=${encodeURIComponent(id)}`,
+    occurred_at: new Date(startMs).toISOString(),
+  })
 }
 
 const spanInWords = (minutes: number): string => {
-  const [unit, count] = minutes < 60 ? ['minute', minutes] : ['hour', minutes / 60]
+  const [unit, count] = minutes < 60 ? ['minute', minutes] : ['hour', Math.round(minutes / 30) / 2]
   return count.toLocaleString('en', { style: 'unit', unit, unitDisplay: 'long' })
 }

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { notificationState } from '../mail/notification-state.ts'
+import { startReminders } from './reminders.ts'
+
+test('a meeting that moves into the time of its reminder reminds at once, and none that was there before', async () => {
+  const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
+  const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 120 * 60_000
+  const timeAfter = (minutes: number) => new Date(startsAt + minutes * 60_000).toISOString()
+  const create = (title: string, minutes: number) =>
+    api.createEvent({
+      platform: 'google',
+      title,
+      startTime: timeAfter(minutes),
+      endTime: timeAfter(minutes + 30),
+      timezone: 'UTC',
+      reminder: { mode: 'custom', minutesBefore: 60 },
+    })
+  await create('There already', 0)
+  const { eventId } = await create('Moved', 50)
+
+  const nowMs = startsAt - 20 * 60_000
+  let looks = 0
+  startReminders(backend.store, { lookEveryMs: 5, now: () => nowMs + looks++ })
+  await waitFor('the first looks', () => looks > 3)
+  const times = { startTime: timeAfter(0), endTime: timeAfter(30), timezone: 'UTC' }
+  await api.updateEvent({ eventId, platform: 'google', ...times })
+  const reminders = () =>
+    (backend.store.of(notificationState).snapshotAfter('', '')?.deliveries ?? []).flatMap(delivery =>
+      'title' in delivery ? [[delivery.title, delivery.body]] : [],
+    )
+  await waitFor('the reminder', () => reminders().length > 0)
+  const seen = looks
+  await waitFor('further looks', () => looks > seen + 3)
+  expect(reminders()).toEqual([['Moved', 'Begins in 20 minutes']])
+})
