@@ -217,9 +217,10 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
   expect(own.event).toMatchObject({ providerEventColorId: '3', reminder })
 })
 
-const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[]) => {
+const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[], method = 'REQUEST') => {
   const event = ['UID:odd', 'SUMMARY:Odd', `ATTENDEE:mailto:${guest}`, ...lines]
-  const file = ['BEGIN:VCALENDAR', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, 'END:VEVENT', 'END:VCALENDAR']
+  const calendar = ['BEGIN:VCALENDAR', `METHOD:${method}`, 'BEGIN:VEVENT', ...event]
+  const file = [...calendar, 'END:VEVENT', 'END:VCALENDAR']
   const attachments = [attachCalendarFile(file.join('\r\n'))]
   const invitation = readAttachedInvitation(attachments)
   const from = { name: 'Ben', address: 'ben@theirs.example' }
@@ -249,6 +250,16 @@ test.for([
       ...['END:VEVENT', 'BEGIN:VEVENT', 'UID:odd', 'RECURRENCE-ID:later', 'DTSTART:20270504T100000Z'],
     ],
     2,
+  ],
+  [
+    'that lists dates beside its rule, one of them twice',
+    [
+      'DTSTART;TZID=Europe/Berlin:20270503T090000',
+      'RRULE:FREQ=DAILY;COUNT=2',
+      'RDATE;TZID=Europe/Berlin:20270504T090000,20270506T140000',
+      'RDATE;TZID=Europe/Berlin;VALUE=PERIOD:20270507T090000/PT1H',
+    ],
+    4,
   ],
   ['that repeats every second', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=SECONDLY'], 1],
   ['with a rule against the rules', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=WEEKLY;BYYEARDAY=3'], 1],
@@ -295,6 +306,39 @@ test('the newest version of a meeting holds, in whatever order they come, also w
   expect(await receive('SEQUENCE:0', 'DTSTART:20270503T090000Z')).toEqual([['2027-05-04', 'confirmed']])
   const off = ['SEQUENCE:2', 'DTSTART:20270504T090000Z', 'STATUS:CANCELLED']
   expect(await receive(...off)).toEqual([['2027-05-04', 'cancelled']])
+})
+
+test('a meeting that was called off before its invitation came stays off, until its organiser asks again', async () => {
+  const { gmail, list } = await open()
+  const receive = async (method: string, ...lines: string[]) => {
+    receiveFile(gmail, gmail.owner.address, ['DTSTART:20270503T090000Z', ...lines], method)
+    return (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')).map(({ status }) => status)
+  }
+  expect(await receive('CANCEL', 'DTSTAMP:20270401T100000Z')).toEqual(['cancelled'])
+  expect(await receive('REQUEST', 'DTSTAMP:20270401T090000Z')).toEqual(['cancelled'])
+  expect(await receive('REQUEST', 'DTSTAMP:20270401T110000Z')).toEqual(['confirmed'])
+  expect(await receive('CANCEL', 'DTSTAMP:20270401T100000Z')).toEqual(['confirmed'])
+})
+
+test('a date that a series only lists is answered and called off like any other', async () => {
+  const { api, gmail, list } = await open()
+  const lines = ['DTSTART:20270503T090000Z', 'RDATE:20270505T090000Z,20270507T140000Z']
+  receiveFile(gmail, gmail.owner.address, lines)
+  const dates = () => list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')
+  const [, second = expect.unreachable()] = await dates()
+  await api.respondEvent({ eventId: second.id, platform: 'google', response: 'accepted', scope: 'single' })
+  receiveFile(gmail, gmail.owner.address, ['RECURRENCE-ID:20270507T140000Z'], 'CANCEL')
+  expect(
+    (await dates()).map(({ startTime, status, myResponseStatus: answer }) => [
+      startTime.slice(8, 13),
+      status,
+      answer,
+    ]),
+  ).toEqual([
+    ['03T09', 'confirmed', 'needsAction'],
+    ['05T09', 'confirmed', 'accepted'],
+    ['07T14', 'cancelled', 'needsAction'],
+  ])
 })
 
 test('who is invited to one date of a series answers for that alone, and hears of its end', async () => {

@@ -78,7 +78,7 @@ const changeWhole = (
     exceptions: {},
   }
   const exceptions = Object.entries(event.exceptions)
-    .filter(([date]) => countDatesBefore(changed, move(date)) !== undefined)
+    .filter(([date, exception]) => exception?.isAdded || countDatesBefore(changed, move(date)) !== undefined)
     .map(([date, exception]) => [
       move(date),
       exception && {

@@ -85,7 +85,9 @@ const describeMeeting = (
   if (event.rule && originalStart === undefined) {
     const rule = ruleForFile(event.rule, timeZone, isAllDay)
     meetingPart.addPropertyWithValue('rrule', ICAL.Recur.fromString(rule))
-    for (const [date, exception] of Object.entries(event.exceptions)) if (!exception) addTime('exdate', date)
+    for (const [date, exception] of Object.entries(event.exceptions))
+      if (!exception) addTime('exdate', date)
+      else if (exception.isAdded) addTime('rdate', date)
   }
   return meetingPart
 }

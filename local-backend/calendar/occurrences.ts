@@ -78,14 +78,18 @@ export const findOccurrence = (event: StoredEvent, clockDigits: string): Occurre
   return countDatesBefore(event, wanted) === undefined ? undefined : occurrenceAt(event, wanted)
 }
 
-/** Nothing when the rule does not give this date. */
-export const countDatesBefore = ({ rule, start }: StoredEvent, wanted: string): number | undefined => {
+/** Of those that the rule gives. Nothing when the series does not have this date. */
+export const countDatesBefore = (
+  { rule, start, exceptions }: StoredEvent,
+  wanted: string,
+): number | undefined => {
   if (!rule) return undefined
+  const isAdded = exceptions[wanted]?.isAdded === true
   let dates = 0
   for (const date of startsOf(rule, start)) {
     if (date === wanted) return dates
-    if (date > wanted) return undefined
+    if (date > wanted) break
     dates++
   }
-  return undefined
+  return isAdded ? dates : undefined
 }

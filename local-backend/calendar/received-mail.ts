@@ -23,7 +23,7 @@ import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import { declineWhileAway } from './out-of-office.ts'
 import type { CalendarOwner, Guest, Occurrence, StoredEvent } from './records.ts'
-import { ruleFromFile } from './repetition.ts'
+import { FIRST_DATE_ALONE, ruleFromFile } from './repetition.ts'
 
 type FileRecord = InvitationFile['record']
 
@@ -62,7 +62,7 @@ const takeFile = (
   file: InvitationFile,
 ): void => {
   const { calendars } = context
-  const { record, recurrenceId } = file
+  const { record, recurrenceId, writtenAt } = file
   const known = calendars.findMeeting(mailbox.accountId, record.uid ?? '')
   const occurrence = known && dateOf(context, known, recurrenceId)
   if (record.method === 'REPLY' || record.method === 'COUNTER') {
@@ -72,10 +72,20 @@ const takeFile = (
   // Any mail can name a meeting. Only that of its organiser changes it, who may write for a calendar with its own address.
   const senders = [known?.organizer?.address, mailbox.find(known?.letter?.id ?? '')?.from.address]
   if (known?.organizer && !senders.some(address => sameEmail(address, message.from.address))) return
-  if (record.method === 'CANCEL') {
-    if (occurrence) changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
+  if (known && !recurrenceId && isOutdated(file, known)) return
+  if (record.method === 'CANCEL' && known) {
+    if (!occurrence) return
+    const { event } = changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
+    if (!recurrenceId && event.letter)
+      calendars.put({ ...event, letter: { ...event.letter, sequence: record.sequence, writtenAt } })
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
+}
+
+/** Mail can overtake other mail: the invitation may come after its end. */
+const isOutdated = ({ record, writtenAt = Infinity }: InvitationFile, { letter }: StoredEvent): boolean => {
+  const newest = letter?.sequence ?? 0
+  return record.sequence < newest || (record.sequence === newest && writtenAt < (letter?.writtenAt ?? 0))
 }
 
 export const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recurrenceId?: string) =>
@@ -115,12 +125,15 @@ export const fieldsOf = (record: FileRecord) => {
     lengthMs: endMs - startMs,
     isAllDay: record.is_all_day ?? false,
     timeZone,
-    status: record.status?.toUpperCase() === 'CANCELLED' ? ('cancelled' as const) : ('confirmed' as const),
+    status: isOff(record) ? ('cancelled' as const) : ('confirmed' as const),
     ...(organizer && { organizer: { name: organizer.name ?? '', address: organizer.email } }),
     guests: record.attendees.map(guestOf),
     ...(record.conference_url && { meeting: { url: record.conference_url, type: 'viriroro' as const } }),
   }
 }
+
+const isOff = ({ method, status }: FileRecord): boolean =>
+  method === 'CANCEL' || status?.toUpperCase() === 'CANCELLED'
 
 const guestOf = ({
   email,
@@ -142,9 +155,7 @@ const enterInvitation = (
   known: StoredEvent | undefined,
 ): void => {
   const { calendars } = context
-  const { record, recurrenceId } = file
-  // Mail can overtake other mail.
-  if (!recurrenceId && record.sequence < (known?.letter?.sequence ?? 0)) return
+  const { record, recurrenceId, writtenAt } = file
   const received = fieldsOf(record)
   const rule = ruleOf(file)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
@@ -159,7 +170,11 @@ const enterInvitation = (
     ...fields,
     revision: (known?.revision ?? 0) + 1,
     // One date has a count of its own.
-    letter: { id: message.id, subject: message.subject, sequence: recurrenceId ? 0 : record.sequence },
+    letter: {
+      id: message.id,
+      subject: message.subject,
+      ...(!recurrenceId && { sequence: record.sequence, writtenAt }),
+    },
     dateInSeries: recurrenceId,
   })
   if (!known) declineWhileAway(context, event)
@@ -175,14 +190,17 @@ export const enterMeeting = (
 ): Occurrence => {
   const { calendars } = context
   const uid = file.record.uid ?? ''
+  const { changed, added, leftOut } = readChangedDates(file)
+  const clock = fields.isAllDay ? 'UTC' : fields.timeZone
   const event = createEvent(calendars, owner, {
     ...fields,
     id: eventIdOf(owner.accountId, uid),
     uid,
     rule: ruleOf(file),
-    exceptions: {},
+    exceptions: Object.fromEntries(
+      added.map(instant => [clockTimeOf(Date.parse(instant), clock), { revision: 0, isAdded: true }]),
+    ),
   })
-  const { changed, leftOut } = readChangedDates(file)
   for (const instant of leftOut) {
     const { originalStart } = dateOf(context, event, instant) ?? {}
     const present = calendars.get(event.id).event
@@ -197,9 +215,10 @@ export const enterMeeting = (
   return calendars.get(event.id)
 }
 
-const ruleOf = ({ record }: InvitationFile): string | undefined => {
+const ruleOf = ({ event, record }: InvitationFile): string | undefined => {
   const { timeZone, start } = fieldsOf(record)
-  return record.recurrence_rule && ruleFromFile(record.recurrence_rule, timeZone, start)
+  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, timeZone, start)
+  return rule || (event.hasProperty('rdate') ? FIRST_DATE_ALONE : undefined)
 }
 
 /** The organizer may not have heard of it yet, and asks again only with another time or place. */

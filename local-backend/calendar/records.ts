@@ -54,8 +54,13 @@ export type EventFields = Readonly<{
   declinedBy?: Readonly<{ blockId: string; at: number }> | undefined
 }>
 
-/** Counts the writes to this date alone. */
-export type Exception = Partial<EventFields> & Readonly<{ revision: number }>
+export type Exception = Partial<EventFields> &
+  Readonly<{
+    /** Counts the writes to this date alone. */
+    revision: number
+    /** The rule does not give this date. */
+    isAdded?: true
+  }>
 
 export type StoredEvent = EventFields &
   Readonly<{
@@ -69,10 +74,10 @@ export type StoredEvent = EventFields &
     revision: number
     /** An RRULE whose end, if it has one, is a time of the event's own clock. */
     rule?: string | undefined
-    /** By the start that the rule gives. Null for a date that was taken out. */
+    /** By the start that the rule gives, or that was added. Null for a date that was taken out. */
     exceptions: Readonly<Record<string, Exception | null>>
     /** The message with which the invitation came. */
-    letter?: Readonly<{ id: string; subject: string; sequence?: number }>
+    letter?: Readonly<{ id: string; subject: string; sequence?: number; writtenAt?: number | undefined }>
     /** For the only date of a series to which its owner is invited: the instant by which the series names it. */
     dateInSeries?: string | undefined
   }>

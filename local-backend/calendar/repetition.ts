@@ -15,6 +15,9 @@ const INDEXES: readonly (readonly [WeekdayIndex, number])[] = [
   ['last', -1],
 ]
 
+/** For a series that only lists its dates. */
+export const FIRST_DATE_ALONE = 'FREQ=DAILY;COUNT=1'
+
 /** The days between a leap day and the next one on the same weekday, over a century without one. */
 const MOST_STEPS = 40 * 366
 
@@ -40,6 +43,7 @@ const frequencyOf = ({ freq }: Pick<ICAL.Recur, 'freq'>): RecurrenceFrequency | 
 
 /** Nothing for a rule that the calendar's records have no form for. */
 export const readRule = (text: string): RecurrenceRule | undefined => {
+  if (text === FIRST_DATE_ALONE) return undefined
   const rule = ICAL.Recur.fromString(text)
   const { interval, count, until, parts } = rule
   const frequency = frequencyOf(rule)

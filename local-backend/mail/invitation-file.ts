@@ -52,7 +52,15 @@ const readMeeting = (ics: string) => {
   const events = calendar.getAllSubcomponents('vevent')
   // A series comes with its changed occurrences, and is what the message is about.
   const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
-  return event && { calendar, event, ...datedRecord(calendar, event) }
+  const writtenAt = event?.getFirstPropertyValue('dtstamp')
+  return (
+    event && {
+      calendar,
+      event,
+      ...datedRecord(calendar, event),
+      ...(writtenAt instanceof ICAL.Time && { writtenAt: writtenAt.toUnixTime() }),
+    }
+  )
 }
 
 /**
@@ -69,7 +77,7 @@ const parseCalendar = (ics: string): Component => {
     .replace(/\n[\w-]+(?:;[^:\n]*)?:(?=\n)/g, '')
     .replace(/^(\w[\w-]*;TZID=)([^";\n]{0,99}:[^";\n]{0,99})(?=:\d)/gim, '$1"$2"')
     .replace(/^X-ALT-DESC\b/gim, '$&;VALUE=TEXT')
-    .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
+    .replace(/^(DTSTART|DTEND|RECURRENCE-ID|EXDATE|RDATE)\b.*:(\d{8}(?:,\d{8})*)$/gim, '$1;VALUE=DATE:$2')
   return new ICAL.Component(ICAL.parse(text))
 }
 
@@ -89,18 +97,28 @@ const datedRecord = (calendar: Component, event: Component) => {
   return { recurrenceId, record: meetingRecord(calendar, event) }
 }
 
-/** What a series has besides its rule: the dates that are different, and instants of those that are left out. */
+/** What a series has besides its rule: the dates that are different, and instants of those that are added or left out. */
 export const readChangedDates = ({ calendar, event, record }: InvitationFile) => ({
   changed: calendar
     .getAllSubcomponents('vevent')
     .filter(other => other !== event)
     .flatMap(other => unlessBroken(() => datedRecord(calendar, other)))
     .filter(({ record: { uid }, recurrenceId }) => uid === record.uid && recurrenceId !== undefined),
-  leftOut: event
-    .getAllProperties('exdate')
-    .flatMap(dates => unlessBroken(() => dates.getValues().map((date: unknown) => instantOf(dates, date))))
-    .flat(),
+  added: listInstants(event, 'rdate'),
+  leftOut: listInstants(event, 'exdate'),
 })
+
+const listInstants = (event: Component, name: string): readonly string[] =>
+  event
+    .getAllProperties(name)
+    .flatMap(dates =>
+      unlessBroken(() =>
+        dates
+          .getValues()
+          .map((date: unknown) => instantOf(dates, date instanceof ICAL.Period ? date.start : date)),
+      ),
+    )
+    .flat()
 
 /** The meeting is worth more than one of its dates that nobody can read. */
 const unlessBroken = <Read>(read: () => Read): readonly Read[] => {
