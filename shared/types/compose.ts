@@ -153,6 +153,13 @@ export type DraftRewire = Readonly<{
   savedAttachments?: readonly SavedAttachment[]
 }>
 
+/** What this device has written in a draft, or knew of it before, while its server may have got words from elsewhere. */
+export type UnsavedVersions = Readonly<{
+  /** In epoch milliseconds. */
+  since: number
+  digests: readonly string[]
+}>
+
 /** The last save of a draft, for as long as no server has confirmed it. */
 export type PendingDraftPayload = Pick<
   ComposeEmailData,

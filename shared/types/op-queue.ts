@@ -1,5 +1,5 @@
 import type { AuthBlockReason, SendAsIdentity } from './account.ts'
-import type { ComposeEmailData, UnresolvedRecipient } from './compose.ts'
+import type { ComposeEmailData, UnresolvedRecipient, UnsavedVersions } from './compose.ts'
 
 /** Every change of mail that can wait in the queue. */
 export type OpType =
@@ -57,7 +57,7 @@ export type OpApply = Readonly<{
   star: Readonly<{ isStarred: boolean }>
   /** While these two wait, they hold the only copy of the message. */
   'draft-upsert': Readonly<{ composeData: ComposeEmailData }>
-  send: Readonly<{ composeData: ComposeEmailData }>
+  send: Readonly<{ composeData: ComposeEmailData; unsaved?: UnsavedVersions | null }>
   archive: Removal & PutBack
   'delete-soft': Removal & Readonly<{ folderWellKnownName: string | null }>
   'delete-permanent': Readonly<{ folderWellKnownName: string | null }>

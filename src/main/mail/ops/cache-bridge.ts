@@ -9,6 +9,7 @@ import type {
   PendingDraftPayload,
   ReconciledAttachment,
   SavedAttachment,
+  UnsavedVersions,
 } from '#shared/types/compose.ts'
 import type { UnreadChange } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../sync/cache/account-leases.ts'
@@ -91,10 +92,8 @@ type Reads = Readonly<{
   hasFeedNewsSince(emailId: string, sinceMs: number): boolean
   isSendConfirmed(emailId: string): Promise<boolean>
   readServerDraftId(emailId: string, accountId: string): Promise<string | null>
-  /** Null when no version of the draft waits for its server. */
-  readUnsavedVersions(
-    emailId: string,
-  ): Promise<Readonly<{ since: number; digests: readonly string[] }> | null>
+  /** With the text of `sent`, which is no save. Null when no version of the draft waits for its server. */
+  readUnsavedVersions(emailId: string, sent?: ComposeEmailData): Promise<UnsavedVersions | null>
 }>
 
 type MessageWrites = Readonly<{

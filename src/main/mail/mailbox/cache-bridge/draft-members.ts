@@ -113,10 +113,12 @@ export const draftMembers = (mailbox: MailboxContext) =>
 
     removeDraft: (emailId, accountId) => removeCachedDraft(mailbox, emailId, accountId),
 
-    async readUnsavedVersions(emailId) {
+    async readUnsavedVersions(emailId, sent) {
       const draft = await mailbox.cache?.getPendingDraft(emailId)
-      const digests = (draft?.payload as PendingDraftPayload | undefined)?.versions
-      return draft && digests?.length ? { since: Date.parse(draft.createdAt), digests } : null
+      const digests = sent
+        ? await listVersions(mailbox, sent, emailId)
+        : (draft?.payload as PendingDraftPayload | undefined)?.versions
+      return digests?.length ? { since: draft ? Date.parse(draft.createdAt) : mailbox.now(), digests } : null
     },
 
     async readServerDraftId(emailId, accountId) {
@@ -157,7 +159,7 @@ const writeRowAndSnapshot = async (
 /** Empty when the text before them is not known. */
 const listVersions = async (
   { cache }: MailboxContext,
-  { body, contentType }: ComposeEmailData,
+  { body, contentType, draftId }: ComposeEmailData,
   emailId: string,
 ): Promise<readonly string[]> => {
   const present = digestOfLetters(body, contentType === 'html')
@@ -168,7 +170,7 @@ const listVersions = async (
     return [...earlier.toSpliced(1, earlier.length < MOST_VERSIONS ? 0 : 1), present]
   }
   const stored = await cache?.getEmail(emailId)
-  if (!stored) return [present]
+  if (!stored) return draftId ? [] : [present]
   return (stored.htmlBody ?? stored.textBody ?? null) === null ? [] : [digestOfDraft(stored), present]
 }
 

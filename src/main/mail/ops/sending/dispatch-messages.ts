@@ -13,7 +13,7 @@ import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-co
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
-import { keepOtherDeviceText } from './other-device-text.ts'
+import { keepTextBeforeSave, keepTextBeforeSend } from './other-device-text.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 import { findSentElsewhere } from './sent-elsewhere.ts'
@@ -29,7 +29,7 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
     if (!(await run.opQueueStorage.getById(op.id))) return OK
     noteInterruptedSave(run, op)
     const known = await withKnownIds(dispatch, data, readServerDraftId)
-    await keepOtherDeviceText(dispatch, known)
+    await keepTextBeforeSave(dispatch, known)
     await uploadDraft(dispatch, known)
     return OK
   })
@@ -45,6 +45,7 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
     )
     return OK
   }
+  await keepTextBeforeSend(dispatch, known)
   const step = await _runSendUpsertStep(dispatch, known)
   if (step.kind === 'abort') return step.result
   const { data } = step

@@ -1,42 +1,65 @@
-// A save that has waited for the network meets what another device has written in the same draft meanwhile. The server
-// keeps one text of a draft, so the other one becomes a draft of its own first.
+// A save or a send that has waited for the network meets what another device has written in the same draft meanwhile. The
+// server keeps one text of a draft, so the other one becomes a draft of its own first.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { stringsIn } from '#shared/read-fields.ts'
+import type { ComposeEmailData, UnsavedVersions } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import { digestOfDraft } from './draft-letters.ts'
+import { isNetworkFailure } from './sent-elsewhere.ts'
 
 /** Whoever writes online saves every few seconds, and that must cost no further request. */
 const LONG_WAIT_MS = 20_000
 const NEWEST_DRAFTS = 20
 
 /** Fails only when the server is to be asked and cannot answer: the save is then tried again. */
-export const keepOtherDeviceText = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
-  const { run, cache, api, clock, log } = dispatch
-  const { accountId, emailId, draftId } = data
-  if (!cache || !emailId || !draftId || isImapAccountId(accountId)) return
+export const keepTextBeforeSave = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
+  const { cache, log } = dispatch
+  const { emailId } = data
   try {
-    const unsaved = await cache.readUnsavedVersions(emailId)
-    if (!unsaved || clock.now() - unsaved.since < LONG_WAIT_MS) return
-    const present = await readPresentDraft(dispatch, { accountId, emailId, draftId })
-    const digest = present && digestOfDraft(present)
-    if (!digest || !present.isDraft || unsaved.digests.includes(digest)) return
-    // The save that came behind the copy may have failed.
-    const keptText = `${emailId} ${digest}`
-    if (run.keptTexts.has(keptText)) return
-    const copy = await api.upsertDraft(copyOf(present, data))
-    run.keptTexts.add(keptText)
-    log.info(`kept the text of another device email_id:${emailId} copy_id:${copy.emailId}`)
+    const unsaved = emailId && (await cache?.readUnsavedVersions(emailId))
+    if (unsaved) await keepOtherText(dispatch, data, unsaved)
   } catch (error) {
     const isFromServer = error instanceof VURaziError || error instanceof MailApiError
     if (isFromServer && classifyError(error).kind === 'retry') throw error
-    log.warn(`keepOtherDeviceText failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.warn(`keepTextBeforeSave failed email_id:${emailId} reason:${messageOf(error)}`)
   }
+}
+
+/** Fails only without a network: a server that does not tell must not hold up a message. */
+export const keepTextBeforeSend = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
+  const { op, payload, log } = dispatch
+  const { since, digests } = recordOf(payload.apply.unsaved)
+  try {
+    if (typeof since === 'number') await keepOtherText(dispatch, data, { since, digests: stringsIn(digests) })
+  } catch (error) {
+    if (isNetworkFailure(error)) throw error
+    log.warn(`keepTextBeforeSend failed op_id:${op.id} reason:${messageOf(error)}`)
+  }
+}
+
+const keepOtherText = async (
+  dispatch: Dispatch,
+  data: ComposeEmailData,
+  { since, digests }: UnsavedVersions,
+): Promise<void> => {
+  const { run, api, clock, log } = dispatch
+  const { accountId, emailId, draftId } = data
+  if (!emailId || !draftId || isImapAccountId(accountId) || clock.now() - since < LONG_WAIT_MS) return
+  const present = await readPresentDraft(dispatch, { accountId, emailId, draftId })
+  const digest = present && digestOfDraft(present)
+  if (!digest || !present.isDraft || digests.includes(digest)) return
+  // The save or send that came behind the copy may have failed.
+  const keptText = `${emailId} ${digest}`
+  if (run.keptTexts.has(keptText)) return
+  const copy = await api.upsertDraft(copyOf(present, data))
+  run.keptTexts.add(keptText)
+  log.info(`kept the text of another device email_id:${emailId} copy_id:${copy.emailId}`)
 }
 
 /** At Gmail the save of another device has given the draft another message id. */

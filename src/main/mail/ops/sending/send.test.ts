@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
+import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -188,6 +189,31 @@ test.each([
     skipTime(120_000)
     await untilSettled()
     expect(onServer('sent')).toEqual(['final', 'final'])
+  },
+)
+
+test.each([
+  ['gmail', 'another device has written', ['office']],
+  ['outlook', 'another device has written', ['office']],
+  ['gmail', 'nothing has happened', []],
+  ['outlook', 'nothing has happened', []],
+] as const)(
+  'a message that has waited for the network replaces no words of another device in its draft: %s, %s',
+  async (provider, event, kept) => {
+    const { ops, upload, message, box, backend, accountId, onServer, skipTime, pull, untilSettled } =
+      await openComposer(provider, { delays: { networkMs: () => -60_000 } })
+    const emailId = await upload('both')
+    await ops.removeFiber(accountId)
+    await ops.queueSend(message('laptop', { emailId }))
+    const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
+    if (event === 'another device has written')
+      saveDraft(box, { ...draft, written: { html: 'office', text: '' } }, box.find(emailId))
+    // The device hears of it before the message leaves.
+    await pull(accountId, box.folderId('drafts'))
+    backend.faults.plan(SEND_ROUTE, { drop: 'before-effect' })
+    skipTime(60_000)
+    await untilSettled()
+    expect([onServer('sent'), onServer('drafts')]).toEqual([['laptop'], kept])
   },
 )
 

@@ -1,7 +1,7 @@
 // A message on its way into the queue, or past it.
 
 import { randomUUID } from 'node:crypto'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeEmailData, UnsavedVersions } from '#shared/types/compose.ts'
 import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _logEnqueueResult } from '../actions/action-log.ts'
@@ -61,10 +61,13 @@ const queueSendOfDraft = async (
   const { cache } = run
   const { emailId, accountId } = data
   await cancelQueuedDraftUpserts(context, emailId, accountId)
+  const unsaved = await tryOrWarn(log, `readUnsavedVersions failed email_id:${emailId} reason:`, () =>
+    cache?.readUnsavedVersions(emailId, data),
+  )
   const isMarked = await hideDraft(context, run, data)
   try {
     assertLease(lease)
-    const opId = await enqueueSend(context, run, data, options)
+    const opId = await enqueueSend(context, run, data, options, unsaved)
     if (isMarked) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
     await removeFailedSends(context, run, emailId, accountId)
     return opId
@@ -111,6 +114,7 @@ const enqueueSend = async (
   { opQueueStorage }: OpsRun,
   composeData: ComposeEmailData,
   { initialNextRetryAt, initialAttemptCount }: SendOptions,
+  unsaved?: UnsavedVersions | null,
 ): Promise<string> => {
   const { accountId, accountEmail } = composeData
   const emailId = composeData.emailId || null
@@ -118,7 +122,7 @@ const enqueueSend = async (
     accountId,
     emailId,
     opType: 'send',
-    apply: { composeData },
+    apply: { composeData, unsaved },
     accountEmail,
     initialNextRetryAt,
     initialAttemptCount,

@@ -30,11 +30,14 @@ export const findSentElsewhere = async (
     log.info(`Send dispatch skipped reason:sent_elsewhere op_id:${op.id} sent_id:${messageId}`)
     return { messageId, platform: '', deduplicated: true }
   } catch (error) {
-    if (error instanceof VURaziError && WITHOUT_NETWORK.has(error.errorCode)) throw error
+    if (isNetworkFailure(error)) throw error
     log.warn(`findSentElsewhere failed op_id:${op.id} reason:${messageOf(error)}`)
     return null
   }
 }
+
+export const isNetworkFailure = (error: unknown): boolean =>
+  error instanceof VURaziError && WITHOUT_NETWORK.has(error.errorCode)
 
 /**
  * The same text can be meant to go out twice, such as each week. So it counts only when it has left since this message
