@@ -127,6 +127,7 @@ import type {
   SnoozedQuery,
   SnoozeRecord,
   SnoozeTarget,
+  UnsnoozeRequest,
 } from '#shared/types/snooze.ts'
 import type { UnsubscribeResult } from '#shared/types/unsubscribe.ts'
 import type { AttachmentPreviewInit, ComposeRequest, EmailDetailInit } from '#shared/types/window-start.ts'
@@ -321,7 +322,7 @@ export const mailTable = {
    */
   snoozeThread: operation<[snooze: SnoozeTarget & Readonly<{ snoozedUntil: string }>], SnoozeRecord>(),
   /** Also succeeds when it was not snoozed. */
-  unsnoozeThread: operation<[thread: SnoozeTarget], true>(),
+  unsnoozeThread: operation<[thread: UnsnoozeRequest], true>(),
   /** Answers a count with the first page, which may wait 15 seconds for its turn unless it is forced. */
   listSnoozed: operation<[query: SnoozedQuery], SnoozedPage>(),
   listSnoozedEmails: operation<[query: SnoozeAccount], SnoozedEmails>(),

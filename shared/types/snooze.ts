@@ -7,6 +7,12 @@ export type SnoozeAccount = Readonly<{ accountId: string; platform: string }>
 
 export type SnoozeTarget = SnoozeAccount & Readonly<{ threadId: string }>
 
+export type UnsnoozeRequest = SnoozeTarget &
+  Readonly<{
+    /** The snooze was a mistake: what lay in the archive stays there. */
+    isUndo?: boolean
+  }>
+
 /** What the server says of one conversation. Null where it says nothing. */
 export type SnoozeTimes = Readonly<{
   threadId: string

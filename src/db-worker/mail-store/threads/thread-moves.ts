@@ -121,14 +121,21 @@ export const threadMoves = (store: StoreContext) => {
 
     /**
      * At the end of a snooze; what was thrown away meanwhile, or was never in the inbox, stays where it is. Answers how
-     * many members were missing from the folder. Without a time each sorts by its own date.
+     * many members were missing from the folder. Without a time each sorts by its own date. What was put off in Gmail's
+     * archive comes to the inbox, unless it `staysArchived`.
      */
-    restoreThreadToFolder: (
+    restoreThreadToFolder(
       threadId: string,
       accountId: string,
       folderId: string,
       dateTs: number | null,
-    ): number => _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs, GMAIL_PLACES_APART),
+      staysArchived = false,
+    ): number {
+      const archive = { thread: threadId, account: accountId, folder: GMAIL_SYNTHETIC_ARCHIVE_ID }
+      const isArchived = staysArchived && idsOf(store, MEMBERS_IN_FOLDER_SQL, archive).length > 0
+      const placesApart = isArchived ? [GMAIL_PLACES_BESIDE_INBOX] : GMAIL_PLACES_APART
+      return _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs, placesApart)
+    },
   }
 }
 

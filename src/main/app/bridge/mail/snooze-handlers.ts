@@ -29,7 +29,9 @@ export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
         snoozeThread(mailbox, { ...readThread(snooze), snoozedUntil: requireText(snooze.snoozedUntil) }),
       ),
     unsnoozeThread: (_window, thread) =>
-      confirmMail(mailService, 'unsnoozeThread', () => unsnoozeThread(mailbox, readThread(thread))),
+      confirmMail(mailService, 'unsnoozeThread', () =>
+        unsnoozeThread(mailbox, { ...readThread(thread), isUndo: thread.isUndo === true }),
+      ),
     listSnoozed: (_window, query) =>
       answerMail(mailService, 'listSnoozed', () => {
         const { cursor, limit, force } = query

@@ -13,6 +13,7 @@ import type {
   SnoozeAcknowledgement,
   SnoozeRecord,
   SnoozeTarget,
+  UnsnoozeRequest,
 } from '#shared/types/snooze.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountPlatform, getAccountSelfEmails } from '../accounts/lookups.ts'
@@ -61,7 +62,10 @@ export const snoozeThread = async (
 }
 
 /** Brings it back now, to the place of its own date. */
-export const unsnoozeThread = async (mailbox: MailboxContext, thread: SnoozeTarget): Promise<void> => {
+export const unsnoozeThread = async (
+  mailbox: MailboxContext,
+  { isUndo, ...thread }: UnsnoozeRequest,
+): Promise<void> => {
   const { accountId, threadId } = thread
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   await mailbox.api.unsnoozeThread(thread)
@@ -70,7 +74,7 @@ export const unsnoozeThread = async (mailbox: MailboxContext, thread: SnoozeTarg
   await mailbox.storage?.clearThreadSnooze(accountId, threadId)
   assertLease(isCurrent)
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
-  await mailbox.storage?.restoreThreadToFolder(threadId, accountId, inboxId, null)
+  await mailbox.storage?.restoreThreadToFolder(threadId, accountId, inboxId, null, isUndo)
   _notifySnoozeListChanged(mailbox, accountId)
 }
 

@@ -7,7 +7,7 @@ import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isGroupOpUnsupportedError } from '#shared/mail/refusals.ts'
 import type { IpcError } from '#shared/types/ipc-result.ts'
-import type { SnoozeTarget } from '#shared/types/snooze.ts'
+import type { SnoozeTarget, UnsnoozeRequest } from '#shared/types/snooze.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
 import type { SnoozeRequest } from '../../list/list-types.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -59,9 +59,9 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
     return true
   }
 
-  const unsnooze = async ({ threadId, accountId, platform }: SnoozeTarget, use: Use): Promise<boolean> => {
+  const unsnooze = async (request: UnsnoozeRequest, use: Use): Promise<boolean> => {
     const isSameUser = user.fence()
-    const answer = await callMain(main => main.mail?.unsnoozeThread({ threadId, accountId, platform }))
+    const answer = await callMain(main => main.mail?.unsnoozeThread(request))
     if (!isSameUser()) return false
     if (answer.success) mailTelemetry.snoozeUndone(use)
     else showError('mail.snooze.errorGeneric')
@@ -106,7 +106,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
       await actions.runRemoval(actions.threadRemovalIds(threadId, memberIds), async () => {
         if (!(await snooze(wanted, errorKeyOf))) return false
         reportSnoozed(snoozedUntil, async () => {
-          if (await unsnooze(target, wanted)) await reloadOrRecount(target.accountId)
+          if (await unsnooze({ ...target, isUndo: true }, wanted)) await reloadOrRecount(target.accountId)
         })
         return true
       })
