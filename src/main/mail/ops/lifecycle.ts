@@ -48,6 +48,7 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
   forgetCommits(context.undo)
   context.resultGroups.clear()
   context.committedThreadMembers.clear()
+  context.reportedOutsideInbox.clear()
   log.info('Stopped')
 }
 

@@ -114,6 +114,8 @@ export type OpsContext = Readonly<{
   deferredFiberStarts: Map<string, string>
   undo: UndoState
   movedIds: MovedIds
+  /** The Gmail messages that were reported as spam in the archive or under a label, and were not in the inbox. */
+  reportedOutsideInbox: Set<string>
   /** Of the files of drafts. */
   fileIds: EmailIdAliases
   /** By operation, the members of a conversation that its first commit has found in the source folder. */

@@ -84,6 +84,7 @@ export class OpsService {
       movedIds: new MovedIds(clock),
       fileIds: new EmailIdAliases(clock),
       committedThreadMembers: new Map(),
+      reportedOutsideInbox: new Set(),
       resultGroups: new Map(),
       run: undefined,
       isStarted: false,

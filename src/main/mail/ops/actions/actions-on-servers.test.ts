@@ -8,7 +8,7 @@ import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
-import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
+import { openImapOpsMail, openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { type MessageState, openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -360,6 +360,31 @@ test.for(['outlook', 'imap'] as const)(
       expect(await mail.onServer(subject), subject).toEqual(unreadIn(other))
       expect(await mail.shownIn(other, subject), subject).not.toBeNull()
     }
+  },
+)
+
+test.for([
+  ['archived mail', 'sent', [], GMAIL_SYNTHETIC_ARCHIVE_ID],
+  ['archived mail', 'waiting', [], GMAIL_SYNTHETIC_ARCHIVE_ID],
+  ['mail under a label alone', 'sent', ['Label_1'], 'Label_1'],
+  ['mail with a label in the inbox', 'sent', ['INBOX', 'Label_1'], 'Label_1'],
+] as const)(
+  'when its spam report is taken back, Gmail has %s where it was: the report is %s',
+  async ([, report, folderIds, sourceFolder]) => {
+    const { ops, mail, storage, pull, wakeAll, untilSettled } = await openOpsMail()
+    const box = mail.of('gmail')
+    const { accountId } = box
+    const { id: emailId } = box.deliver({ folderIds })
+    await pull(accountId, sourceFolder)
+    if (report === 'waiting') await ops.removeFiber(accountId)
+    await ops.markSpam({ accountId, emailId, sourceFolder })
+    if (report === 'sent') await untilSettled()
+    await ops.notSpam({ accountId, emailId, sourceFolder: 'SPAM', restoreFolderId: sourceFolder })
+    wakeAll()
+    await untilSettled()
+    expect(new Set(box.find(emailId)?.folderIds)).toEqual(new Set(folderIds))
+    const { emails } = await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 500 })
+    expect(emails.some(({ id }) => id === emailId)).toBe(folderIds.some(id => id === 'INBOX'))
   },
 )
 

@@ -128,6 +128,17 @@ export const notSpam = async (context: OpsContext, input: NotSpamInput): Promise
     return
   }
   const result = await enqueueSpamVerdict(action, 'not-spam', { ...input, emailId })
+  // Gmail takes whatever is no spam to the inbox.
+  if (context.reportedOutsideInbox.delete(emailId) && restoreFolderId)
+    await action.enqueue({
+      accountId,
+      emailId,
+      accountEmail,
+      opType: 'archive',
+      apply: {},
+      silentSuccess: true,
+      sourceFolder: action.run.cache?.resolveWellKnownFolderId(accountId, 'inbox') ?? undefined,
+    })
   const isPlainInsert = result.mergedCount === 0 && !result.cancelOut
   if (isPlainInsert && hasStableMoveIds(accountId)) await showInInbox(action, emailId, result.opId)
   refreshAndWake(action, [_spamRefreshFolder(result, sourceFolder)])
@@ -157,8 +168,12 @@ const reportMessage = async (
   opType: 'mark-spam' | 'report-phishing',
   input: SpamInput,
 ): Promise<void> => {
-  const action = beginAction(context, input.accountId)
+  const { accountId, emailId } = input
+  const action = beginAction(context, accountId)
+  const undoContexts = await _removalUndoContexts(action.run.cache, accountId, [input])
   const result = await enqueueSpamVerdict(action, opType, input)
+  if (undoContexts.get(emailId)?.wasInInbox === false) context.reportedOutsideInbox.add(emailId)
+  else context.reportedOutsideInbox.delete(emailId)
   refreshAndWake(action, [_spamRefreshFolder(result, input.sourceFolder)])
 }
 
