@@ -1,6 +1,7 @@
 // Which text the user reads when a conversation with the agent fails.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { refusalText } from '#shared/agent/refusal-text.ts'
 import { AgentServerError } from '../api-envelope.ts'
 import { QevError, type QevErrorReason } from '../sandbox/qev-error.ts'
 
@@ -50,8 +51,9 @@ export const describeForUser = (error: unknown, host: string): ShownError => {
 
 const describeRefusal = ({ status, serverMessage }: AgentServerError): ShownError => {
   if (status === NOT_SIGNED_IN) return { errorKey: keyOf('auth') }
-  if (serverMessage) return { errorKey: keyOf('serverReason'), errorParams: { message: serverMessage } }
-  return { errorKey: keyOf(status === QUOTA_EXCEEDED ? 'quotaExceeded' : 'requestFailed') }
+  const otherwise = status === QUOTA_EXCEEDED ? 'quotaExceeded' : 'requestFailed'
+  const { key, params } = refusalText(serverMessage, otherwise)
+  return params ? { errorKey: key, errorParams: params } : { errorKey: key }
 }
 
 const nameOfRequestError = ({ errorCode, status = 0 }: VURaziError): string => {

@@ -5,6 +5,7 @@ import { computed } from 'vue'
 import { callMain, readFromMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { refusalText } from '#shared/agent/refusal-text.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { AgentAnswerRequest } from '#shared/types/agent-requests.ts'
@@ -90,10 +91,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
   const onAck = (ack: Extract<AgentEvent, { kind: 'ack' }>): void => {
     const { accepted, askId, requestId, message } = ack
     if (requestId !== undefined) state.refusedRequests = [...state.refusedRequests, requestId]
-    if (!accepted)
-      state.error = message
-        ? { key: 'agent.chat.error.serverReason', params: { message } }
-        : { key: 'agent.chat.error.askRejected' }
+    if (!accepted) state.error = refusalText(message, 'askRejected')
     // Only an answer to the agent's question was refused. The turn goes on.
     if (!accepted && askId === undefined && state.isTurnAccepted) return
     state.isTurnAccepted = accepted
