@@ -113,6 +113,17 @@ export const isIdentityFailure = (failure: unknown): boolean => {
   return code === 'ETLS' || (code === 'ESOCKET' && !isLineFailure(failure))
 }
 
+/**
+ * The SMTP server has not taken the message, and asks to come back later: it is busy, or makes unknown senders wait. An
+ * address that it cannot find now (4.1) is mostly mistyped.
+ */
+export const isPutOff = (failure: unknown): boolean => {
+  const { cause, responseCode, response } = recordOf(failure)
+  if (cause !== undefined) return isPutOff(cause)
+  const isTemporary = typeof responseCode === 'number' && responseCode >= 400 && responseCode < 500
+  return isTemporary && !/^\d+[ -]4\.1\./.test(textOf(response))
+}
+
 export const rawCode = (failure: unknown): string | undefined => {
   if (failure instanceof VURaziError) return requestCode(failure)
   const { code, httpStatus, authenticationFailed } = recordOf(failure)

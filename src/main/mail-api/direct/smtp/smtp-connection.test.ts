@@ -51,7 +51,7 @@ test('a failure is a refusal before the first byte of the message; after it only
     greeting: [refused, refused, refused, refused, refused],
     hello: [refused, refused, refused, refused, refused],
     starttls: [refused, refused, refused, refused, refused],
-    login: ['needs_reauth', 'needs_reauth', 'needs_reauth', refused, refused],
+    login: ['needs_reauth', refused, refused, refused, refused],
     sender: [refused, refused, refused, refused, refused],
     recipient: [refused, refused, refused, refused, refused],
     data: [refused, refused, refused, refused, refused],

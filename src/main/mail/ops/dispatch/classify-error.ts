@@ -3,7 +3,12 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
-import { isIdentityFailure, isLineFailure, isWithoutNetwork } from '#main/mail-api/direct/classify-failure.ts'
+import {
+  isIdentityFailure,
+  isLineFailure,
+  isPutOff,
+  isWithoutNetwork,
+} from '#main/mail-api/direct/classify-failure.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
@@ -59,8 +64,8 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   if (isImap && error.code === 'provider_rejected' && isLineFailure(error))
     return { kind: 'retry', reason: 'provider', message: error.message, provider: 'imap' }
   // A few times only: some servers just hang up on what they do not take, and a certificate can stay wrong.
-  const isStranger = isImap && error.code === 'provider_rejected' && isIdentityFailure(error)
-  if (error.code === 'upload_interrupted' || isStranger)
+  const isPassing = isIdentityFailure(error) || isPutOff(error)
+  if (error.code === 'upload_interrupted' || (isImap && error.code === 'provider_rejected' && isPassing))
     return { kind: 'retry', reason: 'http5xx', message: error.message }
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
   if (result.kind === 'auth' && isImap && !isAccountAuthBlocked(accountId)) return refusalOf(error)

@@ -145,7 +145,19 @@ test.each<[Error, change: string, send?: string, imapSend?: string]>([
     'reject',
     'provider',
   ],
-  [refused({ code: 'provider_rejected', cause: { code: 'ECONNECTION', responseCode: 421 } }), 'reject'],
+  [
+    refused({ code: 'provider_rejected', cause: { code: 'ECONNECTION', responseCode: 421 } }),
+    'reject',
+    'reject',
+    'http5xx',
+  ],
+  [
+    refused({
+      code: 'provider_rejected',
+      cause: { code: 'EENVELOPE', responseCode: 450, response: '450 4.1.2 Domain not found' },
+    }),
+    'reject',
+  ],
   [refused({ code: 'upload_interrupted' }), 'reject', 'http5xx'],
   [
     refused({ code: 'provider_rejected', cause: { code: 'ESOCKET', originalCode: 'CERT_HAS_EXPIRED' } }),
