@@ -1,20 +1,38 @@
 import { defineStore } from 'pinia'
+import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { messageOf, parseJson } from '#shared/outside-values.ts'
+import { wireList } from '#shared/read-fields.ts'
 import type { QuestionDraft } from './question-answers.ts'
 
+type KeptDraft = readonly [callId: string, draft: QuestionDraft]
+
+const KEY = 'vedovud.questionDrafts'
+const MAX_KEPT = 20
+
+const log = getLogger('QuestionDrafts')
+
 /**
- * Keeps what the user has begun while the panel is away, for example because they look something up. What they have sent
- * stays too: the agent can refuse it, and asks again then.
+ * Keeps what the user has begun while the panel is away, for example because they look something up, and over the end of
+ * the application. What they have sent stays too: the agent can refuse it, and asks again then.
  */
 export const useQuestionDrafts = defineStore('questionDrafts', () => {
-  const { state } = useUserScope()
+  const { state, onSignOut } = useUserScope()
+  // Only `keep` writes them.
   const kept = state(() => ({
-    drafts: new Map<string, QuestionDraft>() as ReadonlyMap<string, QuestionDraft>,
+    drafts: new Map(wireList(parseJson(localStorage.getItem(KEY) ?? '')) as readonly KeptDraft[]),
   }))
+  onSignOut(() => localStorage.removeItem(KEY))
   return {
     find: (callId: string): QuestionDraft | undefined => kept.drafts.get(callId),
     keep(callId: string, draft: QuestionDraft): void {
-      kept.drafts = new Map(kept.drafts).set(callId, draft)
+      const others = [...kept.drafts].filter(([id]) => id !== callId)
+      kept.drafts = new Map([...others, [callId, draft] as const].slice(-MAX_KEPT))
+      try {
+        localStorage.setItem(KEY, JSON.stringify([...kept.drafts]))
+      } catch (error) {
+        log.warn(`Answer not stored reason:${messageOf(error)}`)
+      }
     },
   }
 })

@@ -7,7 +7,10 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import QuestionCard from './question-card.vue'
 import QuestionPanel from './question-panel.vue'
 
-beforeEach(() => sessionStorage.clear())
+beforeEach(() => {
+  sessionStorage.clear()
+  localStorage.clear()
+})
 
 const options = (...labels: readonly string[]) => labels.map(label => ({ label, description: `${label}!` }))
 const DAY = { header: 'Day', question: 'Which day?', options: options('Friday', 'Saturday') }
@@ -116,6 +119,15 @@ test('what is begun survives the panel, and own words take the place of a choice
   await expect.element(panel).not.toBeInTheDocument()
   shown.isShown = true
   await expect.element(panel.getByRole('status')).toMatchTextContent(/Answer sent/)
+})
+
+test('what is begun outlives the application', async () => {
+  showPanel(DAY, GREETING)
+  await radio('Saturday').click()
+  await ownWords.fill('Dear neigh')
+  // Its stores are new.
+  showPanel(DAY, GREETING)
+  await expect.element(ownWords.nth(1)).toHaveValue('Dear neigh')
 })
 
 test('the card in the transcript leads to the panel, and then shows the answers', async () => {
