@@ -412,8 +412,10 @@ test('hours that were deleted elsewhere go when the user deletes them too', asyn
   expect([state.schedules.length, state.error, state.pendingScheduleDelete]).toEqual([1, '', false])
 })
 
-test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
-  const { panel, editor, link, openSaturday } = await openPanel({ prepare: ({ createLink }) => createLink() })
+test('closing and quitting ask about a changed link, a host who was only added, and changed hours', async () => {
+  const { panel, editor, link, openSaturday, wouldQuitLoseWords } = await openPanel({
+    prepare: ({ createLink }) => createLink(),
+  })
   const { confirmSchedulingLeave } = useBookingLink()
   panel.openEditor(link())
   // By an invitation: the user has written nothing.
@@ -430,8 +432,9 @@ test('closing asks about a changed link, a host who was only added, and changed 
     openSaturday,
   ]
   for (const change of changes) {
-    expect(await confirmSchedulingLeave()).toBe(true)
+    expect([await confirmSchedulingLeave(), await wouldQuitLoseWords()]).toEqual([true, false])
     change()
+    expect(await wouldQuitLoseWords()).toBe(true)
     const leaving = confirmSchedulingLeave()
     await expect.poll(() => editor.discardPromptOpen).toBe(true)
     editor.answerDiscardPrompt(false)

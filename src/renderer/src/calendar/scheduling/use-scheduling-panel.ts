@@ -6,6 +6,7 @@ import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { useBookingLink } from '../booking-link.ts'
 import { calendarHostApi } from '../host-api.ts'
 import { scheduleActions } from './availability/schedule-actions.ts'
@@ -37,6 +38,7 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
 
   const bookingLink = useBookingLink()
   const isLinkDirty = (): boolean => editor.isDirty || roster.isDirty
+  const isDirty = (): boolean => isLinkDirty() || hours.isDirty.value
   const isSavingChanges = (): boolean =>
     (state.savingType && isLinkDirty()) || (state.savingSchedule && hours.isDirty.value)
   bookingLink.leaveQuestion = async () => {
@@ -44,8 +46,9 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     // What is on its way to the server can no longer be discarded. If it is refused, the pages stay and say why: a
     // question would come late, and take the keys from whatever the user does by then.
     await until(isSavingChanges).toBe(false)
-    return !(isLinkDirty() || hours.isDirty.value)
+    return !isDirty()
   }
+  askBeforeQuit(isDirty)
   tryOnScopeDispose(() => {
     bookingLink.leaveQuestion = null
   })

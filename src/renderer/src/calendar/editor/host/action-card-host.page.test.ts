@@ -33,7 +33,7 @@ const openHost = () => {
   }
   const getEvent = ({ eventId }: GetEventParams) =>
     server.event ? done(server.event) : { success: false as const, error: { message: eventId, status: 404 } }
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     tracking: { event: recordCalls().answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
@@ -68,7 +68,7 @@ const openHost = () => {
     push('calendar', 'onEventsChanged', { action: 'updated' } as never)
   }
   if (!host.value) throw new Error('The host is not there')
-  return { host: host.value, server, calendar, change }
+  return { host: host.value, server, calendar, change, wouldQuitLoseWords }
 }
 
 const dialog = page.getByRole('dialog')
@@ -232,13 +232,15 @@ test('Escape closes the menu that is open, and only then the dialog', async () =
 })
 
 test('a new event that has a title is dropped only when the user agrees', async () => {
-  const { host } = openHost()
+  const { host, wouldQuitLoseWords } = openHost()
   host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
   await title.fill('Half a plan')
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Keep editing' }).click()
   await expect.element(title).toHaveValue('Half a plan')
+  expect(await wouldQuitLoseWords()).toBe(true)
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Discard' }).click()
   await expect.poll(() => host.isOpen).toBe(false)
+  expect(await wouldQuitLoseWords()).toBe(false)
 })
