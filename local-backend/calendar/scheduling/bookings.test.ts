@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { startDelivery } from '../../mail/sending/delivery.ts'
 import { openCalendar } from '../calendar-route.ts'
-import { slotsOn } from './slots.ts'
+import { type Slot, slotsOn } from './slots.ts'
 
 test('a form that is sent twice books once and says so, and nobody else gets that time', async () => {
   const { api } = await openCalendarApi({ messagesPerMailbox: 0 })
@@ -62,4 +65,30 @@ test('hours can end at midnight, and a booked meeting keeps its own time around 
   scheduling.book(visit.id, start, { name: 'Ada', email: 'ada@quill.example' })
   expect(listTimes(visit)).toEqual(['21:00', '23:00', '23:30'])
   expect(listTimes(call)).toEqual(['21:00', '21:30', '23:00', '23:30'])
+})
+
+test('a guest who declines the invitation has cancelled the booking, and is not told that the same time is booked', async () => {
+  const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
+  startDelivery(backend.store)
+  const { scheduling } = await openCalendar(backend.store)
+  const { id } = scheduling.createLink({ name: 'Tea', min_notice_hours: 0, max_bookings_per_day: 1 })
+  const link = scheduling.context.links.get(id) ?? expect.unreachable()
+  const { owner } = backend.store.of(mailboxes).of('outlook')
+  let day = Temporal.Now.plainDateISO().add({ days: 2 })
+  while (slotsOn(scheduling.context, link, day).length === 0) day = day.add({ days: 1 })
+  const [first = expect.unreachable(), , , other = expect.unreachable()] = slotsOn(
+    scheduling.context,
+    link,
+    day,
+  )
+  const book = ({ startMs }: Slot) => scheduling.book(id, startMs, { name: owner.name, email: owner.address })
+  const { start_time: start, end_time: end } = book(first)
+
+  const findCopy = async () =>
+    (await api.listEvents({ start, end, timezone: 'UTC' })).events.find(({ source }) => source === 'outlook')
+  const copy = await waitFor('the invitation', findCopy)
+  await api.respondEvent({ eventId: copy.id, platform: 'outlook', response: 'declined' })
+  await waitFor('the answer', async () => (await api.listSchedulingBookings())[0]?.status === 'cancelled')
+  expect(() => book(first)).toThrow('no longer free')
+  expect(book(other)).toMatchObject({ status: 'confirmed' })
 })

@@ -8,7 +8,7 @@ import { eventWrites } from '../event-writes.ts'
 import { spanOf } from '../occurrences.ts'
 import { getLink, hostsOf, mailboxOf, notFound } from './links.ts'
 import type { Booking, SchedulingContext } from './records.ts'
-import { scheduleOf, slotsOn, standingBookings } from './slots.ts'
+import { isCalledOff, scheduleOf, slotsOn, standingBookings } from './slots.ts'
 
 export const BookingQuery = z.object({
   event_type_id: z.string().optional(),
@@ -29,7 +29,7 @@ export const bookings = (context: SchedulingContext) => {
   const { store, calendars, bookings } = context
   const events = eventWrites(context)
 
-  /** The owner may have moved the meeting in the calendar, or deleted it there. */
+  /** The owner may have moved the meeting in the calendar, or deleted it there, and the guest may have declined it. */
   const asInCalendar = (booking: Booking): Booking => {
     // That of a mailbox which is not connected now still takes place.
     const event = calendars.findStored(booking.eventId)
@@ -39,6 +39,7 @@ export const bookings = (context: SchedulingContext) => {
       ...booking,
       start_time: new Date(startMs).toISOString(),
       end_time: new Date(endMs).toISOString(),
+      ...(isCalledOff(event, booking) && { status: 'cancelled' }),
     }
   }
 

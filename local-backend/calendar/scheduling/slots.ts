@@ -1,7 +1,9 @@
 // The times at which a booking link can be booked.
 
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { spanOf } from '../occurrences.ts'
-import type { Link, Schedule, SchedulingContext } from './records.ts'
+import type { Occurrence } from '../records.ts'
+import type { Booking, Link, Schedule, SchedulingContext } from './records.ts'
 
 export type Slot = Readonly<{ startMs: number; endMs: number }>
 /** With the time around it that another meeting must leave free. */
@@ -22,12 +24,16 @@ export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedu
   return schedule
 }
 
+/** The guest has said so in answer to the invitation. */
+export const isCalledOff = ({ guests }: Occurrence, { invitee_email: address }: Booking): boolean =>
+  guests.some(guest => sameEmail(guest.address, address) && guest.response === 'declined')
+
 /** With their present times: the owner may have moved a meeting in the calendar, or deleted it there. */
 export const standingBookings = ({ calendars, bookings }: SchedulingContext, { id }: Link) =>
   [...bookings.values()].flatMap(booking => {
     const event = calendars.find(booking.eventId)
-    const isStanding = event && booking.event_type_id === id && booking.status === 'confirmed'
-    return isStanding ? [{ booking, startMs: spanOf(event).startMs }] : []
+    if (!event || booking.event_type_id !== id || booking.status !== 'confirmed') return []
+    return isCalledOff(event, booking) ? [] : [{ booking, startMs: spanOf(event).startMs }]
   })
 
 /** On one day of the schedule's zone, for somebody who looks at `nowMs`. */
