@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { defineComponent, h } from 'vue'
+import { defineComponent, h, nextTick, shallowReactive } from 'vue'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AgentRecent } from '#shared/types/agent-home.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -26,6 +27,8 @@ type Server = {
   /** How many of them the device has. */
   cached?: number
   isOut?: boolean
+  /** Another mode shows. */
+  isHidden?: boolean
 }
 
 /** The list in a column of the window, with what it asks of the main process. */
@@ -65,7 +68,12 @@ const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
   })
   const column = { style: 'position: fixed; inset: 0 auto 0 0; inline-size: 260px; block-size: 600px' }
   const onSelect = (id: string) => void chosen.push(id)
-  showComponent(defineComponent(() => () => h('div', column, h(ConversationHistory, { ...props, onSelect }))))
+  showComponent(
+    defineComponent(() => {
+      provideScreenShown(() => !server.isHidden)
+      return () => h('div', column, h(ConversationHistory, { ...props, onSelect }))
+    }),
+  )
   return { push, chosen, pagesRead: () => pagesRead }
 }
 
@@ -97,6 +105,20 @@ test('what could not be listed without a network is there once the server answer
   server.isOut = false
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => showsAtEnd('No. 69')).toBe(true)
+})
+
+test('what another device has begun, renamed and deleted shows once the user is back', async () => {
+  const server = shallowReactive<Server>({ rows: [conversation('Lot 3'), conversation('Lot 4')] })
+  openHistory(server)
+  await expect.poll(names).toEqual(['Lot 3', 'Lot 4'])
+  server.rows = [conversation('Porto'), conversation('Lot 3')]
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(names).toEqual(['Porto', 'Lot 3'])
+  server.isHidden = true
+  await nextTick()
+  server.rows = [conversation('Porto', 0, { name: 'Travel' })]
+  server.isHidden = false
+  await expect.poll(names).toEqual(['Travel'])
 })
 
 test('with the keyboard alone a conversation is found, opened and deleted', async () => {
