@@ -3,6 +3,7 @@ import type { CalendarEvent, CreateEventParams, UpdateEventParams } from '#share
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { attachCalendarFile, readAttachedInvitation } from '../mail/invitation-file.ts'
+import { invitationRecord } from '../mail/invitation-record.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { notificationState } from '../mail/notification-state.ts'
@@ -318,6 +319,26 @@ test('a meeting that was called off before its invitation came stays off, until 
   expect(await receive('REQUEST', 'DTSTAMP:20270401T090000Z')).toEqual(['cancelled'])
   expect(await receive('REQUEST', 'DTSTAMP:20270401T110000Z')).toEqual(['confirmed'])
   expect(await receive('CANCEL', 'DTSTAMP:20270401T100000Z')).toEqual(['confirmed'])
+})
+
+test('an earlier invitation shows the meeting as it is now, and is answered for that', async () => {
+  const { gmail, post } = await open()
+  const receive = (method: string, ...lines: string[]) =>
+    receiveFile(gmail, gmail.owner.address, lines, method)
+  const first = receive('REQUEST', 'DTSTART:20270503T090000Z')
+  await post('respond-calendar-invite', { email_id: first.id, platform: 'gmail', response: 'ACCEPTED' })
+  const shown = ({ id } = first) => {
+    const message = gmail.find(id) ?? expect.unreachable()
+    return invitationRecord(message, gmail)
+  }
+  expect(shown()).toMatchObject({ start_time: '2027-05-03T09:00:00.000Z', user_response_status: 'ACCEPTED' })
+
+  receive('REQUEST', 'SEQUENCE:2', 'DTSTART:20270505T090000Z')
+  const late = receive('REQUEST', 'SEQUENCE:1', 'DTSTART:20270504T090000Z')
+  const moved = { start_time: '2027-05-05T09:00:00.000Z', user_response_status: undefined }
+  expect([shown(), shown(late)]).toMatchObject([moved, moved])
+  receive('CANCEL', 'SEQUENCE:3', 'DTSTART:20270505T090000Z')
+  expect(shown()).toMatchObject({ method: 'REQUEST', status: 'CANCELLED' })
 })
 
 test('a date that a series only lists is answered and called off like any other', async () => {

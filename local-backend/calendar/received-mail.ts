@@ -72,7 +72,10 @@ const takeFile = (
   // Any mail can name a meeting. Only that of its organiser changes it, who may write for a calendar with its own address.
   const senders = [known?.organizer?.address, mailbox.find(known?.letter?.id ?? '')?.from.address]
   if (known?.organizer && !senders.some(address => sameEmail(address, message.from.address))) return
-  if (known && !recurrenceId && isOutdated(file, known)) return
+  if (known && !recurrenceId && isOutdated(file, known)) {
+    renewInvitations(context, mailbox, known.uid)
+    return
+  }
   if (record.method === 'CANCEL' && known) {
     if (!occurrence) return
     const { event } = changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
@@ -80,6 +83,19 @@ const takeFile = (
       calendars.put({ ...event, letter: { ...event.letter, sequence: record.sequence, writtenAt } })
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
+  if (known && !recurrenceId) renewInvitations(context, mailbox, known.uid)
+}
+
+/** Whoever opens an earlier mail about a meeting sees it as it is now, and answers for that. */
+const renewInvitations = ({ calendars }: CalendarContext, mailbox: Mailbox, uid: string): void => {
+  const meeting = calendars.findMeeting(mailbox.accountId, uid)
+  const newest = mailbox.find(meeting?.letter?.id ?? '')?.invitation
+  if (!newest?.record || newest.isOccurrence) return
+  const { response, occurrenceResponse } = newest
+  const record = { ...newest.record, ...(meeting?.status === 'cancelled' && { status: 'CANCELLED' }) }
+  for (const { id, invitation } of mailbox.messages)
+    if (invitation?.uid === uid && invitation.method === 'REQUEST' && !invitation.isOccurrence)
+      mailbox.updateInvitation(id, { ...newest, response, occurrenceResponse, record })
 }
 
 /** Mail can overtake other mail: the invitation may come after its end. */

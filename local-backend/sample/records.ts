@@ -35,7 +35,7 @@ export type SampleInvitation = Readonly<{
   /** When that date would be if it had not been moved. */
   dateInSeries?: number
   /** What the owner of the mailbox has answered: to all of it, and to this date alone. */
-  response?: SampleResponse
+  response?: SampleResponse | undefined
   occurrenceResponse?: SampleResponse | undefined
   /** Of the private copy that the owner has put into the calendar. */
   copyEventId?: string
