@@ -39,6 +39,8 @@ export const changeRecents = ({
       const answer = await callMain(main => main.nativeAgent?.recentsRename({ id, name }))
       if (answer.success) {
         sendEvent('agent_conversation_renamed', { name_length: name.length })
+        // From now on the list tells it, also when another device gives the conversation the next one.
+        if (isSameUser() && row && state.chatTitleOverride === name) state.chatTitleOverride = null
         return true
       }
       // Nothing is left to undo once the user has chosen another name.

@@ -141,6 +141,17 @@ test('a new name and a deletion show at once, and are undone when the server ref
   ])
 })
 
+test('the open conversation takes the name that another device gives it after this one', async () => {
+  const { agent, shell, ids } = await openHistory('Offer')
+  const [id = ''] = ids
+  shell.openProject(id)
+  expect(await shell.renameRecent(id, 'Offer for lot 3')).toBe(true)
+  expect(shell.chatTitle).toBe('Offer for lot 3')
+  agent.projects.change(id, { name: 'Offer for lot 4' })
+  await shell.refreshRecents()
+  expect(shell.chatTitle).toBe('Offer for lot 4')
+})
+
 test('a conversation in which the agent works is not deleted', async () => {
   const { agent, main, open, shell } = await openHistory()
   const held = Promise.withResolvers<void>()
