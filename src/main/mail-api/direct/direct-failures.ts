@@ -31,5 +31,7 @@ const asMailApiFailure = (cause: unknown): MailApiError | VURaziError => {
     return new VURaziError('NetworkOffline', cause.message, { code: cause.code, cause })
   const code = isOwn ? cause.code : 'provider_unavailable'
   const message = cause instanceof Error ? cause.message : 'Native mail operation failed'
-  return new MailApiError({ message, cause, code, ...VERDICTS[code] })
+  const refused = cause instanceof NativeMailError ? cause.refusedRecipients : []
+  const unresolvedRecipients = refused.length > 0 ? refused.map(value => ({ value })) : undefined
+  return new MailApiError({ message, cause, code, unresolvedRecipients, ...VERDICTS[code] })
 }

@@ -21,14 +21,19 @@ export type NativeMailErrorCode =
   | 'watch_unavailable'
   | 'calendar_unavailable'
 
+type Details = ErrorOptions & Readonly<{ refusedRecipients?: readonly string[] }>
+
 /** A failure of the direct way to IMAP and SMTP servers. Whoever wraps another failure attaches it as the cause. */
 export class NativeMailError extends Error {
   override readonly name = 'NativeMailError'
   readonly code: NativeMailErrorCode
+  /** Of a send: to these addresses it has not gone. */
+  readonly refusedRecipients: readonly string[]
 
-  constructor(code: NativeMailErrorCode, message: string, options?: ErrorOptions) {
-    super(message, options)
+  constructor(code: NativeMailErrorCode, message: string, details: Details = {}) {
+    super(message, details)
     this.code = code
+    this.refusedRecipients = details.refusedRecipients ?? []
   }
 }
 

@@ -9,10 +9,11 @@ export const isOutcomeUnknown = (error: unknown): boolean =>
 
 /** Throws unless the backend is sure that the message has gone to everybody. */
 export const assertDelivered = (answer: WireRecord, { isImap }: Readonly<{ isImap: boolean }>): void => {
-  if (isImap && stringsIn(answer.rejected_recipients).length > 0)
+  const refused = stringsIn(answer.rejected_recipients)
+  if (isImap && refused.length > 0)
     throw outcomeUnknown(
       'The SMTP provider accepted only part of this send. Check Sent before trying again.',
-      { reason: 'recipients_refused' },
+      { reason: 'recipients_refused', unresolvedRecipients: refused.map(value => ({ value })) },
     )
   if (answer.sent === 'unknown') throw deliveryUncertain()
 }
@@ -22,6 +23,6 @@ export const deliveryUncertain = (cause?: unknown): MailApiError =>
 
 const outcomeUnknown = (
   message: string,
-  details: Readonly<{ cause?: unknown; reason?: string }>,
+  details: Readonly<{ cause?: unknown }> & Pick<MailApiError, 'reason' | 'unresolvedRecipients'>,
 ): MailApiError =>
   new MailApiError({ ...details, message, status: 422, code: OUTCOME_UNKNOWN, retryable: false })

@@ -76,7 +76,10 @@ test('an uncertain delivery is never repeated by itself, and each attempt of an 
   await expect(api.sendEmail(composeData())).rejects.toMatchObject(uncertain)
   backend.faults.plan(SEND, { answer: ok({ rejected_recipients: ['b@x.example'], deduplicated: 'yes' }) }, 2)
   expect(await api.sendEmail(composeData())).toEqual({ messageId: '', platform: '' })
-  await expect(api.sendEmail(overImap)).rejects.toMatchObject(uncertain)
+  await expect(api.sendEmail(overImap)).rejects.toMatchObject({
+    ...uncertain,
+    unresolvedRecipients: [{ value: 'b@x.example' }],
+  })
   await api.sendEmail(overImap)
   await api.sendEmail(overImap)
 

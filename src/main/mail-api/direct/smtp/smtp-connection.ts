@@ -8,6 +8,7 @@ import type Client from 'nodemailer/lib/smtp-connection'
 import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
 import { networkStart } from '#main/foundation/network-start.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
+import { stringsIn } from '#shared/read-fields.ts'
 import { isPutOff, isWithoutNetwork, rawCode } from '../classify-failure.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
@@ -195,7 +196,8 @@ const outcomeUnknown = (cause: unknown): NativeMailError => {
 const rejected = (cause: unknown): NativeMailError => {
   // A server that cannot check the password now says nothing against it.
   const code = rawCode(cause) === 'EAUTH' && !isPutOff(cause) ? 'needs_reauth' : 'provider_rejected'
-  return new NativeMailError(code, describeRejection(cause), { cause })
+  const refusedRecipients = stringsIn(recordOf(cause).rejected)
+  return new NativeMailError(code, describeRejection(cause), { cause, refusedRecipients })
 }
 
 const describeRejection = (cause: unknown): string => {

@@ -67,16 +67,23 @@ test('To, Cc and Bcc get the message, none sees a Bcc line, and Sent holds one c
   expect(smtp.mails.at(-1)?.content).toMatch(/^To: "undisclosed-recipients":;\r$/m)
 })
 
-test('with one of three recipients refused the outcome is uncertain, and the copy is filed', async () => {
+test('who is refused is named; when others have the message it is not repeated, and its copy is filed', async () => {
   const { send, smtp, listFolder } = await openSender()
   smtp.fail('recipient', { reply: '550 No such user' }, 1)
   await expect(send({ to: ['a@mail.test', 'b@mail.test', 'c@mail.test'] })).rejects.toMatchObject({
     code: 'send_outcome_unknown',
     message: 'SMTP accepted only some recipients. Check Sent before trying again.',
     retryable: false,
+    unresolvedRecipients: [{ value: 'a@mail.test' }],
   })
   expect(smtp.mails).toMatchObject([{ recipients: ['b@mail.test', 'c@mail.test'] }])
   expect(await listFolder('Sent')).toHaveLength(1)
+
+  smtp.fail('recipient', { reply: '550 No such user' }, 1)
+  await expect(send({ to: ['Di <d@mail.test>'] })).rejects.toMatchObject({
+    code: 'provider_rejected',
+    unresolvedRecipients: [{ value: 'd@mail.test' }],
+  })
 })
 
 test('a reply with pictures, an uploaded file and a file of another message arrives whole, in its thread', async () => {

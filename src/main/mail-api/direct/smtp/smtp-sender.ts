@@ -127,6 +127,7 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
         throw new NativeMailError(
           'send_outcome_unknown',
           'SMTP accepted only some recipients. Check Sent before trying again.',
+          { refusedRecipients: refused },
         )
       const isProvisional = imapProviderQuirks(credentials).rewritesMessageId && copy.messageId === messageId
       return { ...copy, platform: 'imap', ...(isProvisional && { messageIdProvisional: true }) }

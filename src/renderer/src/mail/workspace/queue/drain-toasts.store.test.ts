@@ -54,6 +54,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [SENDER, /Verify the sender/],
   [{ code: 'needs_reauth' }, /^“Plans” was not sent$/, /password/],
   [{ code: 'send_outcome_unknown' }, /may have been sent/],
+  [{ code: 'send_outcome_unknown', unresolvedRecipients: GUESSES }, /^“Plans” did not reach al, bo\.$/],
   [{ code: 'http_5xx', message: 'sendEmail HTTP 503' }, /may have been sent/],
   [{ code: 'group_reply_outcome_unknown' }, /may have been posted/],
   [{ code: 'group_reply_attachments_unsupported' }, /^“Plans” was not sent$/, /with attachments/],

@@ -20,6 +20,10 @@ export const selectSendFailureAction = (failure: SendFailure): 'resend_from_prim
 }
 
 const describeByCode = (failure: SendFailure, subject: string, t: Translate): FailureText => {
+  const recipients = listUnresolved(failure).join(', ')
+  // The mail server has refused them. All others have the message.
+  if (recipients && failure.code !== 'unresolved_recipient')
+    return { text: t('mail.toast.recipientsRefused', { subject, recipients }) }
   switch (failure.code ?? '') {
     case 'unauthorized_from_identity':
       return { text: describeRefusedSender(failure, subject, t) }
@@ -57,12 +61,12 @@ const describeRefusedSender = ({ fromIdentitySource }: SendFailure, subject: str
   return t('mail.toast.sendFailedVerifyAlias', { subject })
 }
 
-const describeUnresolvedRecipients = (
-  { unresolvedRecipients = [] }: SendFailure,
-  subject: string,
-  t: Translate,
-): FailureText => {
-  const typed = unresolvedRecipients.map(({ value }) => value).filter(value => value.trim())
+const listUnresolved = ({ unresolvedRecipients = [] }: SendFailure): readonly string[] =>
+  unresolvedRecipients.map(({ value }) => value).filter(value => value.trim())
+
+const describeUnresolvedRecipients = (failure: SendFailure, subject: string, t: Translate): FailureText => {
+  const { unresolvedRecipients = [] } = failure
+  const typed = listUnresolved(failure)
   if (typed.length === 0) return { text: t('mail.toast.sendFailedUnresolvedRecipientGeneric', { subject }) }
 
   const text = t('mail.toast.sendFailedUnresolvedRecipient', { recipients: typed.join(', ') })
