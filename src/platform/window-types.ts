@@ -74,6 +74,8 @@ export type WindowEvents = {
   maximizeChanged: [maximized: boolean]
   minimizeChanged: [minimized: boolean]
   boundsChanged: [bounds: Rectangle]
+  /** It stands on a screen of another size: one was unplugged, or set otherwise. */
+  screenChanged: []
   focusChanged: [focused: boolean]
   menuRequested: [request: MenuRequest]
 }
@@ -102,6 +104,8 @@ export type PlatformWindow = Readonly<{
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
   getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): Promise<void>
+  /** As the option of this name. */
+  setMinimumSize(size: Readonly<{ width: number; height: number }>): Promise<void>
   setTitle(title: string): Promise<void>
   /** As the option of this name: `#rrggbb`. */
   setBackgroundColor(color: string): Promise<void>

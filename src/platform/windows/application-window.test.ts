@@ -81,7 +81,7 @@ const openWindow = async (changePage = (page: Page) => page) => {
   const events: string[] = []
   const names = [
     ...(['loaded', 'crashed', 'unresponsive', 'responsive', 'closeRequested', 'closed'] as const),
-    ...(['maximizeChanged', 'minimizeChanged', 'boundsChanged'] as const),
+    ...(['maximizeChanged', 'minimizeChanged', 'boundsChanged', 'screenChanged'] as const),
   ]
   for (const name of names) {
     window.on(name, (...details: WindowEvents[typeof name]) =>
@@ -107,6 +107,15 @@ const openWindow = async (changePage = (page: Page) => page) => {
   await hear('loaded')
   return { window, page, events, hear, run }
 }
+
+test('a window tells that its screen has another size', async () => {
+  const { page, events, hear } = await openWindow()
+  const size = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false }
+  const screen = { screenWidth: 1000, screenHeight: 700 }
+  expect(events).not.toContain('screenChanged')
+  await page.session.send('Emulation.setDeviceMetricsOverride', { ...size, ...screen })
+  await hear('screenChanged')
+})
 
 test.each<[string, (session: ProtocolSession) => Partial<ProtocolSession>]>([
   [

@@ -15,7 +15,7 @@ import { pickFile } from './pick-file.ts'
 import { openWindowBounds } from './window-bounds.ts'
 import { drawPageIcon } from './window-icon.ts'
 import { createWindowVisibility } from './window-visibility.ts'
-import { watchWindow } from './window-watch.ts'
+import { type WindowState, watchWindow } from './window-watch.ts'
 
 /** What joins a window's page to the application: its files and its calls. */
 export type PageConnection = Readonly<{
@@ -49,6 +49,7 @@ export const openApplicationWindow = async (
   let { title } = options
   let isClosed = false
   let hasFocus = false
+  let screenSize: string | undefined
   let showsPage = false
   let isReplacingPage = false
   let hadFocusAtCrash = false
@@ -119,6 +120,7 @@ export const openApplicationWindow = async (
     getBounds: bounds.current,
     getNormalBounds: bounds.normal,
     setBounds: wanted => attempt(bounds.place(wanted)),
+    setMinimumSize: async size => native && attempt(limitSize(browser, native, size)),
     setTitle(text) {
       title = text
       return writeTitle()
@@ -184,10 +186,12 @@ export const openApplicationWindow = async (
     else void attempt(noteUntoldPage())
   })
 
-  const watch = (nowHasFocus: boolean): void => {
-    void attempt(bounds.refresh())
-    if (nowHasFocus !== hasFocus) events.emit('focusChanged', nowHasFocus)
-    hasFocus = nowHasFocus
+  const watch = (now: WindowState): void => {
+    const hasOtherScreen = screenSize !== undefined && now.screenSize !== screenSize
+    void attempt(bounds.refresh().then(() => hasOtherScreen && events.emit('screenChanged')))
+    if (now.hasFocus !== hasFocus) events.emit('focusChanged', now.hasFocus)
+    hasFocus = now.hasFocus
+    screenSize = now.screenSize
   }
   const applyStartBounds = async (): Promise<void> => {
     await bounds.place({ ...options.size, ...options.place })
@@ -241,5 +245,8 @@ const limitSize = async (browser: ProtocolSession, native: NativeWindow, size: S
   // On X11 all screens have the same scale.
   const { screenInfos } = await browser.send('Emulation.getScreenInfos')
   const scale = screenInfos[0]?.devicePixelRatio ?? 1
-  native.setMinimumSize({ width: Math.round(size.width * scale), height: Math.round(size.height * scale) })
+  await native.setMinimumSize({
+    width: Math.round(size.width * scale),
+    height: Math.round(size.height * scale),
+  })
 }

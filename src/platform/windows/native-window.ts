@@ -16,8 +16,8 @@ export type NativeWindow = Readonly<{
   setParent(desktopHandle: string): void
   /** `#rrggbb`: fills what the browser has not drawn yet. */
   setBackgroundColor(color: string): void
-  /** In the screen's own pixels. */
-  setMinimumSize(size: Size): void
+  /** In the screen's own pixels. Settles when a smaller size can be asked for. */
+  setMinimumSize(size: Size): Promise<void>
   setIcon(pictures: readonly IconPicture[]): void
 }>
 

@@ -1,4 +1,5 @@
-// The browser tells nobody when a window moves, changes its size or loses the focus. So the page looks, and says so.
+// The browser tells nobody when a window moves, changes its size or loses the focus, or when its screen has another
+// size. So the page looks, and says so.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { PLATFORM_WORLD } from './frame-guard.ts'
@@ -7,12 +8,15 @@ type WatchedPage = EventTarget &
   Readonly<{
     top: unknown
     document: EventTarget & Readonly<{ visibilityState: string; hasFocus(): boolean }>
+    screen: Readonly<{ availWidth: number; availHeight: number }>
     screenX: number
     screenY: number
     outerWidth: number
     outerHeight: number
-    reportWindow(hasFocus: string): void
+    reportWindow(state: string): void
   }>
+
+export type WindowState = Readonly<{ hasFocus: boolean; screenSize: string }>
 
 // Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
 const watch = () => {
@@ -20,10 +24,11 @@ const watch = () => {
   if (page.top !== page) return
   let last = ''
   const look = () => {
-    const { document, screenX, screenY, outerWidth, outerHeight } = page
-    const hasFocus = String(document.hasFocus())
-    const now = [hasFocus, document.visibilityState, screenX, screenY, outerWidth, outerHeight].join()
-    if (now !== last) page.reportWindow(hasFocus)
+    const { document, screen, screenX, screenY, outerWidth, outerHeight } = page
+    const screenSize = `${screen.availWidth}x${screen.availHeight}`
+    const state = JSON.stringify({ hasFocus: document.hasFocus(), screenSize })
+    const now = [state, document.visibilityState, screenX, screenY, outerWidth, outerHeight].join()
+    if (now !== last) page.reportWindow(state)
     last = now
   }
   // A move has no event, and neither has a focus that leaves the window from one of its frames.
@@ -37,10 +42,10 @@ const watch = () => {
 /** `changed` also hears of the first state of each page that the window loads. */
 export const watchWindow = async (
   page: ProtocolSession,
-  changed: (hasFocus: boolean) => void,
+  changed: (state: WindowState) => void,
 ): Promise<void> => {
   page.on('Runtime.bindingCalled', ({ name, payload }) => {
-    if (name === 'reportWindow') changed(payload === 'true')
+    if (name === 'reportWindow') changed(JSON.parse(payload))
   })
   await Promise.all([
     page.send('Page.enable'),

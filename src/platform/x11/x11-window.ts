@@ -64,9 +64,11 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
       ]),
     setBackgroundColor: color =>
       client.ChangeWindowAttributes(id, { backgroundPixel: Number.parseInt(`ff${color.slice(1)}`, 16) }),
-    setMinimumSize(size) {
+    async setMinimumSize(size) {
       minimumSize = size
-      void keepMinimumSize()
+      await keepMinimumSize()
+      // The server answers in order, so the window manager has heard of the change by then.
+      await readWords(id, 'WM_NORMAL_HINTS', 1)
     },
     setIcon(pictures) {
       icon = Uint32Array.from(pictures.flatMap(encodeIcon))

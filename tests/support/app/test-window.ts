@@ -49,6 +49,7 @@ export const createTestWindow = (): TestWindow => {
       bounds = { ...bounds, ...change }
       emit('boundsChanged', bounds)
     },
+    setMinimumSize: async ({ width, height }) => void told.push(`at least ${width} x ${height}`),
     setTitle: action('title'),
     setBackgroundColor: action('background'),
     setThemeSource: action('theme'),

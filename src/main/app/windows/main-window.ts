@@ -8,7 +8,7 @@ import { installBootVisibilityGuards } from './boot-guards.ts'
 import { setCloseRule } from './close-rules.ts'
 import { type ClosingServices, mainWindowCloseRule } from './main-window-closing.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
-import { attachWindowStateTracker, loadWindowOptions } from './window-bounds.ts'
+import { attachWindowStateTracker, keepWithinScreens, loadWindowOptions } from './window-bounds.ts'
 
 export type MainWindowServices = Readonly<{
   displays: Pick<Displays, 'isOnScreen' | 'readWorkAreas'>
@@ -32,6 +32,7 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
     pageBegins,
   })
   attachWindowStateTracker(window, config.setWindowBounds)
+  keepWithinScreens(window, displays)
   setCloseRule(window, mainWindowCloseRule(window, services))
   window.on('maximizeChanged', maximized => pushEvent([window], 'window', 'onMaximizeChanged', maximized))
   window.on('loadFailed', reason =>

@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { WindowBounds } from '#shared/types/user-config.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
-import { attachWindowStateTracker, loadDetailWindowOptions, loadWindowOptions } from './window-bounds.ts'
+import {
+  attachWindowStateTracker,
+  keepWithinScreens,
+  loadDetailWindowOptions,
+  loadWindowOptions,
+} from './window-bounds.ts'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -60,9 +65,32 @@ test('the window fits on a small or magnified screen, and may be as small as the
   // It has last stood on a larger screen, or the application did not let it be smaller.
   const saved = { width: 1280, height: 800, x: 40, y: 20 }
   expect(await open(saved, [1366, 700])).toMatchObject({
-    size: { width: 1280, height: 700 },
-    place: { x: 40, y: 0 },
+    size: { width: 1280, height: 630 },
+    place: { x: 40, y: 35 },
   })
+})
+
+test('an open window is fitted into the smaller screen that is left, or that it finds when it is no longer maximised', async () => {
+  const { window, told, emit } = createTestWindow()
+  let height = 1040
+  keepWithinScreens(window, { readWorkAreas: async () => [{ x: 0, y: 0, width: 1366, height }] })
+  const before = window.getBounds()
+  const fitAgain = async () => {
+    emit('screenChanged')
+    await vi.runAllTimersAsync()
+    return window.getNormalBounds()
+  }
+  expect(await fitAgain()).toEqual(before)
+  height = 700
+  expect(await fitAgain()).toEqual({ ...before, y: 35, height: 630 })
+  expect(told).toEqual(['at least 1200 x 800', 'at least 1200 x 630'])
+
+  await window.maximize()
+  height = 600
+  expect(await fitAgain()).toMatchObject({ height: 630 })
+  await window.restore()
+  await vi.runAllTimersAsync()
+  expect(window.getNormalBounds()).toMatchObject({ height: 540 })
 })
 
 test('a reader window opens beside those that are open, first in the middle and then where one last stood', async () => {
@@ -81,7 +109,7 @@ test('a reader window opens beside those that are open, first in the middle and 
     [
       { width: 3000, height: 900, x: 100, y: 100 },
       0,
-      { size: { width: 1000, height: 700 }, place: { x: 10, y: 20 }, maximized: false },
+      { size: { width: 900, height: 630 }, place: { x: 60, y: 55 }, maximized: false },
     ],
   ]
   for (const [saved, offset, options] of cases) {

@@ -1,5 +1,6 @@
 // Where windows stood, and where they open again.
 
+import { isDeepStrictEqual } from 'node:util'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow, Rectangle, WindowOptions } from '#platform/window-types.ts'
@@ -31,14 +32,41 @@ export const loadWindowOptions = async (
   displays: Screens,
 ): Promise<Place & Readonly<{ minimumSize: Size }>> => {
   const areas = await displays.readWorkAreas()
-  // On a small or magnified screen the buttons below a message would otherwise lie outside, out of anybody's reach.
-  const minimumSize = fitInto(areas, { width: MIN_WIDTH, height: MIN_HEIGHT })
+  const minimumSize = leastSizeOn(areas)
   if (!isUsable(saved)) {
     const size = fitInto(areas.slice(0, 1), { width: DEFAULT_WIDTH, height: DEFAULT_HEIGHT })
     return { size, minimumSize }
   }
   const options = cutToScreens(areas, restoreBounds(saved, minimumSize))
   return { ...(await keepOnScreen(options, displays, 'Saved position')), minimumSize }
+}
+
+/** On a small or magnified screen the buttons below a message would otherwise lie outside, out of anybody's reach. */
+const leastSizeOn = (areas: readonly Size[]): Size => fitInto(areas, { width: MIN_WIDTH, height: MIN_HEIGHT })
+
+/** Also when a larger screen is unplugged, or set to a smaller size, while the window is open. */
+export const keepWithinScreens = (
+  window: PlatformWindow,
+  displays: Pick<Displays, 'readWorkAreas'>,
+): void => {
+  const fitWindow = async (): Promise<void> => {
+    const areas = await displays.readWorkAreas()
+    await window.setMinimumSize(leastSizeOn(areas))
+    const bounds = window.getBounds()
+    const fillsScreen = !isDeepStrictEqual(bounds, window.getNormalBounds())
+    if (fillsScreen || window.isMinimized()) return
+    const { size, place } = cutToScreens(areas, { size: bounds, place: bounds })
+    const isTooLarge = size.width < bounds.width || size.height < bounds.height
+    if (isTooLarge) await window.setBounds({ ...place, ...size })
+  }
+  const fitSoon = () =>
+    void fitWindow().catch((error: unknown) =>
+      getLogger('main').warn('[WindowState] Not fitted into the screen', error),
+    )
+  window.on('screenChanged', fitSoon)
+  // Its own size counts again only then.
+  window.on('maximizeChanged', fitSoon)
+  window.on('minimizeChanged', fitSoon)
 }
 
 /** It may have stood on a larger screen, and may reach over several. */
@@ -49,11 +77,16 @@ const cutToScreens = (areas: readonly Rectangle[], options: Place): Place => {
   const width = Math.max(...areas.map(area => area.x + area.width)) - left
   const height = Math.max(...areas.map(area => area.y + area.height)) - top
   if (areas.length === 0 || (size.width <= width && size.height <= height)) return options
+  const fitting = fitInto([{ width, height }], size)
+  const center = {
+    x: left + Math.round((width - fitting.width) / 2),
+    y: top + Math.round((height - fitting.height) / 2),
+  }
   return {
     ...options,
-    size: { width: Math.min(size.width, width), height: Math.min(size.height, height) },
+    size: fitting,
     ...(place && {
-      place: { x: size.width > width ? left : place.x, y: size.height > height ? top : place.y },
+      place: { x: size.width > width ? center.x : place.x, y: size.height > height ? center.y : place.y },
     }),
   }
 }
