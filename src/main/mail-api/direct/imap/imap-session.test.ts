@@ -118,6 +118,18 @@ test('nothing is sent while the offline switch is on, not even by an operation t
   expect(sent(/^EXAMINE/)).toEqual([])
 })
 
+test('a connection on which the server has an internal error is replaced', async () => {
+  const { imap, server } = await openScriptedImap()
+  const sockets = new Set<object>()
+  server.answer(/^EXAMINE/, (_, socket) =>
+    sockets.add(socket).size === 1
+      ? ['NO [SERVERBUG] Internal error occurred']
+      : ['* 0 EXISTS', '* OK [UIDVALIDITY 1] Fine', 'OK Done'],
+  )
+  await expect(imap.list({})).rejects.toThrow()
+  expect(await imap.list({})).toMatchObject({ total: 0 })
+})
+
 test('a closed session has ended its connections, and answers nothing from memory', async () => {
   const { imap, server } = await openScriptedImap()
   await imap.folders()

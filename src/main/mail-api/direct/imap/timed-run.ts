@@ -3,6 +3,7 @@
 
 import type { ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { classifyImapFailure } from '../classify-failure.ts'
 import type { Acquisition, MailConnectionPool } from './connection-pool.ts'
@@ -19,10 +20,16 @@ export const createTimedRun =
     const startMs = performance.now()
     let slot: Acquisition = { waitMs: -1, fresh: false }
     let outcome = 'ok'
-    const runOnline = (client: ImapFlow) => {
+    const runOnline = async (client: ImapFlow) => {
       // The switch may have been thrown while the operation waited.
       assertNotOffline()
-      return operation(client)
+      try {
+        return await operation(client)
+      } catch (error) {
+        // This session can go on failing at the server for as long as it lives, while a new one is served.
+        if (recordOf(error).serverResponseCode === 'SERVERBUG') client.close()
+        throw error
+      }
     }
     try {
       assertNotOffline()
