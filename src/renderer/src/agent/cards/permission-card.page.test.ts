@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { toolResult } from '#tests/support/agent/example-messages.ts'
 import { holdEnter } from '#tests/support/page/hold-enter.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import PermissionCard from './permission-card.vue'
+
+beforeEach(() => localStorage.clear())
 
 const show = (args: unknown, more: Record<string, unknown> = {}) => {
   const replies: unknown[] = []
@@ -65,6 +67,14 @@ test('a rejection can carry a message, and a composition sends none', async () =
   expect(replies).toEqual([])
   await userEvent.keyboard('{Enter}')
   expect(replies).toEqual([['c1', 'reject', 'Only the oldest']])
+})
+
+test('the words of a rejection are still there when the user comes back to finish them', async () => {
+  show({ permission: 'archive' })
+  await button('Reject').click()
+  await card.getByRole('textbox').fill('Only the old')
+  show({ permission: 'archive' })
+  await expect.element(card.getByRole('textbox').nth(1)).toHaveValue('Only the old')
 })
 
 test('a card that cannot answer any more only shows', async () => {
