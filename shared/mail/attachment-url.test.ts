@@ -73,6 +73,7 @@ test.each([
   ['mailto:a@x.example?SUBJECT=1+1=2%3F&body=One%0D%0ATwo', { subject: '1+1=2?', body: 'One\r\nTwo' }],
   ['mailto:a@x.example?subject=Hi%0D%0ABcc:%20c@x.example', { subject: 'Hi Bcc: c@x.example' }],
   ['mailto:a@x.example?subject=100%', { subject: '100%' }],
+  ['mailto:?subject=50%%20f%FCr%20Gr%C3%BC%C3%9Fe', { subject: '50% für Grüße' }],
   [
     'mailto:a@x.example,b%2Bc@x.example; d@x.example?cc=e@x.example%2Cf@x.example%0D%0AX:1&to=g@x.example&bcc=h@x.example',
     { alsoTo: ['b+c@x.example', 'd@x.example', 'g@x.example'], cc: ['e@x.example'] },

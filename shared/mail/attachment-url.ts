@@ -121,10 +121,8 @@ export const parseMailtoTo = (href: string): string | null => {
 /** What the link asks for beside its first recipient. A hidden copy is not taken from a stranger's link. */
 export const parseMailtoFill = (href: string): MailtoFill => {
   const findField = (field: string) => new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
-  const readField = (field: string): string | undefined => {
-    const written = findField(field)
-    return written && (decodePercent(written) ?? written)
-  }
+  const readField = (field: string): string | undefined =>
+    findField(field)?.replace(/(?:%[\da-f]{2})+/gi, part => decodePercent(part) ?? decodeLatin(part))
   const others = /^mailto:[^?,;]*[,;]([^?]*)/i.exec(href)?.[1]
   const alsoTo = [...listAddresses(others), ...listAddresses(findField('to'))]
   const cc = listAddresses(findField('cc'))
@@ -143,6 +141,10 @@ const listAddresses = (written = ''): readonly string[] =>
     .split(/[,;]/)
     .map(address => address.trim())
     .filter(address => /^[^\s<>]+@[^\s<>]+$/.test(address))
+
+/** So older pages write letters such as "ü". */
+const decodeLatin = (encoded: string): string =>
+  encoded.replace(/%(..)/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
 /** Null for a broken escape. */
 export const decodePercent = (encoded: string): string | null => {

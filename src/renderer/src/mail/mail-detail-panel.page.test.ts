@@ -254,7 +254,7 @@ test('offers the actions that its host answers, and hands it the links to people
   const { links } = openBridge()
   const [onReplyAll, onSummarize, onComposeTo, onForwardToDezarud] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()]
   const htmlBody =
-    '<a id="web" href="https://example.com/">Web</a> <a id="me" href="mailto:ada@example.com?Subject=a%2Bb+c&amp;body=%3Cb%3E">@Ada</a>'
+    '<a id="web" href="https://example.com/">Web</a> <a id="me" href="mailto:ada@example.com?Subject=a%2Bb+c&amp;body=%3Cb%3E">@Ada</a> <a id="share" href="MAILTO:?subject=Look">Share</a>'
   const props = showPanel({
     detail: email({ htmlBody }),
     onReplyAll,
@@ -277,8 +277,12 @@ test('offers the actions that its host answers, and hands it the links to people
 
   clickInBody('#web')
   clickInBody('#me[data-vdv-mention-me]')
+  clickInBody('#share')
   expect(links).toEqual([['https://example.com/']])
-  expect(onComposeTo.mock.calls).toEqual([['ada@example.com', { subject: 'a+b+c', body: '<b>' }]])
+  expect(onComposeTo.mock.calls).toEqual([
+    ['ada@example.com', { subject: 'a+b+c', body: '<b>' }],
+    ['', { subject: 'Look' }],
+  ])
 })
 
 test('the rest of the conversation stands around the open message, without drafts and strangers', async () => {

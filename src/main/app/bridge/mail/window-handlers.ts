@@ -2,7 +2,7 @@
 
 import type { PreviewWindows } from '#main/app/windows/preview-window.ts'
 import type { ReaderWindows } from '#main/app/windows/reader-windows.ts'
-import { recordOf } from '#shared/outside-values.ts'
+import { recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, stringsIn, wordOf } from '#shared/read-fields.ts'
 import type {
   AttachmentPreviewInit,
@@ -61,7 +61,7 @@ const readComposeRequest = (request: unknown): ComposeRequest => {
   if (kind === 'composeTo')
     return {
       kind,
-      address: requireText(address),
+      address: textOf(address),
       alsoTo: stringsIn(alsoTo),
       cc: stringsIn(cc),
       subject: filledText(subject),

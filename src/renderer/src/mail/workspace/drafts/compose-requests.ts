@@ -46,7 +46,7 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       showMail()
       const { prefillTo, alsoTo = [], cc, subject, body, accountId } = request
       void actions.openComposer('new', {
-        prefillTo: [...prefillTo, ...alsoTo],
+        prefillTo: [...prefillTo, ...alsoTo].filter(Boolean),
         ...(cc && { prefillCc: cc }),
         ...(accountId && { accountId }),
         ...(subject && { prefillSubject: subject }),
