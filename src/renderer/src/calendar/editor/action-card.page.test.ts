@@ -4,6 +4,8 @@ import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
+import type { CalendarMutationResult } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { ACCOUNT, edit, openCard, ZONE } from '#tests/support/page/calendar-card.ts'
 import { calendarEventToQorcal, createSeed, seedForAddGuests } from './seeds.ts'
@@ -125,6 +127,25 @@ test('a reminder alone is one request, and the title that is saved with it meets
   })
   expect(server.updates.map(({ reminder }) => reminder)).toEqual([{ mode: 'custom', minutesBefore: 15 }])
   expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([['"2"', 'Lunch']])
+})
+
+test('an event whose move the calendar has not answered yet is saved after that, without a conflict', async () => {
+  const { server, results } = await openCard({ event: edit() })
+  const calendar = useCalendar()
+  const event = exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email })
+  calendar.events = [event]
+  const move = Promise.withResolvers<IpcResult<CalendarMutationResult>>()
+  void calendar.changeInOrder(event, event.etag, () => move.promise)
+  await title.fill('Lunch')
+  await save.click()
+  await expect.element(page.getByRole('button', { name: 'Saving…' })).toBeVisible()
+  expect(server.confirmed).toEqual([])
+  move.resolve({
+    success: true,
+    data: { eventId: event.id, htmlLink: '', event: { ...event, etag: '"2"' } },
+  })
+  await expect.poll(() => results).toHaveLength(1)
+  expect(server.confirmed).toMatchObject([{ etag: '"2"', title: 'Lunch' }])
 })
 
 test('a reminder that was saved before the rest was refused can be taken back', async () => {

@@ -12,25 +12,38 @@ import type { EventWrite } from './shared-actions.ts'
 
 type Answer = IpcResult<CalendarMutationResult>
 
-/** With the newest `etag` that the event is known to have, also when the server has refused the change. */
-type Change = Readonly<{ etag: string | undefined }>
-
 const SIGNED_OUT = { success: false, error: { message: 'signed out', code: 'signed_out' } } as const
 
 export const eventWrites = ({
   user,
   actions,
 }: CalendarContext<'fetchEvents' | 'forgetConfirmedEvents' | 'mergeMutationEvent'>) => {
-  const running = new Map<string, Promise<Change>>()
+  const running = new Map<string, Promise<unknown>>()
+  /** By event and `etag`: what the `etag` has become with the user's own change of that version. */
+  const own = user.state(() => ({ successors: new Map<string, string>() as ReadonlyMap<string, string> }))
+  const versionKey = (event: CalendarEvent, etag: string): string => `${calendarEventKey(event)} ${etag}`
 
-  /** `send` gets the `etag` with which the change before it was answered. */
-  const sendInOrder = async <Sent extends Change>(
-    event: CalendarEvent,
-    send: (newerEtag: string | undefined) => Promise<Sent>,
-  ): Promise<Sent> => {
+  /** For a version that the user has seen. What others have changed since is not in the answer. */
+  const newestOwnEtag = (event: CalendarEvent, etag: string): string => {
+    const next = own.successors.get(versionKey(event, etag))
+    return next === undefined ? etag : newestOwnEtag(event, next)
+  }
+  const noteOwnChange = (event: CalendarEvent, changed: CalendarEvent | null | undefined): void => {
+    if (!event.etag || !changed?.etag || changed.id !== event.id) return
+    const before = newestOwnEtag(event, event.etag)
+    const successors = new Map(own.successors).set(versionKey(event, before), changed.etag)
+    // A server can give an event its earlier `etag` again. The newest one has no successor.
+    successors.delete(versionKey(event, changed.etag))
+    own.successors = successors
+  }
+
+  const sendInOrder = async <Sent>(event: CalendarEvent, send: () => Promise<Sent>): Promise<Sent> => {
     const key = calendarEventKey(event)
     const earlier = running.get(key)
-    const start = async () => send((await earlier)?.etag)
+    const start = async () => {
+      await earlier
+      return send()
+    }
     const change = start()
     running.set(key, change)
     const sent = await change
@@ -50,25 +63,45 @@ export const eventWrites = ({
     return answer.success ? answer.data : null
   }
 
+  const changeInOrder = <Result extends Readonly<{ event?: CalendarEvent }>>(
+    event: CalendarEvent,
+    etag: string | undefined,
+    send: (newestEtag: string | undefined) => Promise<IpcResult<Result>>,
+  ): Promise<IpcResult<Result>> => {
+    const isSameUser = user.fence()
+    return sendInOrder(event, async () => {
+      if (!isSameUser()) return SIGNED_OUT
+      const answer = await send(etag && newestOwnEtag(event, etag))
+      if (answer.success && isSameUser()) noteOwnChange(event, answer.data.event)
+      return answer
+    })
+  }
+
   return {
+    /** For a change that the caller words itself. `send` gets what has become of the `etag` that the user has seen. */
+    changeInOrder,
+
     async writeEvent(event: CalendarEvent, change: EventWrite): Promise<Answer> {
       const { id: eventId, source: platform, calendarId, accountEmail } = event
       const isSameUser = user.fence()
-      const { answer } = await sendInOrder(event, async newerEtag => {
-        if (!isSameUser()) return { answer: SIGNED_OUT, etag: undefined }
-        const send = (etag: string | undefined) =>
+      const answer = await changeInOrder(event, change.etag, async etag => {
+        const send = (newest: string | undefined) =>
           callMain(main =>
-            main.calendar?.updateEvent({ eventId, platform, calendarId, accountEmail, ...change, etag }),
+            main.calendar?.updateEvent({
+              eventId,
+              platform,
+              calendarId,
+              accountEmail,
+              ...change,
+              etag: newest,
+            }),
           )
-        const etag = change.etag && (newerEtag ?? change.etag)
-        let answer = await send(etag)
-        if (etag && isConflict(answer)) {
-          // What the server keeps of it can be as old as the list.
-          const now = await readAnew(event, { refreshProvider: true, calendarId })
-          // A guest has answered since the event was listed, and the user has seen all that counts.
-          if (now?.etag && isSameUser() && saysTheSame(now, event)) answer = await send(now.etag)
-        }
-        return { answer, etag: answer.success ? answer.data.event?.etag : newerEtag }
+        const answer = await send(etag)
+        if (!etag || !isConflict(answer)) return answer
+        // What the server keeps of it can be as old as the list.
+        const now = await readAnew(event, { refreshProvider: true, calendarId })
+        // A guest has answered since the event was listed, and the user has seen all that counts.
+        return now?.etag && isSameUser() && saysTheSame(now, event) ? send(now.etag) : answer
       })
       const reachesOthers = (change.editScope ?? 'single') !== 'single'
       const series = seriesKeyOf(event)
@@ -87,17 +120,18 @@ export const eventWrites = ({
     ): Readonly<{ answer: Promise<IpcResult<Result>>; readBack: Promise<CalendarEvent | null> }> {
       const isSameUser = user.fence()
       const { promise: answer, resolve: tellAnswer } = Promise.withResolvers<IpcResult<Result>>()
-      const change = sendInOrder(event, async newerEtag => {
-        const sent = isSameUser() ? await send(newerEtag ?? event.etag) : SIGNED_OUT
+      const readBack = sendInOrder(event, async () => {
+        const sent = isSameUser() ? await send(event.etag && newestOwnEtag(event, event.etag)) : SIGNED_OUT
         tellAnswer(sent)
         const read = sent.success ? await readAnew(event) : null
-        if (!isSameUser()) return { etag: undefined, read: null }
+        if (!isSameUser()) return null
+        noteOwnChange(event, read)
         if (read) actions.mergeMutationEvent(read)
         // Only its list tells of an event in an IMAP mailbox's calendar.
         else if (sent.success && event.source === 'caldav') void actions.fetchEvents({ quiet: true })
-        return { etag: read?.etag ?? newerEtag, read }
+        return read
       })
-      return { answer, readBack: change.then(({ read }) => read) }
+      return { answer, readBack }
     },
   }
 }

@@ -8,6 +8,8 @@ import { CONFIRM_ERROR_FALLBACK_KEY } from '#renderer/core/ports/calendar-agent-
 import type { QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { InvitationAnswer, RecurringScope } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { findLoadedEvent } from '../../store/loaded-event.ts'
 import { selectConfirmFailureMessage } from '../confirm-errors.ts'
 import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
 import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
@@ -134,7 +136,7 @@ const createRequest = (card: Card): QorcalConfirmPayload | null => {
 const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSuccess | null> => {
   const { calendar } = card
   const forward = confirmTelemetry.forwardStarted(card)
-  const answer = await callMain(main => main.nativeAgent?.calendarConfirm(request))
+  const answer = await requestInOrder(card, request)
   if (answer.success) {
     const { data } = answer
     forward.succeeded(data.forwardEffect)
@@ -147,6 +149,23 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
   // The calendar may know more than the card: a newer version, or the change itself when only its answer was lost.
   void calendar.fetchEvents({ quiet: true })
   return fail(card, selectConfirmFailureMessage(error, i18n.global.t))
+}
+
+/** The event may just have been moved, and the server not have answered that yet. */
+const requestInOrder = (
+  { calendar }: Card,
+  request: QorcalConfirmPayload,
+): Promise<IpcResult<CalendarConfirmResult>> => {
+  const { eventId: id = null, platform: source, account, calendarId, etag } = request
+  const confirm = (newestEtag = etag) =>
+    callMain(main => main.nativeAgent?.calendarConfirm({ ...request, etag: newestEtag }))
+  const event = findLoadedEvent(calendar.events, {
+    id,
+    source,
+    accountEmail: account ?? undefined,
+    calendarId,
+  })
+  return event ? calendar.changeInOrder(event, etag ?? undefined, confirm) : confirm()
 }
 
 const fail = ({ state }: Card, errorText: string): null => {
