@@ -48,3 +48,24 @@ test('after a failed load the settings can be read again, and a skill of both li
     expect.stringMatching(/^\s*Scheduled skills\s+1/),
   ])
 })
+
+test('a mailbox that another device has taken out stays out when this one takes out the next', async () => {
+  const server = { autoSortEnabled: true, triageDisabledAccounts: [] as readonly string[] }
+  openPageBridge({
+    nativeAgent: {
+      homeSortSettingsGet: () => success({ ...server }),
+      homeSortSettingsUpdate: change => success(Object.assign(server, change)),
+    },
+    mail: {
+      listAccounts: () =>
+        success(['ada', 'ben'].map(name => ({ id: name, email: name, platform: 'imap' }) as Account)),
+    },
+  })
+  showComponent(ManageTodayControls, { pausedSchedules: 0 })
+  const mailbox = (name: string) => page.getByRole('switch', { name })
+  await expect.element(mailbox('ada')).toBeChecked()
+  server.triageDisabledAccounts = ['ada']
+  await mailbox('ben').click()
+  await expect.element(mailbox('ada')).not.toBeChecked()
+  expect(server.triageDisabledAccounts).toEqual(['ada', 'ben'])
+})

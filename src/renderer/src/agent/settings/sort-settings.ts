@@ -10,6 +10,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { SortSettings } from '#shared/types/agent-home.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 
 type State = {
   settings: SortSettings | null
@@ -49,12 +50,12 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
   }
 
   /** Answers whether the server has taken it over. */
-  const write = async (change: Partial<SortSettings>): Promise<boolean> => {
+  const write = async (send: () => Promise<IpcResult<SortSettings>>): Promise<boolean> => {
     if (state.saving) return false
     const isSameUser = brain.fence()
     state.saving = true
     state.saveFailed = false
-    const answer = await callMain(main => main.nativeAgent?.homeSortSettingsUpdate(change))
+    const answer = await send()
     state.saving = false
     state.saveFailed = !answer.success
     if (!answer.success) {
@@ -67,6 +68,17 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
     return true
   }
 
+  const update = (change: Partial<SortSettings>) =>
+    callMain(main => main.nativeAgent?.homeSortSettingsUpdate(change))
+
+  /** The server takes all of them at once, and another device may have changed the others. */
+  const updateMailbox = async (accountId: string, enabled: boolean): Promise<IpcResult<SortSettings>> => {
+    const newest = await callMain(main => main.nativeAgent?.homeSortSettingsGet())
+    if (!newest.success) return newest
+    const others = newest.data.triageDisabledAccounts.filter(id => !isSameId(id, accountId))
+    return update({ triageDisabledAccounts: enabled ? others : [...others, accountId] })
+  }
+
   const isSorted = ({ id }: Account): boolean =>
     !state.settings?.triageDisabledAccounts.some(unsorted => isSameId(unsorted, id))
 
@@ -76,21 +88,18 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
     isSorted,
 
     async setAutoSort(enabled: boolean): Promise<void> {
-      if (await write({ autoSortEnabled: enabled })) sendEvent('agent_manage_auto_sort_toggled', { enabled })
+      if (await write(() => update({ autoSortEnabled: enabled })))
+        sendEvent('agent_manage_auto_sort_toggled', { enabled })
     },
 
     async toggleMailbox(account: Account): Promise<void> {
       if (!state.settings) return
-      const { triageDisabledAccounts: before } = state.settings
       const enabled = !isSorted(account)
-      const triageDisabledAccounts = enabled
-        ? before.filter(id => !isSameId(id, account.id))
-        : [...before, account.id]
-      if (!(await write({ triageDisabledAccounts }))) return
+      if (!(await write(() => updateMailbox(account.id, enabled)))) return
       sendEvent('agent_manage_mailbox_sort_toggled', {
         platform: account.platform,
         enabled,
-        disabled_count: triageDisabledAccounts.length,
+        disabled_count: state.settings.triageDisabledAccounts.length,
       })
     },
   })
