@@ -129,15 +129,15 @@ test('what others have done since the pages were opened shows once the user look
   const asked = backend.requests.to(BOOKINGS).length
   bookNextSlot(link().id, 'ada@guest.example')
   world.tellEventsChanged()
-  await nextTick()
+  await createLink({ name: 'Of the laptop' })
   isOnScreen.value = true
-  await expect.poll(() => state.bookings.length).toBe(1)
+  await expect.poll(() => [state.bookings.length, state.eventTypes.length]).toEqual([1, 2])
   await panel.refreshBookings()
   expect(backend.requests.to(BOOKINGS)).toHaveLength(asked + 2)
 
   await createLink({ name: 'Elsewhere' })
   world.tellAccountsChanged()
-  await expect.poll(() => state.eventTypes.length).toBe(2)
+  await expect.poll(() => state.eventTypes.length).toBe(3)
 })
 
 test('a booking that is made while the bookings are being read shows too', async () => {

@@ -1,7 +1,7 @@
 // The one model of the booking pages, from the time that they open until they close. `panel-context.ts` says what it
 // holds, and each of the other files adds its actions.
 
-import { tryOnScopeDispose, until } from '@vueuse/core'
+import { tryOnScopeDispose, until, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -71,7 +71,14 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
   // Guests book at any time, and each booking is an event.
   listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
-  watch(isOnScreen, isShown => isShown && void actions.refreshBookings())
+  /** What was changed on another device shows once the user is back: they would hand out a link that is gone. */
+  const catchUp = (): void => {
+    if (!isOnScreen()) return
+    // A refresh of everything would take away what the pages say of a failure.
+    void (state.error ? actions.refreshBookings() : actions.refreshAll({ quiet: true }))
+  }
+  watch(isOnScreen, catchUp)
+  useEventListener('focus', catchUp)
 
   return { ...panel, ...actions }
 }
