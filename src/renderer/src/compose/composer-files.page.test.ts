@@ -13,11 +13,11 @@ import InlineComposer from './inline-composer.vue'
 const GMAIL = exampleAccount('gmail', [])
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 
-const showComposer = async (inputs: Partial<ComposerInputs> = {}) => {
+const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) => {
   openPageBridge({ mail: { searchContacts: () => ({ success: true, data: [] }) } })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
-    h('div', { style: 'display: flex; block-size: 560px; inline-size: 700px' }, [
+    h('div', { style: `display: flex; block-size: ${height}px; inline-size: 700px` }, [
       h(InlineComposer, { mode: 'new', accounts: [GMAIL], ...inputs, ref: composer }),
     ]),
   )
@@ -257,4 +257,16 @@ test('a forward takes its own files along and offers those of the conversation o
   await userEvent.keyboard('{Delete}')
   expect(files()).toEqual([])
   await expect.element(editor).toHaveFocus()
+})
+
+test('many recipients and files leave room for the text in a low window', async () => {
+  const numbers = Array.from({ length: 30 }, (_, number) => String(number))
+  const originMail = exampleEmail('draft', 0, {
+    accountId: GMAIL.id,
+    to: numbers.map(id => `person${id}@mail.test`),
+    attachments: numbers.map(id => ({ id, filename: `${id}.txt`, mimeType: 'text/plain', size: 5 })),
+  })
+  await showComposer({ mode: 'draft', originMail }, 340)
+  await expect.element(page.getByText('29.txt')).toBeInTheDocument()
+  expect(editor.element().parentElement?.clientHeight).toBeGreaterThan(100)
 })
