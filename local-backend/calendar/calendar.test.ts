@@ -341,6 +341,62 @@ test('an earlier invitation shows the meeting as it is now, and is answered for 
   expect(shown()).toMatchObject({ method: 'REQUEST', status: 'CANCELLED' })
 })
 
+test('what has become of one date outlasts a new version of its series, whichever was first', async () => {
+  const { api, gmail, list } = await open()
+  const receive = (...lines: string[]) => receiveFile(gmail, gmail.owner.address, lines)
+  const dates = async () =>
+    (await list('2027-05-02T00:00:00Z', '2027-05-12T00:00:00Z', 'Odd')).map(
+      ({ startTime, myResponseStatus }) => [startTime.slice(8, 13), myResponseStatus],
+    )
+  receive('RECURRENCE-ID:20270503T090000Z', 'DTSTART:20270503T120000Z')
+  receive('DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=9')
+  receive('RECURRENCE-ID:20270504T090000Z', 'DTSTART:20270504T150000Z')
+  const [, , third, fourth] = await list('2027-05-02T00:00:00Z', '2027-05-12T00:00:00Z', 'Odd')
+  if (!third || !fourth) throw new Error('No series')
+  await api.respondEvent({ eventId: third.id, platform: 'google', response: 'declined' })
+  await api.deleteEvent({ eventId: fourth.id, platform: 'google' })
+
+  receive('SEQUENCE:1', 'DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=5')
+  expect(await dates()).toEqual([
+    ['03T12', 'needsAction'],
+    ['04T15', 'needsAction'],
+    ['05T09', 'declined'],
+    ['07T09', 'needsAction'],
+  ])
+  receive('SEQUENCE:2', 'DTSTART:20270503T100000Z', 'RRULE:FREQ=DAILY;COUNT=2')
+  expect(await dates()).toEqual([
+    ['03T10', 'needsAction'],
+    ['04T10', 'needsAction'],
+  ])
+})
+
+test('a date that comes by itself joins those that are there', async () => {
+  const { api, gmail, list } = await open()
+  const dates = () => list('2027-05-02T00:00:00Z', '2027-05-12T00:00:00Z', 'Odd')
+  const receiveDate = async (day: string, hour: string) => {
+    receiveFile(gmail, gmail.owner.address, [
+      `RECURRENCE-ID:202705${day}T090000Z`,
+      `DTSTART:202705${day}T${hour}0000Z`,
+    ])
+    return (await dates()).map(({ startTime, myResponseStatus }) => [
+      startTime.slice(8, 13),
+      myResponseStatus,
+    ])
+  }
+  await receiveDate('03', '12')
+  const [first = expect.unreachable()] = await dates()
+  await api.respondEvent({ eventId: first.id, platform: 'google', response: 'accepted' })
+  await receiveDate('04', '09')
+  expect(await receiveDate('05', '15')).toEqual([
+    ['03T12', 'accepted'],
+    ['04T09', 'needsAction'],
+    ['05T15', 'needsAction'],
+  ])
+  const [, second = expect.unreachable()] = await dates()
+  await api.deleteEvent({ eventId: second.id, platform: 'google' })
+  expect(await receiveDate('04', '16')).toHaveLength(3)
+})
+
 test('a date that a series only lists is answered and called off like any other', async () => {
   const { api, gmail, list } = await open()
   const lines = ['DTSTART:20270503T090000Z', 'RDATE:20270505T090000Z,20270507T140000Z']

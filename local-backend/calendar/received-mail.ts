@@ -20,7 +20,7 @@ import { ownGuest } from './event-record.ts'
 import { addGuest, noteGuest } from './guest-answers.ts'
 import { FILE_RESPONSES } from './meeting-file.ts'
 import { createEvent } from './new-event.ts'
-import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
+import { clockTimeOf, countDatesBefore, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import { declineWhileAway } from './out-of-office.ts'
 import type { CalendarOwner, Guest, Occurrence, StoredEvent } from './records.ts'
 import { FIRST_DATE_ALONE, ruleFromFile } from './repetition.ts'
@@ -175,6 +175,15 @@ const enterInvitation = (
   const received = fieldsOf(record)
   const rule = ruleOf(file)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
+  if (known && recurrenceId && !date) {
+    // One more date, perhaps one that they have taken out of their calendar.
+    const series = asSeries(known)
+    const start = clockTimeOf(Date.parse(recurrenceId), series.isAllDay ? 'UTC' : series.timeZone)
+    const added = { ...received, revision: 0, isAdded: true } as const
+    calendars.put({ ...series, exceptions: { ...series.exceptions, [start]: added } })
+    return
+  }
+  if (known?.dateInSeries && !recurrenceId) calendars.put(asSeries(known))
   const present = date ?? (known && !recurrenceId ? wholeEvent(known) : undefined)
   const fields = present ? keepAnswer(context, mailbox, message, present, received, rule) : received
   if (date) {
@@ -196,6 +205,33 @@ const enterInvitation = (
   if (!known) declineWhileAway(context, event)
 }
 
+/** Of a meeting that was alone, as far as this calendar knew. */
+const asSeries = (event: StoredEvent): StoredEvent => {
+  if (event.rule) return event
+  const { title, description, location, lengthMs, isAllDay, timeZone, status, guests, dateInSeries } = event
+  const start = dateInSeries
+    ? clockTimeOf(Date.parse(dateInSeries), isAllDay ? 'UTC' : timeZone)
+    : event.start
+  const own = {
+    title,
+    description,
+    location,
+    start: event.start,
+    lengthMs,
+    isAllDay,
+    timeZone,
+    status,
+    guests,
+  }
+  return {
+    ...event,
+    start,
+    rule: FIRST_DATE_ALONE,
+    dateInSeries: undefined,
+    exceptions: { [start]: { ...own, revision: event.revision } },
+  }
+}
+
 /** With each of its dates. */
 export const enterMeeting = (
   context: CalendarContext,
@@ -208,14 +244,19 @@ export const enterMeeting = (
   const uid = file.record.uid ?? ''
   const { changed, added, leftOut } = readChangedDates(file)
   const clock = fields.isAllDay ? 'UTC' : fields.timeZone
+  const rule = ruleOf(file)
+  const addedDates = added.map(
+    instant => [clockTimeOf(Date.parse(instant), clock), { revision: 0, isAdded: true }] as const,
+  )
   const event = createEvent(calendars, owner, {
     ...fields,
     id: eventIdOf(owner.accountId, uid),
     uid,
-    rule: ruleOf(file),
-    exceptions: Object.fromEntries(
-      added.map(instant => [clockTimeOf(Date.parse(instant), clock), { revision: 0, isAdded: true }]),
-    ),
+    rule,
+    exceptions: {
+      ...keptDates(calendars.findMeeting(owner.accountId, uid), { ...fields, rule }),
+      ...Object.fromEntries(addedDates),
+    },
   })
   for (const instant of leftOut) {
     const { originalStart } = dateOf(context, event, instant) ?? {}
@@ -229,6 +270,21 @@ export const enterMeeting = (
       changeEvent(calendars, changedDate, readFields(change.record), 'single')
   }
   return calendars.get(event.id)
+}
+
+/**
+ * What has become of single dates, while the series keeps its time: many programs write of each date by itself, and do
+ * not repeat it with the series.
+ */
+const keptDates = (
+  known: StoredEvent | undefined,
+  { start, timeZone, rule }: Pick<StoredEvent, 'start' | 'timeZone' | 'rule'>,
+): StoredEvent['exceptions'] => {
+  const isSameTime = known?.start === start || known?.rule === FIRST_DATE_ALONE
+  if (!isSameTime || known?.timeZone !== timeZone) return {}
+  const series = { ...known, rule, exceptions: {} }
+  const dates = Object.entries(known.exceptions)
+  return Object.fromEntries(dates.filter(([date]) => countDatesBefore(series, date) !== undefined))
 }
 
 const ruleOf = ({ event, record }: InvitationFile): string | undefined => {
