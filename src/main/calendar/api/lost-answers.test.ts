@@ -58,3 +58,27 @@ test('a change whose answer was lost has worked, unless somebody else has change
   const stale = { ...event, etag: moved.event?.etag }
   await expect(api.updateEvent({ ...stale, title: 'Our call' })).rejects.toMatchObject({ code: 'conflict' })
 })
+
+test.for(['following', 'all'] as const)(
+  'a move of %s dates of a series whose answer was lost has worked, although they have other ids now',
+  async editScope => {
+    const { api, backend } = await openCalendarApi()
+    const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+    const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
+    await api.createEvent({ ...times, platform: 'google', title: 'Call', recurrence })
+    const window = { start: '2031-03-04T00:00:00Z', end: '2031-03-08T00:00:00Z', timezone: 'UTC' }
+    const listTimes = async () =>
+      (await api.listEvents(window)).events.map(event => event.startTime.slice(8, 16))
+    const second = (await api.listEvents(window)).events[1]
+    const event = { eventId: second?.id ?? '', etag: second?.etag, platform: 'google', editScope }
+
+    backend.faults.plan(`PUT ${API}/events/{id}`, { drop: 'after-effect' })
+    await api.updateEvent({
+      ...event,
+      startTime: '2031-03-05T12:00:00Z',
+      endTime: '2031-03-05T13:00:00Z',
+      timezone: 'UTC',
+    })
+    expect(await listTimes()).toEqual([editScope === 'all' ? '04T12:00' : '04T09:00', '05T12:00', '06T12:00'])
+  },
+)

@@ -1,5 +1,5 @@
 // After a lost connection a change goes out again. When the first one has worked, the event is no longer what the second
-// one knows, and the server refuses it as if somebody else had changed the event.
+// one knows, and the server refuses it as if somebody else had changed or deleted the event.
 
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { recordOf, type WireRecord } from '#shared/read-fields.ts'
@@ -25,14 +25,20 @@ export const readEarlierChange = async (
   transport: CalendarTransport,
   { client, params, body }: SentChange,
 ): Promise<CalendarMutationResult | null> => {
-  const isConflict = /(^|_)conflict$/.test(codeOf(recordOf(client.data)) ?? '')
-  if (!client.isRepeated || !isConflict) return null
+  const code = codeOf(recordOf(client.data)) ?? ''
+  if (!client.isRepeated) return null
   const { eventId, platform, accountEmail } = params
+  if (/(^|_)not_found$/.test(code) && givesOtherIds(params)) return { eventId, htmlLink: '' }
+  if (!/(^|_)conflict$/.test(code)) return null
   const query = { platform, account_email: accountEmail || undefined }
   const read = await transport.get('getEvent', eventPath(eventId), query)
   const event = read.ok ? parseCalendarEvent(payloadOf(readAnswer(read, 'getEvent'))) : null
   return event && showsChange(event, body) ? { eventId, htmlLink: '', event } : null
 }
+
+/** The dates of a series are known by when it repeats. */
+const givesOtherIds = ({ editScope = 'single', startTime, recurrence }: UpdateEventParams): boolean =>
+  editScope !== 'single' && (Boolean(startTime) || recurrence !== undefined)
 
 const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRecord): boolean => {
   const timeOf = (time: unknown): number | null => calendarTimeMs(String(time), String(timezone))
