@@ -4,8 +4,8 @@
 import type { Agent } from 'node:http'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
-import { askForProxy } from './http/connections.ts'
-import { authorityOf, parsePacResult } from './proxy-answer.ts'
+import { askForProxy, proxyAddressOf } from './http/connections.ts'
+import { parsePacResult } from './proxy-answer.ts'
 import { DEFAULT_MOJO_DEADLINE_MS, withMojoDeadline } from './runtime-deadline.ts'
 import { type SocketSurface, TransportTelemetry } from './transport-telemetry.ts'
 
@@ -45,13 +45,12 @@ export const resolveSystemProxyAgent = async (
 const proxyAgentFromPac = async (answer: string): Promise<Agent | undefined> => {
   const proxy = parsePacResult(answer)
   if (!proxy) return undefined
-  const authority = authorityOf(proxy)
   if (proxy.kind === 'http' || proxy.kind === 'https') {
     const { HttpsProxyAgent } = await import('https-proxy-agent')
-    return new HttpsProxyAgent(`${proxy.kind}://${authority}`)
+    return new HttpsProxyAgent(proxyAddressOf(proxy))
   }
   const { SocksProxyAgent } = await import('socks-proxy-agent')
-  return new SocksProxyAgent(`${proxy.kind === 'socks5' ? 'socks5h' : 'socks4a'}://${authority}`)
+  return new SocksProxyAgent(proxyAddressOf(proxy, proxy.kind === 'socks5' ? 'socks5h' : 'socks4a'))
 }
 
 const TLS_CODES: ReadonlySet<string> = new Set([

@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
+import { freePort } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
+import { startWebServer } from '#tests/support/web-server.ts'
 import { type MessageBus, openMessageBus } from '../system/message-bus.ts'
 import { createProxyResolver } from './proxy.ts'
 import { type ProxySettings, parseDesktopProxies } from './proxy-settings.ts'
@@ -42,11 +44,12 @@ test('variables win over the desktop, and addresses of this machine need no prox
 
 test('the desktop answers, and is asked once for many requests to one server', async () => {
   const bus = await startPrivateBus()
+  const { port } = await startWebServer(() => undefined)
   const asked: string[] = []
   await bus.offerService('org.freedesktop.portal.Desktop', {
     Lookup: (address: string) => {
       asked.push(address)
-      return ['as', address.includes('viriroro') ? ['socks://proxy.example:99', 'direct://'] : ['direct://']]
+      return ['as', address.includes('viriroro') ? [`socks://127.0.0.1:${port}`, 'direct://'] : ['direct://']]
     },
   })
   const sessionBus = openMessageBus({ busAddress: bus.address })
@@ -54,10 +57,25 @@ test('the desktop answers, and is asked once for many requests to one server', a
   const answers = await Promise.all(
     ['/one?code=1', '/two'].map(path => resolve(`https://viriroro.example${path}`)),
   )
-  expect(answers).toEqual(['SOCKS5 proxy.example:99; DIRECT', 'SOCKS5 proxy.example:99; DIRECT'])
+  const answer = `SOCKS5 127.0.0.1:${port}; DIRECT`
+  expect(answers).toEqual([answer, answer])
   expect(await resolve('https://other.example')).toBe('DIRECT')
   expect(asked).toEqual(['https://viriroro.example', 'https://other.example'])
   sessionBus.close()
+})
+
+test('a proxy that cannot be reached, as outside the office, is passed over while there is another way', async () => {
+  const { port } = await startWebServer(() => undefined)
+  const [gone, there] = [`http://127.0.0.1:${await freePort()}`, `http://127.0.0.1:${port}`]
+  const resolve = (...proxies: string[]) => {
+    const desktop = { call: async () => [proxies] } as unknown as MessageBus
+    return createProxyResolver({ variables: {}, sessionBus: desktop })('https://viriroro.example')
+  }
+  expect(await resolve(gone, 'direct://')).toBe('DIRECT')
+  expect(await resolve(gone, there, gone)).toBe(
+    [there, gone].map(proxy => `PROXY ${proxy.slice(7)}`).join('; '),
+  )
+  expect(await resolve(gone)).toBe(`PROXY ${gone.slice(7)}`)
 })
 
 test('a desktop that stays silent fails the lookup, and the next one asks again', async () => {

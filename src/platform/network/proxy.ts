@@ -1,6 +1,6 @@
 // Which proxy leads to an address. The browser knows, but does not tell.
 
-import { BlockList, isIP } from 'node:net'
+import { BlockList, connect, isIP } from 'node:net'
 import type { MessageBus } from '../system/message-bus.ts'
 import { isLoopbackAddress } from './online-state.ts'
 import { type ProxySettings, readDesktopProxies, readProxyVariables } from './proxy-settings.ts'
@@ -16,6 +16,12 @@ export type ProxySources = Readonly<{
   sessionBus: MessageBus
   readSettings?: () => Promise<ProxySettings>
 }>
+
+/** By host and port. They stay out of the answers, which are logged. */
+const logins = new Map<string, string>()
+
+/** What stands before the host in the address of a proxy that wants a password: "name:password@", or nothing. */
+export const proxyLoginOf = (hostAndPort: string): string => logins.get(hostAndPort) ?? ''
 
 /** Requests come in swarms, and a user who changes the proxy does not notice half a minute. */
 const KEEP_MS = 30_000
@@ -37,7 +43,7 @@ export const createProxyResolver = (sources: ProxySources): ProxyResolver => {
     const origin = `${url.protocol}//${url.host}`
     const known = kept.get(origin)
     if (known && known.until > performance.now()) return known.answer
-    const answer = askDesktop(url)
+    const answer = askDesktop(url).then(skipUnreachable)
     kept.set(origin, { answer, until: performance.now() + KEEP_MS })
     answer.catch(() => kept.delete(origin))
     return answer
@@ -60,6 +66,23 @@ const askPortal = async (sessionBus: MessageBus, url: URL): Promise<string | und
   }
 }
 
+/** The first of several proxies is often that of an office: it answers neither at home nor without the VPN. */
+const skipUnreachable = async (answer: string): Promise<string> => {
+  const ways = answer.split('; ')
+  while (ways[1] && !(await isReachableProxy(ways[0] ?? ''))) ways.shift()
+  return ways.join('; ')
+}
+
+const isReachableProxy = async (entry: string): Promise<boolean> => {
+  const [, host, port] = /^\S+ \[?(.+?)\]?:(\d+)$/.exec(entry) ?? []
+  if (!host) return true
+  const socket = connect({ host, port: Number(port), timeout: TIMEOUT_MS })
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  socket.once('connect', () => resolve(true))
+  for (const failure of ['error', 'timeout']) socket.once(failure, () => resolve(false))
+  return promise.finally(() => socket.destroy())
+}
+
 const answerFrom = (settings: ProxySettings, url: URL): string => {
   if (settings.bypass.some(rule => matches(rule, url))) return DIRECT
   const proxy = (url.protocol === 'http:' ? settings.http : settings.https) ?? settings.all
@@ -79,7 +102,10 @@ const KEYWORDS: Readonly<Record<string, readonly [keyword: string, usualPort: nu
 const entryOf = (proxy: string): string => {
   const url = URL.parse(proxy.includes('://') ? proxy : `http://${proxy}`)
   const [keyword, usualPort] = KEYWORDS[url?.protocol ?? ''] ?? []
-  return url?.hostname && keyword ? `${keyword} ${url.hostname}:${url.port || usualPort}` : DIRECT
+  if (!url?.hostname || !keyword) return DIRECT
+  const place = `${url.hostname}:${url.port || usualPort}`
+  if (url.username) logins.set(place, `${url.username}:${url.password}@`)
+  return `${keyword} ${place}`
 }
 
 const matches = (rule: string, url: URL): boolean => {

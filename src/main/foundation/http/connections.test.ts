@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { createProxyResolver } from '#platform/network/proxy.ts'
+import type { MessageBus } from '#platform/system/message-bus.ts'
 import { startWebServer } from '#tests/support/web-server.ts'
 import { setProxyResolver } from './connections.ts'
 import { sendRequest } from './transport.ts'
@@ -30,4 +32,16 @@ test('requests take the way that the system tells, and the direct one when it ca
     setProxyResolver(resolver)
     expect(await ask(`http://${backend.host}/`)).toBe('directly')
   }
+})
+
+test('a proxy that wants a password gets the one from the settings', async () => {
+  const { port } = await startWebServer((request, response) =>
+    response.end(request.headers['proxy-authorization']),
+  )
+  const variables = { http_proxy: `http://anna:s%40cret@127.0.0.1:${port}` }
+  const resolve = createProxyResolver({ variables, sessionBus: {} as MessageBus })
+  setProxyResolver(resolve)
+  const answer = await sendRequest('http://backend.example/', { headers: {} })
+  expect(await answer.text()).toBe(`Basic ${btoa('anna:s@cret')}`)
+  expect(await resolve('http://backend.example/')).not.toContain('anna')
 })
