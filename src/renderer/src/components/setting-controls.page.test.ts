@@ -68,6 +68,13 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
   for (const control of controls) looks.push(await page.screenshot({ element: control, save: false }))
   const [on, off] = [looks.slice(0, 7), looks.slice(7)]
   expect(on.map((look, index) => look === off[index])).toEqual(Array(7).fill(false))
+
+  const item = controls.at(-2) as HTMLElement
+  item.tabIndex = -1
+  // The browser marks the focus only for whoever uses the keyboard.
+  await userEvent.keyboard('{Shift}')
+  item.focus()
+  expect(await page.screenshot({ element: item, save: false })).not.toBe(off[5])
 })
 
 test('a pill keeps showing what is stored', async () => {
