@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { changesPage, openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
-import { CHANGES_ROUTE } from '#tests/support/mailbox/open-sync.ts'
+import { CHANGES_ROUTE, openImapSync } from '#tests/support/mailbox/open-sync.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { computeEmailFolders } from './cache/email-folders.ts'
 
@@ -156,6 +157,27 @@ test('rows without a folder, odd dates and unknown changes end the cycle normall
   expect(announced).toMatchObject([{ emails: [{ id: 'undated' }], newlyAddedIds: ['undated'] }])
   expect(await inbox.storage.getEmail('homeless')).toBeFalsy()
   expect(inbox.progress).toMatchObject({ historyId: start, totalIncrementalSyncs: 1 })
+})
+
+test('snoozed IMAP mail that another program has deleted does not return', async () => {
+  switchSnooze(true)
+  const { manager, storage, accountId, connectOtherClient, query } = await openImapSync()
+  const other = await connectOtherClient()
+  await other.append('INBOX', plainMessage('Tea'))
+  await manager.updateFolder(accountId, 'INBOX')
+  const [threadId] = query('SELECT thread_id FROM emails')
+  const times = { snoozedAt: null, snoozedUntil: '2031-01-02T08:00:00Z', resurfacedAt: null }
+  const snooze = { ...times, accountId, threadId: String(threadId), version: null, effectiveSortAt: null }
+  await storage.upsertThreadSnooze({ ...snooze, state: 'snoozed' })
+  await storage.reapplySnoozeHides(accountId, 'INBOX')
+  const update = () => manager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  await update()
+  expect(query('SELECT id FROM emails')).toHaveLength(1)
+
+  await other.mailboxOpen('INBOX')
+  await other.messageDelete('1')
+  await update()
+  expect(query('SELECT id FROM emails')).toEqual([])
 })
 
 test.each(['gmail', 'outlook'] as const)('%s: snooze events that come twice act once', async provider => {

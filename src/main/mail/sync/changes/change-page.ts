@@ -175,9 +175,24 @@ const applyDeletions = async (
     assertWritable(sync, lease)
     added.delete(emailId, folderId)
     reviseOpenPages(sync, emailId, email => (isDeletedBy(folderId, email) ? null : email))
-    if (folderId) await unmapAndMaybeDelete(emailId, folderId, accountId, deps)
-    else await _hardDeleteEmail(sync, emailId, accountId)
+    const hasLeft = folderId && (await unmapAndMaybeDelete(emailId, folderId, accountId, deps))
+    if (!folderId || (!hasLeft && (await isHiddenBySnooze(sync, emailId, accountId))))
+      await _hardDeleteEmail(sync, emailId, accountId)
   }
+}
+
+/**
+ * A snoozed message has no place here until its return. Whoever has deleted or filed it with another program would find
+ * it in the inbox then: the id of an IMAP message holds for one folder only.
+ */
+const isHiddenBySnooze = async (
+  { storage }: SyncContext,
+  emailId: string,
+  accountId: string,
+): Promise<boolean> => {
+  const email = isImapAccountId(accountId) ? await storage.getEmail(emailId) : null
+  if (!email?.threadId || (await storage.getFoldersForEmail(emailId)).length > 0) return false
+  return (await storage.getThreadSnooze(accountId, email.threadId)) !== null
 }
 
 /** It is no new mail. A run reads one batch at most, and leaves the rest of a mass move to the repair. */
