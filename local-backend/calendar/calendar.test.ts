@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent, CreateEventParams, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
+import { runInZone } from '#tests/support/run-in-zone.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { attachCalendarFile, readAttachedInvitation } from '../mail/invitation-file.ts'
 import { invitationRecord } from '../mail/invitation-record.ts'
@@ -368,6 +369,19 @@ test('what has become of one date outlasts a new version of its series, whicheve
     ['03T10', 'needsAction'],
     ['04T10', 'needsAction'],
   ])
+})
+
+test('a whole day of an invitation is that of whoever is invited', () => {
+  const record = {
+    start_time: '2027-05-03T00:00:00.000Z',
+    end_time: '2027-05-04T00:00:00.000Z',
+    is_all_day: true,
+    timezone: 'UTC',
+    attendees: [],
+  }
+  const module = new URL('./received-mail.ts', import.meta.url)
+  const fields = runInZone('America/Los_Angeles', module, `rules.fieldsOf(${JSON.stringify(record)})`)
+  expect(fields).toMatchObject({ start: '2027-05-03T00:00:00', timeZone: 'America/Los_Angeles' })
 })
 
 test('a date that comes by itself joins those that are there', async () => {

@@ -131,15 +131,16 @@ const noteAnswer = (
 
 export const fieldsOf = (record: FileRecord) => {
   const [startMs, endMs] = [Date.parse(record.start_time ?? ''), Date.parse(record.end_time ?? '')]
-  const timeZone = record.timezone ?? 'UTC'
-  const { organizer } = record
+  const { organizer, is_all_day: isAllDay = false } = record
+  // A whole day is that of whoever has it in the calendar, also for reminders and for what else they can do then.
+  const timeZone = isAllDay ? systemTimeZone() : (record.timezone ?? 'UTC')
   return {
     title: record.summary ?? '',
     description: record.description ?? '',
     location: record.location ?? '',
-    start: clockTimeOf(startMs, record.is_all_day ? 'UTC' : timeZone),
+    start: clockTimeOf(startMs, isAllDay ? 'UTC' : timeZone),
     lengthMs: endMs - startMs,
-    isAllDay: record.is_all_day ?? false,
+    isAllDay,
     timeZone,
     status: isOff(record) ? ('cancelled' as const) : ('confirmed' as const),
     ...(organizer && { organizer: { name: organizer.name ?? '', address: organizer.email } }),
@@ -280,16 +281,17 @@ const keptDates = (
   known: StoredEvent | undefined,
   { start, timeZone, rule }: Pick<StoredEvent, 'start' | 'timeZone' | 'rule'>,
 ): StoredEvent['exceptions'] => {
-  const isSameTime = known?.start === start || known?.rule === FIRST_DATE_ALONE
-  if (!isSameTime || known?.timeZone !== timeZone) return {}
+  if (!known || (known.start !== start && known.rule !== FIRST_DATE_ALONE)) return {}
+  if (known.timeZone !== timeZone && !known.isAllDay) return {}
   const series = { ...known, rule, exceptions: {} }
   const dates = Object.entries(known.exceptions)
   return Object.fromEntries(dates.filter(([date]) => countDatesBefore(series, date) !== undefined))
 }
 
 const ruleOf = ({ event, record }: InvitationFile): string | undefined => {
-  const { timeZone, start } = fieldsOf(record)
-  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, timeZone, start)
+  const { timeZone, start, isAllDay } = fieldsOf(record)
+  const clock = isAllDay ? 'UTC' : timeZone
+  const rule = record.recurrence_rule && ruleFromFile(record.recurrence_rule, clock, start)
   return rule || (event.hasProperty('rdate') ? FIRST_DATE_ALONE : undefined)
 }
 
