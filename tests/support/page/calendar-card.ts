@@ -100,6 +100,16 @@ export const openCard = async (
       },
     },
     nativeAgent: {
+      homeProjectFiles: async () => {
+        const files = [...server.files.keys()].map(path => ({
+          name: path,
+          path,
+          kind: 'file',
+          downloadUrl: path,
+        }))
+        return { success: true, data: files }
+      },
+      homeFetchFileText: async ({ url }) => ({ success: true, data: server.files.get(url) ?? '' }),
       projectFileSave: async ({ path, content }) => {
         server.files.set(path, content)
         return { success: true, data: {} }

@@ -12,6 +12,8 @@ import {
 } from './drafts/draft-binding.ts'
 import { markDraftTerminal } from './drafts/end-states.ts'
 import { trackWriteBack } from './drafts/write-backs.ts'
+import { readFileText } from './files/fetch-text.ts'
+import { readRosterFile } from './files/roster.ts'
 
 /** The device's storage can be full. */
 const tryToKeep = (what: string, keep: () => void): void => {
@@ -26,6 +28,10 @@ export const createQorcalAgentPort = (pinia: Pinia): QorcalAgentPort => ({
   markDraftConfirmed: (projectId, path) => markDraftTerminal(projectId, path, 'confirmed'),
   trackWriteBack,
   currentText: ({ content, ...scope }) => readVedovudTerminalContent(scope, content) ?? content,
+  async readStoredText({ projectId, path }) {
+    const { downloadUrl } = (await readRosterFile(projectId, { name: path, path })) ?? {}
+    return downloadUrl ? readFileText(downloadUrl) : null
+  },
   keepText: ({ content, ...scope }, text) =>
     tryToKeep('confirmed text', () => writeVedovudTerminalContent(scope, [content], text)),
   unfinishedCreate: ({ content, ...scope }) => readUnfinishedCreate(scope, content),

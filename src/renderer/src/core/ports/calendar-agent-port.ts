@@ -10,6 +10,8 @@ export type QorcalAgentPort = Readonly<{
   trackWriteBack(projectId: string, path: string, write: Promise<unknown>): void
   /** How the file reads by now. The project may still have the text that `keepText` has replaced. */
   currentText(file: CalendarDraft): string
+  /** How the project has the file, also when another device has changed it. Null when it cannot be read. */
+  readStoredText(file: CalendarDraft): Promise<string | null>
   /** Remembers on this device what is being written into the file, which can fail. */
   keepText(file: CalendarDraft, text: string): void
   /** The `draftId` of a create whose end was never heard of. Sent again, it makes no second event. */
@@ -30,6 +32,7 @@ export const NOOP_QORCAL_AGENT_PORT: QorcalAgentPort = {
   markDraftConfirmed() {},
   trackWriteBack() {},
   currentText: ({ content }) => content,
+  readStoredText: async () => null,
   keepText() {},
   unfinishedCreate: () => undefined,
   keepUnfinishedCreate() {},
