@@ -244,16 +244,27 @@ test('a known list shows at once, and a newer one replaces only what nobody has 
   expect(editor().isDirty).toBe(false)
 })
 
-test('a newer list leaves what the user has typed alone', async () => {
-  const server = openServer({ stored: [category('E')] })
+test('what the user has changed is saved with what another device has made of the list', async () => {
+  const server = openServer({ stored: [category('A'), category('B', { description: 'New' }), category('E')] })
   const answer = Promise.withResolvers<void>()
   server.held = answer.promise
   showEditor({ categories: LETTERS, isDefault: false, defaultCategories: [] })
   await names.nth(0).fill('Mine')
+  await names.nth(3).fill('My D')
   answer.resolve()
+  await expect.poll(shownNames).toEqual(['Mine', 'B', 'My D', 'E'])
+  server.snapshot = { ...server.snapshot, categories: [...server.snapshot.categories, category('F')] }
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(shownNames).toEqual(['Mine', 'B', 'My D', 'E', 'F'])
   await button('Save').click()
   await expect.element(page.getByText('Saved')).toBeVisible()
-  expect(namesOf(server.saves[0])).toEqual(['Mine', 'B', 'C', 'D'])
+  expect(server.saves[0]?.map(({ name, description }) => name + description)).toEqual([
+    'Mine',
+    'BNew',
+    'My D',
+    'E',
+    'F',
+  ])
 })
 
 test('proposed names stay apart, and the list ends at twenty', async () => {

@@ -9,6 +9,7 @@ import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { type CategorySnapshot, type InboxCategory, MAX_CATEGORIES } from '#shared/types/email-brain.ts'
 import { useEmailBrainStore } from '../brain-store.ts'
 import {
+  contentOf,
   type DraftCategory,
   type FixOutcome,
   type FixSender,
@@ -18,6 +19,7 @@ import {
   matchSavedRows,
   type Rows,
   toCategory,
+  withChangesFromElsewhere,
 } from './category-rows.ts'
 
 const log = getLogger('Brain')
@@ -34,8 +36,8 @@ export const useCategoryDraft = () => {
   const saveError = ref('')
   const saved = ref(false)
   const edited = ref(false)
-  /** What the server has, as far as the user can change it. */
-  const storedContent = ref('')
+  /** What the server has, as far as it is known here. */
+  const known = shallowRef<readonly InboxCategory[]>([])
   let defaults: readonly InboxCategory[] = []
   let lastKey = 0
 
@@ -67,13 +69,21 @@ export const useCategoryDraft = () => {
     isDefault.value = snapshot.isDefault
     defaults = defaultCategories
     edited.value = false
-    storedContent.value = contentOf(categories)
+    known.value = categories
+  }
+
+  /** The next save replaces the whole list, also what another device has made of it. */
+  const join = (newest: readonly InboxCategory[]): void => {
+    rows.value = withChangesFromElsewhere(rows.value, known.value, newest, added => toRows(added, true))
+    known.value = newest
   }
 
   const refreshInBackground = async (): Promise<void> => {
     try {
       const newest = (await brain.refreshCategoriesCache()) ?? brain.categoriesCache
-      if (newest && !edited.value && !saveBusy.value) apply(newest)
+      if (!newest || saveBusy.value) return
+      if (edited.value) join(newest.categories)
+      else apply(newest)
     } catch (error) {
       log.warn(`[Brain] Categories not refreshed reason:${messageOf(error)}`)
     }
@@ -100,7 +110,7 @@ export const useCategoryDraft = () => {
   const takeSaved = (sent: Rows, stored: readonly InboxCategory[]): void => {
     const matches = matchSavedRows(stored, sent)
     isDefault.value = false
-    storedContent.value = contentOf(stored)
+    known.value = stored
     edited.value = rows.value !== sent
     saved.value = !edited.value
     if (!edited.value) {
@@ -200,9 +210,11 @@ export const useCategoryDraft = () => {
     isReady,
     isFull,
     /** What was changed and changed back is nothing to lose. */
-    isDirty: computed(() => edited.value && isReady.value && contentOf(rows.value) !== storedContent.value),
+    isDirty: computed(
+      () => edited.value && isReady.value && contentOf(rows.value) !== contentOf(known.value),
+    ),
     load,
-    /** Leaves alone what the user has changed. */
+    /** With what another device has changed. What the user has changed here stays. */
     refreshInBackground,
     save,
     edit,
@@ -213,8 +225,3 @@ export const useCategoryDraft = () => {
     applyFixedCategory,
   }
 }
-
-const contentOf = (categories: readonly InboxCategory[]): string =>
-  JSON.stringify(
-    categories.map(({ name, description, collapseView }) => [name, description, collapseView === true]),
-  )

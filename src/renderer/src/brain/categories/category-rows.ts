@@ -41,12 +41,15 @@ export const uniqueName = (rows: Rows, name: string): string => {
 }
 
 /** The row that each category was. */
-type Matches = ReadonlyMap<InboxCategory, DraftCategory>
+type Matches<Row> = ReadonlyMap<InboxCategory, Row>
 
-export const matchRows = (categories: readonly InboxCategory[], rows: Rows): Matches => {
-  const matches = new Map<InboxCategory, DraftCategory>()
+export const matchRows = <Row extends InboxCategory>(
+  categories: readonly InboxCategory[],
+  rows: readonly Row[],
+): Matches<Row> => {
+  const matches = new Map<InboxCategory, Row>()
   const left = new Set(rows.filter(hasName))
-  const match = (isSame: (category: InboxCategory, row: DraftCategory) => boolean): void => {
+  const match = (isSame: (category: InboxCategory, row: Row) => boolean): void => {
     for (const category of categories) {
       const row = matches.has(category) ? undefined : [...left].find(one => isSame(category, one))
       if (row && left.delete(row)) matches.set(category, row)
@@ -58,12 +61,43 @@ export const matchRows = (categories: readonly InboxCategory[], rows: Rows): Mat
 }
 
 /** For the server's answer to a save: new ones have got their ids there, and nameless ones are missing. */
-export const matchSavedRows = (saved: readonly InboxCategory[], sent: Rows): Matches => {
+export const matchSavedRows = (saved: readonly InboxCategory[], sent: Rows): Matches<DraftCategory> => {
   const named = sent.filter(hasName)
   // The order holds also where the server words a name its own way.
   return saved.length === named.length
     ? new Map(named.map((row, index) => [saved[index] ?? row, row]))
     : matchRows(saved, named)
+}
+
+/** What the user can change of a list. */
+export const contentOf = (categories: readonly InboxCategory[]): string =>
+  JSON.stringify(
+    categories.map(({ name, description, collapseView }) => [name, description, collapseView === true]),
+  )
+
+/**
+ * The edited rows with what another device has made of the list since it was `before`. What the user has changed here stays
+ * theirs. `toRows` is for the categories that are new.
+ */
+export const withChangesFromElsewhere = (
+  rows: Rows,
+  before: readonly InboxCategory[],
+  newest: readonly InboxCategory[],
+  toRows: (categories: readonly InboxCategory[]) => Rows,
+): Rows => {
+  const [rowOf, knownOf, earlierOf] = [
+    matchRows(newest, rows),
+    matchRows(newest, before),
+    matchRows(rows, before),
+  ]
+  const newestOf = new Map([...rowOf].map(([category, row]) => [row, category]))
+  const left = rows.flatMap(row => {
+    const earlier = earlierOf.get(row)
+    if (!earlier || contentOf([earlier]) !== contentOf([row])) return row
+    const now = newestOf.get(row)
+    return now ? { ...row, ...now } : []
+  })
+  return [...left, ...toRows(newest.filter(category => !rowOf.has(category) && !knownOf.has(category)))]
 }
 
 export const findSender = (rows: Rows, { id, name, position }: FixSender): number => {
