@@ -155,7 +155,7 @@ export type DraftRewire = Readonly<{
 
 /** What this device has written in a draft, or knew of it before, while its server may have got words from elsewhere. */
 export type UnsavedVersions = Readonly<{
-  /** In epoch milliseconds. */
+  /** In epoch milliseconds. 0 when this device was away shortly before. */
   since: number
   digests: readonly string[]
 }>

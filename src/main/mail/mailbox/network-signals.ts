@@ -46,6 +46,7 @@ export const createServerWatch = (
 export const catchUpWithServers = (mailbox: MailboxContext): void => {
   const { api, syncManager, opsService, longPollService, scheduler } = mailbox
   if (!scheduler) return
+  mailbox.returnedAt = mailbox.now()
   api.noteNetworkReturn()
   syncManager?.forgetImapFailures()
   void opsService?.retryAwaitedServers()

@@ -1,6 +1,7 @@
 // What the queue writes into the cache for a draft: its text at the save, its ids once the server has answered. They run
 // inside the draft's turn in the queue, for which a step of the draft's chain may be waiting, so none joins that chain.
 
+import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -21,6 +22,8 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitOutboxFolder } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
 
+/** So long after an outage or a sleep, nobody may have told yet what was written elsewhere. */
+const CATCH_UP_MS = 60_000
 /** Hours of writing without a network. */
 const MOST_VERSIONS = 1000
 
@@ -118,7 +121,10 @@ export const draftMembers = (mailbox: MailboxContext) =>
       const digests = sent
         ? await listVersions(mailbox, sent, emailId)
         : (draft?.payload as PendingDraftPayload | undefined)?.versions
-      return digests?.length ? { since: draft ? Date.parse(draft.createdAt) : mailbox.now(), digests } : null
+      if (!digests?.length) return null
+      const isBehind = isRecent(mailbox.returnedAt, mailbox.now(), CATCH_UP_MS)
+      const writtenAt = draft ? Date.parse(draft.createdAt) : mailbox.now()
+      return { since: isBehind ? 0 : writtenAt, digests }
     },
 
     async readServerDraftId(emailId, accountId) {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
+import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import { composeData } from '#tests/support/compose-data.ts'
@@ -8,6 +9,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { openSending } from '#tests/support/mailbox/open-sending.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { scheduleSend } from '../sending/scheduled-send.ts'
@@ -146,6 +148,23 @@ test('the server’s body is read back after a save, but never over newer text',
   expect(await pullBody()).toBe('<p>newer</p>')
   held.resolve()
 })
+
+test.each(['gmail', 'outlook'] as const)(
+  'the first save after an outage replaces no words that another device has written meanwhile: %s',
+  async provider => {
+    const { mail, upload, goOffline, save, untilSettled, onServer } = await openSending(provider)
+    const emailId = await upload('Both')
+    const goOnline = goOffline()
+    const box = mail.of(provider)
+    const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
+    const elsewhere = { ...draft, subject: 'Office', written: { html: '<p>Office</p>', text: 'Office' } }
+    box.withoutEvents(() => saveDraft(box, elsewhere, box.find(emailId)))
+    goOnline()
+    await save('Laptop', emailId)
+    await untilSettled()
+    expect(onServer('drafts').toSorted()).toEqual(['Laptop', 'Office'])
+  },
+)
 
 test('the text of a refused send stays, whatever the server says of its older draft', async () => {
   const { call, accountId, server, backend, upload, rowOf, stores, ...opened } = await openDrafts('outlook')
