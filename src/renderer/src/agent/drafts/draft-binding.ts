@@ -23,6 +23,8 @@ export type VedovudDraftBinding = Readonly<{
   textDigest?: string
   /** Digests of what the cards of the file have saved. Another text in the mailbox is the user's, from Drafts. */
   words?: readonly string[]
+  /** The agent had written the file anew, and never got to see what the draft says. */
+  isUnseen?: boolean
   /** An earlier draft of the file was sent or thrown away elsewhere, which the user has not been told. */
   hasLeft?: boolean
 }>
@@ -34,10 +36,8 @@ const CREATE_PREFIX = 'vedovud.agentEventCreate:'
 
 /** None when nothing readable is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
-  const { accountId, platform, draftId, messageId, textDigest, words, hasLeft, ...quoted } = readRecord(
-    BINDING_PREFIX,
-    scope,
-  )
+  const { accountId, platform, draftId, messageId, textDigest, words, isUnseen, hasLeft, ...quoted } =
+    readRecord(BINDING_PREFIX, scope)
   if (typeof accountId !== 'string' || typeof platform !== 'string') return null
   if (!isTextOrNull(draftId) || !isTextOrNull(messageId)) return null
   return {
@@ -49,6 +49,7 @@ export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBi
     forwardFromMessageId: textOrNull(quoted.forwardFromMessageId),
     ...(typeof textDigest === 'string' && { textDigest }),
     ...(words !== undefined && { words: stringsIn(words) }),
+    ...(isUnseen === true && { isUnseen }),
     ...(hasLeft === true && { hasLeft }),
   }
 }

@@ -24,7 +24,12 @@ type Needed =
   | 'verifyIdentity'
   | 'writeBackFile'
 
-type SaveOptions = Readonly<{ manual?: boolean; force?: boolean }>
+type SaveOptions = Readonly<{
+  manual?: boolean
+  force?: boolean
+  /** The user has been told of the failure before. */
+  isRetry?: boolean
+}>
 
 export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const { scope, state, isClosed, composer, log, actions } = card
@@ -84,7 +89,10 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   /** Rejects when the save has failed, which the user has been told by then. */
-  const save = async (params: AgentDraftParams, manual: boolean): Promise<void> => {
+  const save = async (
+    params: AgentDraftParams,
+    { manual = true, isRetry = false }: SaveOptions,
+  ): Promise<void> => {
     const accepted = composer.value?.peekAiDraftBaseline() ?? null
     const before = { accepted, baseline: accepted?.aiHtml ?? state.agentDraftBaseline }
     state.saveRequests++
@@ -100,7 +108,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       reportManualSave(params)
     } catch (error) {
       state.saveState = 'error'
-      showFailure(error, 'draft_save')
+      if (!isRetry) showFailure(error, 'draft_save')
       throw error
     } finally {
       state.saveRequests--
@@ -118,7 +126,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const saveDraft = async (options: SaveOptions = {}): Promise<void> => {
     const params = readUnsaved(options)
     if (!params) return
-    const saving = save(params, options.manual ?? true)
+    const saving = save(params, options)
     void follow(saving)
     await saving.catch(() => undefined)
   }
@@ -146,6 +154,13 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
   const leave = openDrafts.enter(scope, () => saveDraft({ manual: false }))
 
+  /** The agent may write the file anew, and then nothing else has the user's words. */
+  const saveLater = (): void =>
+    openDrafts.tryLater(scope, async () => {
+      await saveDraft({ manual: false, isRetry: true })
+      if (state.saveState === 'error') saveLater()
+    })
+
   /** Reads the composer before it returns. Null when there is nothing to save. */
   const startLastSave = (): Promise<void> | null => {
     if (!state.ready || !isSameUser()) return null
@@ -154,10 +169,10 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     const uploads = composer.value?.untilUploadsEnd()
     if (!params && !uploads) return null
     const finish = async () => {
-      if (params) await save(params, false)
+      if (params) await save(params, { manual: false })
       const files = await uploads
       const complete = files?.length ? readUnsaved({ manual: false }) : null
-      if (complete && isSameUser()) await save(complete, false)
+      if (complete && isSameUser()) await save(complete, { manual: false })
     }
     return finish()
   }
@@ -186,6 +201,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         return
       }
       if (!card.isUnsavedText) return
+      openDrafts.endRetry(scope)
       state.isEdited = true
       void saveDraft({ manual: false })
     },
@@ -208,7 +224,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         // The composer has signed for the new sender by then.
         await nextTick()
         const params = readUnsaved({ manual: false, force: true })
-        if (params) await save(params, false)
+        if (params) await save(params, { manual: false })
       }
       await follow(switchMailbox())
       state.senderSwitching = false
@@ -239,6 +255,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     saveBeforeLeaving(): void {
       const saving = startLastSave()
       if (!saving) return void leave()
+      saving.catch(saveLater)
       // What could not be saved is tried again before the next message to the agent.
       void openDrafts.finishBeforeQuit(follow(saving.then(leave)))
     },

@@ -428,6 +428,19 @@ test('a newer text of the file stays until the draft has left', async () => {
     .toMatchObject({ sentMessageId: 'm9', html: '<p>Not yet.</p>' })
 })
 
+test('what was written while the agent wrote the draft anew stays in Drafts when the new text is edited', async () => {
+  const { card, type, project, server, saved, openAgain } = await openCard()
+  type('<p>By hand.</p>')
+  project.text = FILE.replace('ready', 'on their way')
+  await card.saveDraft()
+  server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody: '<p>By hand.</p>' }
+  const next = openAgain()
+  await next.setUp()
+  next.composer = card.composer
+  await next.saveDraft()
+  expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
+})
+
 test('what the agent writes between the last look at the file and its save stays', async () => {
   const { card, project, server, saved, files } = await openCard()
   const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
@@ -454,6 +467,27 @@ test('the words of a draft are saved in the mailbox also when its conversation w
   card.saveBeforeLeaving()
   await card.waitForSaves()
   expect([saved.length, card.state.saveState, toasts()]).toEqual([1, 'saved', []])
+})
+
+test('words that could not be saved when the card went are in the mailbox later, also when the agent has written anew', async () => {
+  const { card, type, close, errors, saved, project } = await openCard()
+  errors.save = { message: 'The server is busy' }
+  type('<p>By hand.</p>')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  card.saveBeforeLeaving()
+  close()
+  await expect.poll(() => card.state.saveState).toBe('error')
+  project.text = FILE.replace('ready', 'on their way')
+  await vi.advanceTimersByTimeAsync(15_000)
+  await expect.poll(() => saved).toHaveLength(2)
+  errors.save = undefined
+  await expect.poll(() => card.state.saveRequests).toBe(0)
+  await vi.advanceTimersByTimeAsync(15_000)
+  await expect.poll(() => card.state.saveState).toBe('saved')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(saved).toMatchObject(Array(3).fill({ body: '<p>By hand.</p>' }))
+  expect(toasts()).toEqual([])
 })
 
 test('who throws away the old text of a draft keeps the newer one', async () => {

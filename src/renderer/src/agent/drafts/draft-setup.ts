@@ -103,7 +103,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     const isNew = actions.noticeWords(draft)
     // When the user has gone on in Drafts, neither that nor a newer text of the file may replace the other.
     const isFileKnown = !card.isUnsavedText && stored?.textDigest === digestText(inputs.content)
-    if (state.ready || !isFileKnown) return !isNew
+    if (state.ready || !isFileKnown) return !isNew && !stored?.isUnseen
     // The file cannot name what was attached there, and the next save would take it away.
     if (isNew || draft.attachments?.length)
       card.showMailboxDraft({ ...draft, accountId: stored?.accountId ?? draft.accountId }, isNew)

@@ -22,11 +22,14 @@ export type DraftEnd =
 
 type OpenCard = Readonly<{ projectId: string; saveUnsaved: () => unknown }>
 
+const RETRY_MS = 15_000
+
 export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   const user = useUserScope()
   const state = user.state(() => ({ ends: new Map<string, DraftEnd>() }))
   const cards = new Map<string, OpenCard>()
   user.onSignOut(() => cards.clear())
+  const retries = new Map<string, () => void>()
 
   const unfinished = new Set<Promise<unknown>>()
   // The main process ends the wait when it takes too long.
@@ -76,6 +79,14 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       return () => {
         if (cards.get(key) === card) cards.delete(key)
       }
+    },
+    /** For a card that has gone without having saved its words. */
+    tryLater(scope: VedovudFileScope, save: () => unknown): void {
+      retries.set(keyOf(scope), user.setTimeout(save, RETRY_MS))
+    },
+    /** Another card goes on with the same words, and would make a second draft. */
+    endRetry(scope: VedovudFileScope): void {
+      retries.get(keyOf(scope))?.()
     },
     saveAllOf(projectId: string): void {
       for (const card of cards.values()) if (card.projectId === projectId) card.saveUnsaved()

@@ -63,18 +63,26 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
 
   const remember = (binding: VedovudDraftBinding, textDigest: string | undefined): void => {
     const words = listWords().slice(-KNOWN_TEXTS)
-    const { hasLeftDrafts: hasLeft } = state
-    const complete = { ...binding, ...(textDigest && { textDigest }), ...(hasLeft && { hasLeft }), words }
+    const { hasLeftDrafts: hasLeft, superseded: isUnseen } = state
+    const complete = {
+      ...binding,
+      ...(textDigest && { textDigest }),
+      ...(isUnseen && { isUnseen }),
+      ...(hasLeft && { hasLeft }),
+      words,
+    }
     draftPersistence.restore(complete)
     writeVedovudDraftBinding(scope, complete)
   }
 
   const write = async (draft: AgentDraftParams, binding: VedovudDraftBinding): Promise<void> => {
     // Until the file is written, it still has the earlier text.
-    remember(binding, readVedovudDraftBinding(scope)?.textDigest)
+    const earlierDigest = readVedovudDraftBinding(scope)?.textDigest
+    remember(binding, earlierDigest)
     await actions.writeBackFile(draft, { sent: false }, true)
     const present = draftPersistence.identity()
-    if (present && !state.superseded) remember(present, digestText(state.lastWrittenContent ?? ''))
+    if (present)
+      remember(present, state.superseded ? earlierDigest : digestText(state.lastWrittenContent ?? ''))
   }
 
   const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
