@@ -287,6 +287,21 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
+test('a meeting that was taken out of the calendar is back when its invitation is accepted', async () => {
+  const { api, gmail, list, post } = await open()
+  const find = async () => (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd'))[0]
+  const { id } = receiveFile(gmail, gmail.owner.address, ['DTSTART:20270503T090000Z'])
+  receiveFile(gmail, gmail.owner.address, ['SEQUENCE:1', 'DTSTART:20270504T090000Z'])
+  await api.deleteEvent({ eventId: (await find())?.id ?? '', platform: 'google' })
+  const answer = async (response: string) => {
+    await post('respond-calendar-invite', { email_id: id, platform: 'gmail', response })
+    return find()
+  }
+  expect(await answer('DECLINED')).toBeUndefined()
+  const back = { startTime: '2027-05-04T09:00:00.000Z', myResponseStatus: 'accepted' }
+  expect(await answer('ACCEPTED')).toMatchObject(back)
+})
+
 test('who is invited at another address of theirs has the meeting in the calendar, and answers there', async () => {
   const { gmail, list, post } = await open()
   const { id } = receiveFile(gmail, SAMPLE_ALIAS.address, ['DTSTART:20270503T090000Z'])

@@ -13,6 +13,7 @@ import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
 import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf } from './occurrences.ts'
+import { takeMailAbout } from './received-mail.ts'
 import type { Occurrence } from './records.ts'
 
 export const invitationWrites = (context: CalendarContext) => {
@@ -52,15 +53,19 @@ export const invitationWrites = (context: CalendarContext) => {
      * when the meeting is in no calendar.
      */
     answerByMail(
-      accountId: string,
+      mailbox: Mailbox,
       { uid, startsAt, dateInSeries = startsAt }: SampleInvitation,
       response: InvitationAnswer,
       { scope, comment }: Readonly<{ scope: 'single' | 'all'; comment?: string | undefined }>,
     ): readonly SampleAttachment[] {
-      const event = calendars.findMeeting(accountId, uid)
-      if (!event) return []
-      const isOneDate = Boolean(event.rule) && scope === 'single'
-      const occurrence = calendars.find(isOneDate ? dateIdAt(event, dateInSeries) : event.id)
+      const findAsked = () => {
+        const event = calendars.findMeeting(mailbox.accountId, uid)
+        const isOneDate = Boolean(event?.rule) && scope === 'single'
+        return event && calendars.find(isOneDate ? dateIdAt(event, dateInSeries) : event.id)
+      }
+      // Whoever has taken it out of the calendar wants to come after all.
+      if (response !== 'declined' && !findAsked()) takeMailAbout(context, mailbox, uid)
+      const occurrence = findAsked()
       if (!occurrence || !ownGuest(calendars, occurrence)) return []
       const { answered } = answer(occurrence, response, scope)
       return [attachCalendarFile(replyFileOf(context, answered, response, comment))]

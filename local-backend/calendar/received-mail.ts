@@ -46,6 +46,12 @@ export const followMail = (context: CalendarContext): void => {
   })
 }
 
+/** Once more, in the order in which it came. */
+export const takeMailAbout = (context: CalendarContext, mailbox: Mailbox, uid: string): void => {
+  const mail = mailbox.messages.filter(({ invitation }) => invitation?.uid === uid)
+  for (const message of mail.toReversed()) takeMessage(context, mailbox, message)
+}
+
 const takeMessage = (context: CalendarContext, mailbox: Mailbox, message: SampleMessage): void => {
   const { invitation } = message
   const isArrival = !sameEmail(message.from.address, mailbox.owner.address)

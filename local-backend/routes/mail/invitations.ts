@@ -93,7 +93,7 @@ export default [
         scope === 'single' ? { occurrenceResponse: response } : { response, occurrenceResponse: undefined },
       )
       const calendar = await openCalendar(store)
-      const reply = calendar.answerByMail(mailbox.accountId, invitation, WORDS[response], {
+      const reply = calendar.answerByMail(mailbox, invitation, WORDS[response], {
         scope: scope ?? 'all',
         comment,
       })
