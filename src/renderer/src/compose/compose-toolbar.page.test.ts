@@ -81,9 +81,9 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
   expect(events).toEqual([['compose_template_opened', { count: 0 }]])
 })
 
-test('who picks a file or a template with the mouse goes on typing where they were', async () => {
+test('who picks a file or a template, or no time to send, with the mouse goes on typing where they were', async () => {
   openBridge()
-  showToolbar(computed(() => ({})))
+  showToolbar(computed(() => ({ canScheduleSend: true })))
   const text = document.body.appendChild(document.createElement('textarea'))
   onTestFinished(() => text.remove())
   text.focus()
@@ -93,7 +93,11 @@ test('who picks a file or a template with the mouse goes on typing where they we
   await button('Templates').click()
   await option('Thanks').click()
   await userEvent.keyboard('two')
-  expect(text.value).toBe('onetwo')
+  await button('Send later').click()
+  await page.getByRole('menuitem', { name: 'Pick date and time' }).click()
+  await button('Cancel').click()
+  await userEvent.keyboard('three')
+  expect(text.value).toBe('onetwothree')
 })
 
 test('what cannot be used is not offered', async () => {

@@ -441,6 +441,20 @@ test('the sender is picked by keyboard, and a new message takes the signature of
   expect(events).toContain(`sender-change ${OUTLOOK.id}`)
 })
 
+test('who picks another sender with the mouse goes on writing where they were', async () => {
+  const { api } = await showComposer({ accounts: [GMAIL, OUTLOOK] })
+  await expect.poll(() => editor.element().textContent).toContain('Sent with')
+  await userEvent.type(editor, 'one ')
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  await userEvent.keyboard('two')
+  expect(api().snapshot().accountId).toBe(OUTLOOK.id)
+  expect(editor.element().textContent.replace('\u00a0', ' ')).toContain('one two')
+})
+
 test('a draft whose alias was taken away meanwhile leaves from the address that the composer shows', async () => {
   const own = { address: GMAIL.email, displayName: 'Ada', source: 'primary', verified: true } as const
   const alias = {
