@@ -49,3 +49,37 @@ test('what is done and written on one device shows on the other, and can be gone
   // The mailbox may tell of the new version before it tells that the old one has gone.
   await expect.poll(() => here.lines().count()).toBe(1)
 })
+
+test('an Outlook draft that is open on both devices is gone on with on either, in turns', async () => {
+  const here = await createMailScreen({ messagesPerMailbox: 0 })
+  const there = await createSecondDevice(here)
+  const { outlook } = here
+  await Promise.all([here.signIn(), there.signIn()])
+  for (const screen of [here, there]) await screen.folder('Drafts', outlook.owner.address).click()
+  const write = async (screen: MailScreen, words: string) => {
+    await editorOf(screen).press('Control+Home')
+    await screen.app.page().keyboard.type(words)
+  }
+  await here.app.page().keyboard.press('Control+n')
+  await write(here, 'Bread')
+  await there.line('Bread').click()
+  await expect.poll(() => editorOf(there).innerText()).toContain('Bread')
+
+  for (const [writer, reader, word] of [
+    [there, here, 'Milk '],
+    [here, there, 'Salt '],
+    [there, here, 'Eggs '],
+  ] as const) {
+    await write(writer, word)
+    // What is saved within seconds of a save on the other device may be taken for an echo of that.
+    const goOn = async () => {
+      await write(writer, '+')
+      return editorOf(reader).innerText()
+    }
+    await expect.poll(goOn, { interval: 3000 }).toContain(word)
+    await expect.poll(() => editorOf(reader).innerText()).toBe(await editorOf(writer).innerText())
+  }
+  const text = outlook.messages.find(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
+    ?.written?.html
+  for (const word of ['Bread', 'Milk', 'Salt', 'Eggs']) expect(text).toContain(word)
+})

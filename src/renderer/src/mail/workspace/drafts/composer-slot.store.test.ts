@@ -177,8 +177,8 @@ test('a draft that cannot be read is reported, and leaves the open message in it
   ])
 })
 
-test('a draft that rests shows what another device has written in it since, unless the user goes on here', async () => {
-  const { workspace, draft, gmail, mount, write, world, main } = await openWithDraft()
+test('a draft that rests shows what another device has written in it since, and words of its own stay apart', async () => {
+  const { workspace, draft, gmail, mount, write, world, main, onServer } = await openWithDraft()
   const { state } = workspace
   await workspace.selectEmail(draft)
   mount()
@@ -209,11 +209,9 @@ test('a draft that rests shows what another device has written in it since, unle
   workspace.onBaselineReady()
   write('Written on')
   const { session } = state
-  const updated = Promise.withResolvers<void>()
-  useMail().onEmailDetailUpdated(() => updated.resolve())
   await writeElsewhere('<p>At night</p>')
-  await updated.promise
-  await expect.poll(() => main.isIdle()).toBe(true)
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
+  expect(gmail.find(draft.id)?.written?.html).toBe('<p>At night</p>')
   expect(state.session).toBe(session)
 })
 

@@ -1,6 +1,6 @@
 // What happens to the open draft elsewhere: a server gives it new ids, it is written on, or it is deleted.
 
-import { useEventListener } from '@vueuse/core'
+import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
@@ -23,13 +23,15 @@ type Context = WorkspaceContext<
 
 /** So long after a save of its own text, a server may yet tell of an earlier one. */
 const ECHO_MS = 300_000
+/** Nobody goes on at another computer sooner after a save here. */
+const SETTLE_MS = 3000
 
 export const createDraftPushes = ({ store, state, mail, queue, composerRef, actions }: Context) => {
-  /** By draft: when its server has last taken a text of this device. */
-  const savedAtMs = new Map<string, number>()
-  queue.onDraftSyncState(({ emailId, state: syncState }) => {
-    if (syncState === 'saved')
-      savedAtMs.set(actions.findPresentIds({ emailId, draftId: null }).emailId, Date.now())
+  /** What was written here lately. */
+  let ownTexts: readonly Readonly<{ savedAtMs: number; draft: ComparedDraft }>[] = []
+  const settling = useTimeoutFn(() => void showNewerText(), SETTLE_MS, { immediate: false })
+  queue.onDraftSyncState(({ state: syncState }) => {
+    if (syncState === 'saved') settling.start()
   })
 
   /** The server may have answered with yet another text, and the cache have kept this one. It is not taken again. */
@@ -47,36 +49,37 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     return isUnchanged && session.emailId === store.selectedEmailId ? session : null
   }
 
-  /** Its server has had that save for long enough. */
-  const findRestingDraft = (): DraftSession | null => {
-    const isSettled = Date.now() - (savedAtMs.get(state.session?.emailId ?? '') ?? 0) > ECHO_MS
-    // Reading the composer costs more, and each save comes here.
-    return state.composerSaveStatus === 'saved' && isSettled ? findUnchangedDraft() : null
-  }
+  /** The open draft, once its server has had the last save for long enough. */
+  const findSavedDraft = (): DraftSession | null =>
+    state.composerSaveStatus === 'saved' && !settling.isPending.value && !isBeingSent() ? state.session : null
 
-  /** At Outlook a draft keeps its id when another device saves it. Whoever went on here would replace the newer text. */
+  /**
+   * At Outlook a draft keeps its id when another device saves it. Whoever went on here would replace the newer text, so
+   * what was written here meanwhile becomes a draft of its own.
+   */
   const showNewerText = async (): Promise<void> => {
-    const session = findRestingDraft()
+    const session = findSavedDraft()
     const { emailId, senderAccountId: accountId } = session ?? {}
     if (!session || !emailId || !accountId) return
     const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
     if (!stored?.htmlBody) return
     const { baseline, originMail } = session
     const newer = draftOf(stored)
-    const known = [baseline, originMail && draftOf(originMail), lastTaken]
+    const ownDrafts = ownTexts.map(({ draft }) => draft)
+    const known = [baseline, originMail && draftOf(originMail), lastTaken, ...ownDrafts]
     if (known.some(draft => draft && isSameDraft(draft, newer))) return
     // What still waits for its server is newer than any other text.
     if (await mail.getPendingDraft(emailId).catch(() => true)) return
     await actions.showChangedDraft(stored, () => {
-      const isAtRest = findRestingDraft() === session
+      const isAtRest = findSavedDraft() === session && findUnchangedDraft() === session
       if (isAtRest) lastTaken = newer
       return isAtRest
     })
+    if (findSavedDraft() === session) actions.keepAsNewDraft()
   }
 
   /** The user has written it just now, in the agent's card of the draft. Neither text may replace the other. */
   const followCard = async (emailId: string): Promise<void> => {
-    savedAtMs.delete(emailId)
     const { session } = state
     if (session?.emailId !== emailId || !session.senderAccountId) return
     const { senderAccountId: accountId } = session
@@ -98,7 +101,7 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   onScopeDispose(listenToNewTexts(emailId => void followCard(emailId)))
   watch(isBeingSent, isBusy => isBusy || void showNewerText())
   useEventListener('focus', () => {
-    const { emailId, senderAccountId: accountId } = findRestingDraft() ?? {}
+    const { emailId, senderAccountId: accountId } = findSavedDraft() ?? {}
     if (!emailId || !accountId) return
     void showNewerText()
     // Reading a cached message asks its server whether it has changed.
@@ -136,7 +139,13 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   })
   onScopeDispose(stopHearing)
 
-  return { showNewerText }
+  return {
+    showNewerText,
+    noteOwnText(draft: DraftContent): void {
+      const savedAtMs = Date.now()
+      ownTexts = [...ownTexts.filter(text => savedAtMs - text.savedAtMs < ECHO_MS), { savedAtMs, draft }]
+    },
+  }
 }
 
 type ComparedDraft = Pick<DraftContent, 'to' | 'cc' | 'subject' | 'body'>

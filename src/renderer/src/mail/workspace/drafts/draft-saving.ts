@@ -26,6 +26,7 @@ type Context = WorkspaceContext<
   | 'findPresentIds'
   | 'followSend'
   | 'moveParkedAiWriteToDraft'
+  | 'noteOwnText'
   | 'reportUnsentReview'
   | 'saveLateFiles'
   | 'showNewerText'
@@ -130,6 +131,7 @@ export const createDraftSaving = (context: Context) => {
     try {
       const saved = actions.findPresentIds(await request)
       session.baseline = content
+      actions.noteOwnText(content)
       if (!payload.emailId) {
         session.emailId = saved.emailId
         session.draftId = saved.draftId

@@ -191,6 +191,8 @@ export type ComposerSlotOperations = Readonly<{
   showChangedDraft(draft: EmailRow, isAtRest: () => boolean): Promise<void>
   /** The open draft gives way to what another device has written in it since. */
   showNewerText(): Promise<void>
+  /** It was saved here, and is no newer text when the server tells of it. */
+  noteOwnText(draft: DraftContent): void
   /** For the next time that this draft is opened. */
   focusRecipientsOnOpen(emailId: string): void
   /** Before the composer leaves: its panel of the writing assistant comes back with the message. */
