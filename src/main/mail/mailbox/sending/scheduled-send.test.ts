@@ -41,6 +41,14 @@ test('a scheduled message leaves Drafts, and comes back once however often it is
   expect(world.mail.of('gmail').messages[0]?.written?.html).toBe('<p>Later</p>')
 })
 
+test('a message that another device has cancelled becomes no second draft when it is cancelled here too', async () => {
+  const world = await openScheduled()
+  await world.api.cancelScheduledSend(world.listed.scheduledActionId)
+  expect(await world.cancel()).toEqual({ outcome: 'alreadyCancelled' })
+  await world.untilSettled()
+  expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([[], []])
+})
+
 test('a message that the server has scheduled is not reported as failed when the answer was lost', async () => {
   const world = await openSending('gmail')
   const { accountId, backend, handlers } = world

@@ -97,9 +97,11 @@ const cancelIntoDrafts = async (
 ): Promise<CancelScheduledResult> => {
   const { api, log, retreatedScheduledActionIds: retreatedIds } = mailbox
   const lease = captureAccountCacheLease(mailbox, accountId)
+  const wasCancelledElsewhere = listed ? await hasLeftServer(mailbox, accountId, actionId) : false
   const result = await api.cancelScheduledSend(actionId)
   if (result.outcome !== 'cancelled' && result.outcome !== 'sendFailed') return result
   const isCancelled = result.outcome === 'cancelled'
+  if (isCancelled && wasCancelledElsewhere) return { outcome: 'alreadyCancelled' }
   const retreated: CancelScheduledResult = isCancelled ? result : { ...result, isInDrafts: true }
   const left: CancelScheduledResult = isCancelled ? { ...result, retreatFailed: true } : result
   if (!lease()) return left
@@ -117,6 +119,21 @@ const cancelIntoDrafts = async (
   }
   retreatedIds.delete(actionId)
   return left
+}
+
+/**
+ * Whether another device has cancelled it. That one has made the draft, and the server answers each further cancel like
+ * the first.
+ */
+const hasLeftServer = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  actionId: string,
+): Promise<boolean> => {
+  const { unsettledCancels, retreatedScheduledActionIds: retreatedIds } = mailbox
+  if (unsettledCancels.has(actionId) || retreatedIds.has(actionId)) return false
+  const waiting = await listScheduled(mailbox, accountId).catch(() => null)
+  return waiting !== null && !waiting.some(email => email.scheduledActionId === actionId)
 }
 
 const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<ScheduleResult> => {
