@@ -1,9 +1,10 @@
 // The one model of the booking pages, from the time that they open until they close. `panel-context.ts` says what it
 // holds, and each of the other files adds its actions.
 
-import { tryOnScopeDispose, until, useEventListener } from '@vueuse/core'
+import { tryOnScopeDispose, until } from '@vueuse/core'
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
+import { whenUserIsBack } from '#renderer/composables/user-back.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
 import { askBeforeQuit } from '#renderer/core/quit-question.ts'
@@ -71,14 +72,12 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
   // Guests book at any time, and each booking is an event.
   listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
-  /** What was changed on another device shows once the user is back: they would hand out a link that is gone. */
-  const catchUp = (): void => {
-    if (!isOnScreen()) return
-    // A refresh of everything would take away what the pages say of a failure.
-    void (state.error ? actions.refreshBookings() : actions.refreshAll({ quiet: true }))
-  }
-  watch(isOnScreen, catchUp)
-  useEventListener('focus', catchUp)
+  // Otherwise the user could hand out a link that was deleted on another device. A refresh of everything would take away
+  // what the pages say of a failure.
+  whenUserIsBack(
+    () => void (state.error ? actions.refreshBookings() : actions.refreshAll({ quiet: true })),
+    isOnScreen,
+  )
 
   return { ...panel, ...actions }
 }

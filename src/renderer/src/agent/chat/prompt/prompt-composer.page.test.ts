@@ -230,6 +230,23 @@ test('Enter sends no name of a skill while the skills are on their way', async (
   await expect.poll(() => submitted).toMatchObject([{ text: '', skill: { slug: 'catch-up' } }])
 })
 
+test('a skill that was added on another device is offered once the user is back', async () => {
+  const own = [skill('tides', {})]
+  openPageBridge({
+    nativeAgent: {
+      homeLibrarySkills: () => ({ success: true, data: [] }),
+      homeSkills: () => ({ success: true, data: [...own] }),
+    },
+  })
+  await open()
+  await userEvent.click(box)
+  await userEvent.keyboard('/')
+  await expect.element(page.getByRole('option', { name: /^tides/ })).toBeVisible()
+  own.push(skill('harbour', {}))
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByRole('option', { name: /^harbour/ })).toBeVisible()
+})
+
 test('a conversation that takes only text refuses a picture and says so', async () => {
   await open({ textOnly: true })
   const clipboardData = new DataTransfer()
