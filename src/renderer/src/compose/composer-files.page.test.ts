@@ -264,7 +264,7 @@ test('many recipients and files leave room for the text in a low window', async 
   const originMail = exampleEmail('draft', 0, {
     accountId: GMAIL.id,
     to: numbers.map(id => `person${id}@mail.test`),
-    attachments: numbers.map(id => ({ id, filename: `${id}.txt`, mimeType: 'text/plain', size: 5 })),
+    attachments: numbers.map(id => file(id, `${id}.txt`)),
   })
   await showComposer({ mode: 'draft', originMail }, 340)
   await expect.element(page.getByText('29.txt')).toBeInTheDocument()
