@@ -10,14 +10,14 @@ const withoutQuotedNames = (text: string): string =>
     return bracket ?? (quoted.includes('<') ? ' ' : quoted)
   })
 
-/** What is copied along with an address: marks that nobody sees, quotes or brackets, a full stop, the scheme of a link. */
+/** What is copied along with an address: marks that nobody sees, quotes or brackets, a full stop, "mailto:" or "E-mail:". */
 const INVISIBLE_MARKS = /[\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069]/g
 const WRAPPED = /^(?:'(.*)'|"(.*)"|\((.*)\)|\[(.*)\])$/s
 
 export const plainAddress = (copied: string): string => {
   const visible = copied.replace(INVISIBLE_MARKS, '').trim().replace(/\.$/, '')
   const unwrapped = WRAPPED.exec(visible)?.slice(1).find(Boolean) ?? visible
-  return /^mailto:([^?]+)/i.exec(unwrapped)?.[1] ?? unwrapped
+  return /^mailto:([^?]+)/i.exec(unwrapped)?.[1] ?? unwrapped.replace(/^[^@"]*[:：]/, '')
 }
 
 /** Also at the commas and semicolons of Chinese and Japanese keyboards. */

@@ -6,6 +6,7 @@ import {
   namesWithoutAddress,
   pastedRecipients,
   recipientFromSuggestion,
+  recipientFromTyped,
   splitTypedRecipients,
 } from './recipient-text.ts'
 
@@ -22,6 +23,7 @@ test.each([
   ['\u202aann@x.test\u202c', 'ann@x.test'],
   ['Ann <mailto:ann@x.test?subject=Hi>', 'ann@x.test'],
   ['Ann (ann@x.test).', 'ann@x.test'],
+  ['E-mail:ann@x.test', 'ann@x.test'],
 ])('the address in %s is %s', (text, address) => expect(extractEmail(text)).toBe(address))
 
 test('typing cuts neither inside a name that is still open nor inside brackets', () => {
@@ -41,7 +43,20 @@ test.each([
   ['ann@old.test <ann@new.test>, b@x.test, <c@x.test>', ['ann@new.test', 'b@x.test', 'c@x.test']],
   ['\'a@x.test\'；"b@x.test"，mailto:c@x.test', ['a@x.test', 'b@x.test', 'c@x.test']],
   ['Sales; Ode, Ben <b@x.test>', ['"Ode, Ben" <b@x.test>']],
+  [
+    'To: Ode, Ben <b@x.test>; Cy <c@x.test>\nCc: "Lee; Di" <d@x.test>',
+    ['"Ode, Ben" <b@x.test>', 'Cy <c@x.test>', '"Lee; Di" <d@x.test>'],
+  ],
+  [
+    'Cc: <c@x.test>, "Lab: Ada" <a@x.test>, Di :) <d@x.test>',
+    ['c@x.test', '"Lab: Ada" <a@x.test>', '"Di :)" <d@x.test>'],
+  ],
 ])('pasting %j gives %j', (text, entries) => expect(pastedRecipients(text)).toEqual(entries))
+
+test('a single copied recipient loses the name of its field', () => {
+  expect(recipientFromTyped('收件人：王伟 <w@x.test>', 'w@x.test')).toBe('王伟 <w@x.test>')
+  expect(recipientFromTyped('"Lab: Ada" <a@x.test>', 'a@x.test')).toBe('"Lab: Ada" <a@x.test>')
+})
 
 test.each([
   ['Ada, Cy; Ode, Ben <b@x.test>', ['Ada', 'Cy']],

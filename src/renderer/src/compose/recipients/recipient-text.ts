@@ -15,8 +15,13 @@ const NAME_ANGLE_RE = /^([^@]*)<([^<>]*)>$/
 export const toNamedEntry = (name: string, address: string): string =>
   formatRecipient(name.replace(/[\p{Control}\u2028\u2029]+/gu, ' '), address)
 
+/** Copied from the head of a mail, a line begins with the name of its field: "Cc: Ann". A name with a colon has quotes. */
+const withoutFieldName = (text: string): string => text.replace(/^[^"(<:：]*[:：](?=[\s\p{L}"]|$)\s*/u, '')
+
 export const recipientFromTyped = (text: string, address: string): string =>
-  angleAddressesIn(text)[0]?.address === address ? toNamedEntry(displayNameOf(text), address) : address
+  angleAddressesIn(text)[0]?.address === address
+    ? toNamedEntry(displayNameOf(withoutFieldName(text)), address)
+    : address
 
 /** A name that was made from the address is left off, so that the real one can still be looked up. */
 export const recipientFromSuggestion = (suggestion: ContactSuggestion): string =>
@@ -85,9 +90,8 @@ const readLine = (line: string): ReadLine => {
     }
     const [, name = '', address] = NAME_ANGLE_RE.exec(segment.trim()) ?? []
     if (address) {
-      entries.push(
-        toNamedEntry([...nameParts, name.trim()].filter(Boolean).join(', '), plainAddress(address)),
-      )
+      const fullName = [...nameParts, name.trim()].filter(Boolean).join(', ')
+      entries.push(toNamedEntry(withoutFieldName(fullName), plainAddress(address)))
       nameParts = []
     } else {
       entries.push(...bareAddresses(segment))
