@@ -28,6 +28,9 @@ test.each([
     '07-05T11:00',
     false,
   ],
+  // In this night the clocks go back.
+  [['DTSTART;TZID=Europe/Berlin:20271030T220000', 'DURATION:PT8H'], '10-30T20:00', '10-31T04:00', false],
+  [['DTSTART;TZID=Europe/Berlin:20271030T220000', 'DURATION:P1DT1H'], '10-30T20:00', '10-31T22:00', false],
   [['DTSTART;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
   [['DTSTART;VALUE=DATE:20270705', 'DTEND;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
   [

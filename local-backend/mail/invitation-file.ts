@@ -247,10 +247,22 @@ const timeFields = (event: Component) => {
   }
   return {
     start_time: instantOf(start),
-    end_time: instantOf(event.getFirstProperty('dtend') ?? start, endDate),
+    end_time: endOfLength(event, start) ?? instantOf(event.getFirstProperty('dtend') ?? start, endDate),
     timezone,
     is_all_day: false,
   }
+}
+
+/** Of a meeting that names its length: an hour is one also while the clocks change, a day then lasts as long as it does. */
+const endOfLength = (event: Component, start: Property): string | undefined => {
+  const length = event.getFirstPropertyValue('duration')
+  const day = start.getFirstValue()
+  if (event.hasProperty('dtend') || !(length instanceof ICAL.Duration) || !(day instanceof ICAL.Time))
+    return undefined
+  const lastDay = day.clone()
+  lastDay.adjust(length.weeks * 7 + length.days, 0, 0, 0)
+  const seconds = (length.hours * 60 + length.minutes) * 60 + length.seconds
+  return new Date(Date.parse(instantOf(start, lastDay)) + seconds * 1000).toISOString()
 }
 
 const recurrenceFields = (event: Component) => {
