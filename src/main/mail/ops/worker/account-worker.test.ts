@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
+import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import { sumOf } from '#shared/sum-of.ts'
 import { isMaybeApplied } from '#shared/types/op-queue.ts'
@@ -200,18 +201,24 @@ test('a failed send stays in the outbox, with the ways out', async () => {
   backend.faults.plan(SEND, { answer: refusal(403, code, 'Not yours', { from_identity_source: 'group' }) })
   backend.faults.plan(SEND, { answer: { status: 503 } })
   backend.faults.plan(SEND, { answer: json({}, 400) })
+  const refused = { unresolved_recipients: ['al@post.example', 'bo@post.example'] }
+  backend.faults.plan(SEND, { answer: refusal(422, 'send_outcome_unknown', 'Only some', refused) })
   const { accountId } = box
   const data = composeData({ accountId, accountEmail: box.owner.address, groupId: 'g', threadId: 't' })
-  await run(change('send', { composeData: data }, { accountId }), sendFrom(box), sendFrom(box))
+  const sends = Array.from({ length: 3 }, () => sendFrom(box))
+  await run(change('send', { composeData: data }, { accountId }), ...sends)
   const { sendFailures } = await waitFor('the report', () => heard.failures[0])
   expect(sendFailures).toMatchObject([
     { subject: 'Plans', code, canResendFromOwnAddress: true, canPostToGroupConversation: true },
     { code: 'http_5xx', canResendFromOwnAddress: false },
     { errorClass: 'reject' },
+    { code: 'send_outcome_unknown' },
   ])
-  expect(await storage.countByStatus()).toMatchObject({ dead: 3 })
+  const rows = await storage.listOutbox()
+  expect(rows.map(({ status }) => status)).toEqual(Array(4).fill('dead'))
+  expect(recipientsOfRefusal(rows.at(-1)?.lastError ?? null)).toBe('al@post.example, bo@post.example')
   const deaths = track.mock.calls.filter(([name]) => name === 'mail_send_dead')
-  expect(deaths.map(([, event]) => event?.code)).toEqual([code, 'http_5xx', 'none'])
+  expect(deaths.map(([, event]) => event?.code)).toEqual([code, 'http_5xx', 'none', 'send_outcome_unknown'])
 })
 
 test('damaged rows and throwing listeners do not hold up the rows behind them', async () => {

@@ -3,6 +3,7 @@
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
+import { refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
 import {
   ACCOUNT_DISCONNECTED,
   isMaybeApplied,
@@ -141,7 +142,7 @@ const giveUp = async (
 const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, death: SendDeath) => {
   const { storage } = worker.deps
   if (op.opType === 'send') {
-    await storage.markDead(op.id, result.message, result.code)
+    await storage.markDead(op.id, errorToKeep(result), result.code)
     callListener(worker.log, 'track mail_send_dead', () =>
       trackingService.track('mail_send_dead', {
         provider: providerKindFromAccountId(op.accountId),
@@ -154,6 +155,12 @@ const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, dea
   } else await storage.remove(op.id)
   worker.report.addFailure(op, result)
 }
+
+/** Where the service has found no address, nobody has the message. */
+const errorToKeep = ({ code, message, unresolvedRecipients = [] }: RejectResult): string =>
+  unresolvedRecipients.length > 0 && code !== 'unresolved_recipient'
+    ? refusalOfRecipients(unresolvedRecipients.map(({ value }) => value))
+    : message
 
 const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readonly Waiting[]) => {
   const [first] = rows

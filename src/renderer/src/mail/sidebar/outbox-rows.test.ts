@@ -1,8 +1,22 @@
 import { expect, test } from 'vitest'
+import { refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { buildOutboxSections, describeStatus } from './outbox-rows.ts'
 
-test('a message that the service has failed to send may have left all the same', () => {
+test.each([
+  [
+    'may have left when the service has failed',
+    'http_5xx',
+    'sendEmail HTTP 503',
+    /^“Plans” may have been sent/,
+  ],
+  [
+    'names whom the mail server has refused',
+    'send_outcome_unknown',
+    refusalOfRecipients(['al@x.example']),
+    /^“Plans” did not reach al@x\.example\.$/,
+  ],
+])('a message that was not sent %s', (_, lastErrorCode, lastError, text) => {
   const send: OutboxEntry = {
     id: 'op',
     accountId: 'ada',
@@ -15,12 +29,10 @@ test('a message that the service has failed to send may have left all the same',
     attemptCount: 0,
     createdAt: 1,
     nextRetryAt: null,
-    lastError: 'sendEmail HTTP 503',
-    lastErrorCode: 'http_5xx',
+    lastError,
+    lastErrorCode,
     errorClass: null,
   }
   const rows = buildOutboxSections([send]).flatMap(section => section.rows)
-  expect(rows.map(row => describeStatus(row, 0))).toEqual([
-    expect.stringMatching(/^“Plans” may have been sent/),
-  ])
+  expect(rows.map(row => describeStatus(row, 0))).toEqual([expect.stringMatching(text)])
 })

@@ -3,6 +3,7 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import { providerOfWaitError } from '#shared/mail/provider-wait.ts'
+import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import type { OpStatus, OpType, OutboxEntry } from '#shared/types/op-queue.ts'
 import { providerDisplayName } from '../account-rules.ts'
 
@@ -119,8 +120,11 @@ const buildRow = (members: Members): OutboxRow => {
   }
 }
 
-const describeFailure = ({ lastErrorCode, fromIdentitySource, subject = '' }: OutboxEntry): string => {
+const describeFailure = (entry: OutboxEntry): string => {
+  const { lastError, lastErrorCode, fromIdentitySource, subject = '' } = entry
   const { t } = i18n.global
+  const recipients = recipientsOfRefusal(lastError)
+  if (recipients) return t('mail.toast.recipientsRefused', { subject, recipients })
   switch (lastErrorCode ?? '') {
     case 'unauthorized_from_identity':
       if (fromIdentitySource === 'group') return t('mail.outbox.errorGroupSendAsGrant')
