@@ -227,10 +227,12 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     return 'unchanged'
   }
   assertLease(lease)
+  // Archived mail comes to the inbox when it is due, but not when the user has undone the snooze on another device.
+  const isEarly = isEarlyWake(event)
+  const restored = await sync.storage.restoreThreadToFolder(threadId, accountId, folderId, sortMs, isEarly)
   // A page that was pulled at the same time may have put it back already, and the user still has to hear of it.
-  const wasMissing = (await sync.storage.restoreThreadToFolder(threadId, accountId, folderId, sortMs)) > 0
-  if (!wasMissing && before?.state !== 'snoozed') return 'unchanged'
-  if (!isEarlyWake(event)) return 'due'
+  if (restored === 0 && before?.state !== 'snoozed') return 'unchanged'
+  if (!isEarly) return 'due'
   _log(sync, 'info', `snooze due notify skipped reason:early_wake ${which}`)
   return 'woken'
 }

@@ -87,15 +87,20 @@ test('ended by the user, a snooze leaves the conversation where its date puts it
   expect(await dataOf(call.unsnoozeThread(thread))).toBe(true)
 })
 
-test('archived mail that the user has answered stays in the archive when its snooze is taken back', async () => {
-  const { call, thread, older, newer, server, list, sync } = await openInbox()
-  server.update(older.id, { folderIds: [] })
-  server.deliver({ previous: older, folderIds: ['SENT'] })
-  await sync()
-  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
-  await dataOf(call.unsnoozeThread({ ...thread, isUndo: true }))
-  expect(await list()).toEqual([newer.id])
-})
+test.for(['here', 'on another device'])(
+  'archived mail that the user has answered stays in the archive when its snooze is taken back %s',
+  async place => {
+    const { call, thread, older, newer, server, list, sync, kept } = await openInbox()
+    server.update(older.id, { folderIds: [] })
+    server.deliver({ previous: older, folderIds: ['SENT'] })
+    await sync()
+    await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+    if (place === 'here') await dataOf(call.unsnoozeThread({ ...thread, isUndo: true }))
+    else kept.cancel(kept.find(server, thread.threadId) ?? expect.fail())
+    await sync()
+    expect(await list()).toEqual([newer.id])
+  },
+)
 
 test('an answer brings a snoozed conversation back at once, and one that was thrown away stays in the trash', async () => {
   const { call, thread, older, newer, server, list, sync, bringBack } = await openInbox()
