@@ -93,6 +93,34 @@ test('a series stays at nine when the clocks change, and every guest answers onc
   expect(dates[2]?.attendees?.[0]).toMatchObject({ email: imap.owner.address, responseStatus: 'accepted' })
 })
 
+test('an answer to the time from which a meeting was moved since is none to the new one', async () => {
+  const { backend, imap, create, list, update, arrivals, post } = await open()
+  startDelivery(backend.store)
+  const times = { startTime: '2027-05-03T09:00:00Z', endTime: '2027-05-03T10:00:00Z' }
+  await create({ ...times, attendees: [imap.owner.address], notifyAttendees: true })
+  const find = async () =>
+    (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Plans'))[0] ?? expect.unreachable()
+  const later = { startTime: '2027-05-04T09:00:00Z', endTime: '2027-05-04T10:00:00Z' }
+  await update(await find(), { ...later, timezone: 'UTC', notifyAttendees: true })
+  const invitations = await waitFor('both invitations', () => arrivals(imap).length === 2 && arrivals(imap))
+
+  const answers: unknown[] = []
+  for (const invited of invitations) {
+    const path = `mailbox/imap-smtp/accounts/${encodeURIComponent(imap.accountId)}/calendar/prepare`
+    const { reply = expect.unreachable() } = await post(path, {
+      ics: invited.attachments[0]?.text ?? '',
+      response: 'ACCEPTED',
+    })
+    const answer = { ...invited, references: [], written: { html: null, text: '' }, isAutomatic: true }
+    const attachments = [attachCalendarFile(reply.ics)]
+    await deliver(backend.store, { ...answer, messageId: `<${invited.id}>`, from: imap.owner, attachments }, [
+      reply.to,
+    ])
+    answers.push((await find()).attendees?.[0]?.responseStatus)
+  }
+  expect(answers).toEqual(['needsAction', 'accepted'])
+})
+
 test('a meeting between two of the user’s calendars follows its organiser and its guest', async () => {
   const { backend, api, outlook, create, list, update, arrivals } = await open()
   startDelivery(backend.store)

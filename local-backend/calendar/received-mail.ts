@@ -120,15 +120,21 @@ const noteAnswer = (
   mailbox: Mailbox,
   message: SampleMessage,
   occurrence: Occurrence,
-  { method, responder, comment, start_time: start, end_time: end }: FileRecord,
+  { method, responder, comment, start_time: start, end_time: end, sequence }: FileRecord,
 ): void => {
   if (!responder) return
   const isCounter = method === 'COUNTER'
+  // Nobody has said yet whether they can come at the time to which it was moved since.
+  const isOutdated =
+    !isCounter &&
+    sequence < occurrence.event.sequence &&
+    start !== undefined &&
+    Date.parse(start) !== spanOf(occurrence).startMs
   // Somebody to whom a guest has passed the invitation on.
   const isNew = !occurrence.guests.some(({ address }) => sameEmail(address, responder.email))
   if (isNew) addGuest(calendars, occurrence, guestOf(responder))
   noteGuest(calendars, calendars.get(occurrence.id), responder.email, {
-    response: isCounter ? 'tentative' : responseOf(responder.status),
+    ...(!isOutdated && { response: isCounter ? 'tentative' : responseOf(responder.status) }),
     ...(comment && { comment }),
     ...(isCounter && start && end && { proposedStart: start, proposedEnd: end }),
   })
