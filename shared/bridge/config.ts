@@ -1,7 +1,7 @@
 import type { GuestPermissions } from '#shared/calendar/guest-permissions.ts'
 import type { DogfoodPrefKey } from '#shared/config/preference-keys.ts'
 import type { UserConfig } from '#shared/types/user-config.ts'
-import { plainOperation } from './table.ts'
+import { event, plainOperation } from './table.ts'
 
 const read = <Key extends keyof UserConfig>() => plainOperation<[], UserConfig[Key]>()
 
@@ -19,6 +19,8 @@ export const configTable = {
   setTheme: write<[theme: UserConfig['theme']]>(),
   getAccent: read<'accent'>(),
   setAccent: write<[accent: UserConfig['accent']]>(),
+  /** In any window. */
+  onColorsChanged: event<Pick<UserConfig, 'theme' | 'accent'>>(),
 
   getAutoLoadRemoteImages: read<'autoLoadRemoteImages'>(),
   setAutoLoadRemoteImages: writeSwitch(),

@@ -10,6 +10,7 @@ import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.t
 import { settleConfigWrite } from './config-writes.ts'
 import { isAiWriteV2Enabled, isDogfoodUser } from './gates.ts'
 import { storeLocale } from './locale-handlers.ts'
+import { pushEvent } from './push-event.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type ConfigServices = Readonly<{
@@ -24,7 +25,7 @@ export type ConfigServices = Readonly<{
 }>
 
 export const configHandlers = (services: ConfigServices) => {
-  const { auth, config, sessionRestored, userInfo, syncWindowBackground } = services
+  const { auth, config, sessionRestored, userInfo, windows, syncWindowBackground } = services
 
   const writer =
     <Arguments extends readonly unknown[]>(
@@ -38,6 +39,8 @@ export const configHandlers = (services: ConfigServices) => {
     <Value>(field: 'theme' | 'accent', write: (value: Value) => Promise<ConfigWriteOutcome>) =>
     async (_window: PlatformWindow, value: Value) => {
       const isStored = await settleConfigWrite(field, write(value))
+      const colors = { theme: config.getTheme(), accent: config.getAccent() }
+      pushEvent(windows(), 'config', 'onColorsChanged', colors)
       syncWindowBackground().catch(error =>
         getLogger('main').warn('[Config] window background not changed', error),
       )

@@ -162,7 +162,7 @@ test('a sign-in and its end reach every window, and the id of the session reache
   expect(heard.slice(-2)).toEqual(['__LOGIN_SUCCESS__', 'user_initiated'])
 })
 
-test('a choice of language or keys reaches each open page, and the next one starts with it', async () => {
+test('a choice of language, keys or colors reaches each open page, and the next one starts with it', async () => {
   const { folder, openPage } = await openWorld()
   const [first, second] = [openPage(), openPage()]
   const heard: unknown[] = []
@@ -176,6 +176,9 @@ test('a choice of language or keys reaches each open page, and the next one star
   for (const page of [first, second, openPage()])
     expect([page.locale.get(), page.keymap.getAll()]).toEqual(['de-DE', keys])
   expect(getMainLocale()).toBe('de-DE')
+  second.config.onColorsChanged(({ theme }) => heard.push(theme))
+  expect(await first.config.setTheme('dark')).toBe(true)
+  expect(heard.pop()).toBe('dark')
 
   rmSync(folder, { recursive: true })
   writeFileSync(folder, 'a file in place of the folder')

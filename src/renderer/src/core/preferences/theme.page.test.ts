@@ -7,7 +7,7 @@ const { dataset } = document.documentElement
 const look = () => [dataset.theme, dataset.accent, getComputedStyle(document.documentElement).colorScheme]
 
 test('the window takes over what is stored, shows each change at once and refuses what is no theme', async () => {
-  openPageBridge({
+  const { push } = openPageBridge({
     config: {
       getTheme: () => 'dark',
       getAccent: () => 'mauve' as never,
@@ -25,4 +25,8 @@ test('the window takes over what is stored, shows each change at once and refuse
   expect(look()).toEqual([undefined, undefined, 'light dark'])
   expect([await setTheme('sepia' as never), await setAccent('mauve' as never)]).toEqual([false, false])
   expect(themeState).toEqual({ preference: 'system', accent: 'purple' })
+
+  // The user has chosen them in another window.
+  push('config', 'onColorsChanged', { theme: 'dark', accent: 'teal' })
+  expect(look()).toEqual(['dark', 'teal', 'dark'])
 })

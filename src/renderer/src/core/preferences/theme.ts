@@ -4,7 +4,7 @@ import { usePreferredDark } from '@vueuse/core'
 import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { type AccentId, DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import type { ThemeChoice } from '#shared/types/user-config.ts'
-import { callMainPlain, readFromMain } from '../bridge.ts'
+import { callMainPlain, listenToMain, readFromMain } from '../bridge.ts'
 import { writePreference } from './write-preference.ts'
 
 export const THEME_VALUES: readonly ThemeChoice[] = ['light', 'dark', 'system']
@@ -13,7 +13,7 @@ type ThemeState = { preference: ThemeChoice; accent: AccentId }
 
 const state = shallowReactive<ThemeState>({ preference: 'system', accent: DEFAULT_ACCENT })
 
-/** Changed by `setTheme` and `setAccent` alone. */
+/** Changed by `setTheme` and `setAccent` alone, here or in another window. */
 export const themeState: Readonly<ThemeState> = state
 
 const isTheme = (value: unknown): value is ThemeChoice => THEME_VALUES.some(theme => theme === value)
@@ -23,6 +23,7 @@ export const initTheme = async (): Promise<void> => {
   const started = readFromMain(({ theme, accent }) => ({ theme, accent }))
   applyStored(started.theme, started.accent)
   watch(state, showTheme, { immediate: true, flush: 'sync' })
+  listenToMain(main => main.config?.onColorsChanged(colors => applyStored(colors.theme, colors.accent)))
   const [theme, accent] = await Promise.all([
     callMainPlain(main => main.config?.getTheme()),
     callMainPlain(main => main.config?.getAccent()),
