@@ -29,7 +29,7 @@ export const commitEmailRule = async (
   params: RuleCommitParams,
   { sleep = pause, pollDelaysMs = RULE_RECEIPT_POLL_DELAYS_MS }: Waits = {},
 ): Promise<RuleCommitOutcome> => {
-  const settled = await settlePending(transport, params)
+  const settled = await settlePending(transport, await findEarlierRule(transport, params))
   if (!settled) return { kind: 'unknown', requestId: params.pendingRequestId ?? '' }
 
   const requestId = ruleCommitRequestId(settled)
@@ -49,6 +49,19 @@ export const commitEmailRule = async (
   }
   const { slug, revision } = published ?? { slug: settled.slug, revision: settled.expectedRevision }
   return { kind: 'unknown', requestId, ...(slug && { slug, ...(revision && { revision }) }) }
+}
+
+/** Where another device has made a rule of an earlier proposal, this commit changes that one. */
+const findEarlierRule = async (transport: Transport, params: RuleCommitParams): Promise<RuleCommitParams> => {
+  let found = params
+  for (const proposal of params.slug ? [] : (params.earlierProposals ?? []))
+    for (const runMode of RULE_RUN_MODES) {
+      const requestId = ruleCommitRequestId({ ...found, ...proposal, runMode })
+      const receipt = await orNothing(transport.getRuleReceipt(requestId))
+      const rule = receipt && isOk(receipt) && receiptRule(receipt.data)
+      if (rule) found = { ...found, slug: rule.slug, expectedRevision: rule.revision }
+    }
+  return found
 }
 
 /**

@@ -12,6 +12,7 @@ import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { buildEmailRuleCreatorSeed, buildEmailRuleEditSeed } from '../../rules/rule-seeds.ts'
+import { forgetSavedRule } from '../../rules/saved-rule.ts'
 import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
 import type { ChatViewProps } from '../chat-context.ts'
 import { useRuleChat } from './rule-chat.ts'
@@ -135,6 +136,25 @@ test('a conversation that is open twice makes one rule', async () => {
   expect(second.rule.saveState.commitStatus).toBe('saved_on_demand')
   expect(await second.choose('enable')).toBe('saved_enabled')
   expect(rules.all()).toHaveLength(before + 1)
+})
+
+test('what another device asks to change about a saved rule changes that rule', async () => {
+  const { rules, openView } = await openWorld()
+  const before = rules.all().length
+  const first = await openView({ seed: SEED })
+  expect(await first.choose('enable')).toBe('saved_enabled')
+  first.close()
+  for (const mail of ['ships', 'trains']) {
+    // The next device remembers no rule of this conversation.
+    forgetSavedRule(first.project)
+    const { choose, conversation, close } = await openView({ projectId: first.project })
+    conversation.send(`rule Archive every letter about ${mail}`)
+    await conversation.untilIdle()
+    expect(await choose('enable')).toBe('saved_enabled')
+    close()
+  }
+  expect(rules.all()).toHaveLength(before + 1)
+  expect(rules.all().at(-1)?.triggerCondition).toContain('trains')
 })
 
 test('an application that ends while a rule is saved makes no second one afterwards', async () => {

@@ -9,7 +9,7 @@ import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import { digestOf } from '#shared/digest.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
-import type { RuleCommitParams, RuleRunMode } from '#shared/types/email-rules.ts'
+import type { RuleCommitParams, RuleProposal, RuleRunMode } from '#shared/types/email-rules.ts'
 import { buildRuleActionBody } from '../../rules/rule-body.ts'
 import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
 import type { RuleCommitStatus } from '../../rules/rule-status.ts'
@@ -27,6 +27,8 @@ type CommitFailure = Exclude<RuleCommitStatus, 'saved_enabled' | 'saved_on_deman
 
 type Conversation = Readonly<{
   draft: () => EmailRuleDraft | null
+  /** What was proposed before, the oldest first. */
+  earlierDrafts: () => readonly EmailRuleDraft[]
   /** The id of its project. Without one nothing is saved. */
   scope: () => string
   /** Whom the user has chosen to carry the rule out. */
@@ -35,10 +37,16 @@ type Conversation = Readonly<{
   canSave: () => boolean
 }>
 
+const proposalOf = (rule: EmailRuleDraft): RuleProposal => ({
+  title: rule.name,
+  triggerCondition: rule.when,
+  actionBodyMd: buildRuleActionBody(rule).body,
+})
+
 /** The server no longer has the rule. */
 const GONE_STATUSES: readonly unknown[] = [404, 410]
 
-export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
+export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conversation) => {
   const { enabled: isAgentFeatureOn } = useDezarudAgentFeature()
   const savedRule = shallowRef<SavedRuleRecord | null>(null)
   const committingMode = ref<RuleRunMode | null>(null)
@@ -112,9 +120,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
     }
 
     const params: RuleCommitParams = omitUndefined({
-      title: rule.name,
-      triggerCondition: rule.when,
-      actionBodyMd: buildRuleActionBody(rule).body,
+      ...proposalOf(rule),
       dezarudAgentId: executor?.id,
       runMode,
       // For the same commit once more the server would only repeat that the deleted rule is saved.
@@ -122,6 +128,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       slug: saved?.slug,
       expectedRevision: saved?.revision,
       pendingRequestId: readPendingCommit(scope()),
+      earlierProposals: saved ? undefined : earlierDrafts().map(proposalOf),
     })
     // The application can end before the answer comes.
     if (!params.pendingRequestId) rememberPendingCommit(scope(), ruleCommitRequestId(params))
