@@ -2,6 +2,8 @@
 // form: it is there again as soon as its page is.
 
 import { type InjectionKey, inject, provide, reactive, ref, shallowRef } from 'vue'
+import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
+import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { Signature } from '#shared/types/signature.ts'
@@ -49,9 +51,29 @@ const createOpenForms = () => ({
 const OPEN_FORMS: InjectionKey<ReturnType<typeof createOpenForms>> = Symbol('open forms')
 
 /** Called by the dialog, which lives as long as its user is signed in. */
-export const provideOpenForms = (): void => provide(OPEN_FORMS, createOpenForms())
+export const provideOpenForms = (): void => {
+  const forms = createOpenForms()
+  provide(OPEN_FORMS, forms)
+  askBeforeQuit(() => hasWritten(forms))
+}
 
 export const useOpenForms = () => inject(OPEN_FORMS, createOpenForms, true)
+
+const hasWritten = ({ signature, template, prompt }: ReturnType<typeof createOpenForms>): boolean => {
+  const [ownSignature, ownTemplate] = [signature.value, template.value]
+  const { editedId, name, instruction } = prompt.form
+  return (
+    (ownSignature !== null && wordsIn(ownSignature) !== wordsIn(draftSignature(ownSignature.signature))) ||
+    (ownTemplate !== null && wordsIn(ownTemplate) !== wordsIn(draftTemplate(ownTemplate.template))) ||
+    (prompt.isFormOpen.value && editedId === null && `${name}${instruction}`.trim() !== '')
+  )
+}
+
+/** An editor words the HTML anew as soon as it opens. */
+const wordsIn = (draft: SignatureDraft | TemplateDraft): string => {
+  const [subject, html] = 'content' in draft ? ['', draft.content] : [draft.subject, draft.body]
+  return [draft.name, subject, htmlToPlain(html).replace(/\s+/g, ' ')].map(text => text.trim()).join('\n')
+}
 
 export const draftSignature = (signature: Signature | null): SignatureDraft =>
   reactive({

@@ -26,7 +26,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     { ...exampleAccount('outlook', []), hasContactsScope: false },
   ]
   const credits = { displayState: 'amount', displayAmount: 1240 } as CreditSummary
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     auth: { getSession: () => ({ userName: 'Ada Lindholm', email: 'ada@mail.test' }) as PublicSession },
     userCenter: { getCredits: () => credits },
     calendar: {
@@ -58,6 +58,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
   return {
     added,
     grants,
+    wouldQuitLoseWords,
     openNotification: () => frame?.closeOverlays(),
     openMessage: () => push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' }),
     dropLastMailbox: () => push('mail', 'onAccountsUpdated', { accounts: accounts.slice(0, -1) }),
@@ -182,8 +183,8 @@ test('a question goes with the settings', async () => {
   }
 })
 
-test('what is half written in a form is there again after a notification has closed the settings', async () => {
-  const { openNotification } = showSettings()
+test('what is half written in a form is there again after a notification has closed the settings, and holds up a quit', async () => {
+  const { openNotification, wouldQuitLoseWords } = showSettings()
   const forms = [
     ['signatures', 'New signature', 'Name', 'At home'],
     ['ai', 'Add a prompt', 'Name', 'Friendlier'],
@@ -192,9 +193,12 @@ test('what is half written in a form is there again after a notification has clo
     requestSettings(tab)
     await button(opener).click()
     const field = page.getByRole('textbox', { name: label, exact: true })
+    await expect.element(field).toBeVisible()
+    expect(await wouldQuitLoseWords()).toBe(false)
     await userEvent.fill(field, text)
     openNotification()
     await expect.element(dialog).not.toBeInTheDocument()
+    expect(await wouldQuitLoseWords()).toBe(true)
     requestSettings(tab)
     await expect.element(field).toHaveValue(text)
     await page.getByRole('button', { name: 'Cancel', exact: true }).click()
