@@ -15,9 +15,8 @@ const outline = (folders: readonly Folder[] = []): string =>
 test("an IMAP server's flat list becomes a tree that begins with the inbox", () => {
   const primary = [listed('Bin', { wellKnownName: 'trash' }), listed('INBOX/Sent', { wellKnownName: 'sent' })]
   const justCreated = listed('Clients/1')
-  const more = ['Clients/10', 'Taxes/2026', 'INBOX/Later', 'Clients/9/Plans', 'Clients/9'].map(path =>
-    listed(path),
-  )
+  const paths = ['Clients/10', 'Taxes/2026', 'INBOX/Later', 'INBOX/Old/1/2', 'Clients/9/Plans', 'Clients/9']
+  const more = paths.map(path => listed(path))
   const { folders } = withShownFolders(
     exampleAccount(
       'imap',
@@ -25,7 +24,7 @@ test("an IMAP server's flat list becomes a tree that begins with the inbox", () 
       [...more, listed('Clients', { children: [justCreated] })],
     ),
   )
-  expect(outline(folders?.primary)).toBe('INBOX (Later), Sent, Bin')
+  expect(outline(folders?.primary)).toBe('INBOX (Later, Old/1/2), Sent, Bin')
   expect(outline(folders?.more)).toBe('Clients (1, 9 (Plans), 10), Taxes/2026')
 })
 

@@ -36,9 +36,8 @@ export const listMoveTargets = (account: Account): readonly Folder[] => {
 /** The folders that have a role stay at the top level, also where the server keeps them below the inbox. */
 const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {
   const knownIds = new Set(flattenAccountFolders(tree).map(({ id }) => id))
-  const ownByParent = Map.groupBy(listOf(tree.more), ({ parentId }) =>
-    parentId && knownIds.has(parentId) ? parentId : null,
-  )
+  const own = listOf(tree.more).map(folder => placeBelowListed(folder, knownIds))
+  const ownByParent = Map.groupBy(own, ({ parentId }) => parentId || null)
   const nest = (folders: readonly Folder[]): Folder[] =>
     folders
       .map(folder => ({
@@ -47,14 +46,21 @@ const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {
       }))
       .sort((one, other) => byName.compare(one.name, other.name))
 
-  // A parent that holds no mail is not listed. Only the path then tells "Taxes/2026" from "Clients/2026".
-  const roots = listOf(ownByParent.get(null)).map(folder =>
-    folder.parentId ? { ...folder, name: folder.id } : folder,
-  )
   return {
     primary: nest(listOf(tree.primary)).sort((one, other) => rankOf(one) - rankOf(other)),
-    more: nest(roots),
+    more: nest(listOf(ownByParent.get(null))),
   }
+}
+
+/** A parent that holds no mail is not listed. Only the rest of the path then tells "Taxes/2026" from "Clients/2026". */
+const placeBelowListed = (folder: Folder, listedIds: ReadonlySet<string>): Folder => {
+  const { id, parentId, delimiter = '/' } = folder
+  if (!parentId || listedIds.has(parentId)) return folder
+  let end = parentId.lastIndexOf(delimiter)
+  while (end > 0 && !listedIds.has(id.slice(0, end))) end = id.lastIndexOf(delimiter, end - 1)
+  return end > 0
+    ? { ...folder, parentId: id.slice(0, end), name: id.slice(end + delimiter.length) }
+    : { ...folder, parentId: null, name: id }
 }
 
 const rankOf = (folder: Folder): number => {
