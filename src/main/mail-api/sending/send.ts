@@ -6,6 +6,7 @@ import { filledText, firstOf, type WireRecord, wireText } from '#shared/read-fie
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
 import { orvisto } from '../cloud-files/orvisto.ts'
+import { errorCode } from '../direct/classify-failure.ts'
 import { nativeProfileOf } from '../direct/imap/imap-session.ts'
 import type { NativeImap } from '../direct/native-imap.ts'
 import { downloads } from '../files/downloads.ts'
@@ -98,14 +99,30 @@ const readAttachmentBytes = async (
   { emailId }: ComposeEmailData,
 ): Promise<Uint8Array> => {
   const { id, originMessageId, originAttachmentId, filename } = file
-  if (originMessageId && originAttachmentId)
-    return (await imap.attachment(originMessageId, originAttachmentId)).content
+  if (originMessageId && originAttachmentId) return readFileOf(imap, originMessageId, originAttachmentId)
   const storageUrl = await findStorageUrl(api, file)
   if (storageUrl) return downloads(api).downloadAttachmentFromStorageUrl(storageUrl, filename)
   // Another program has written the draft, and put the file into it.
-  if (id && emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX)) return (await imap.attachment(emailId, id)).content
-  throw new MailApiError({ message: 'Attachment bytes are unavailable; reattach the file', retryable: false })
+  if (id && emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX)) return readFileOf(imap, emailId, id)
+  throw attachmentUnavailable()
 }
+
+/** Another program may have moved or deleted the message since. */
+const readFileOf = async (imap: NativeImap, messageId: string, attachmentId: string): Promise<Uint8Array> => {
+  try {
+    return (await imap.attachment(messageId, attachmentId)).content
+  } catch (error) {
+    throw ['not_found', 'history_expired'].includes(errorCode(error)) ? attachmentUnavailable(error) : error
+  }
+}
+
+const attachmentUnavailable = (cause?: unknown): MailApiError =>
+  new MailApiError({
+    message: 'Attachment bytes are unavailable; reattach the file',
+    code: 'attachment_unavailable',
+    retryable: false,
+    cause,
+  })
 
 /** The link to a file of the cloud drive ends after an hour, and a message may wait for longer. */
 const findStorageUrl = async (

@@ -14,6 +14,7 @@ import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openImap, openSession } from '#tests/support/mail-servers/open-imap.ts'
 import { smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { messageRef } from '../message-ref.ts'
 import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
 import { createNativeSmtp } from './smtp-sender.ts'
 
@@ -140,14 +141,16 @@ test('a reply with pictures, an uploaded file and a file of another message arri
 })
 
 test('what cannot be sent as it was written is refused before the server hears of it', async () => {
-  const { send, smtp, upload } = await openSender()
+  const { accountId, send, smtp, upload } = await openSender()
   const [mebibyte, oneByte] = [await upload(Buffer.alloc(MIB)), await upload(Buffer.alloc(1))]
   const tenMebibytes = await upload(Buffer.alloc(10 * MIB))
   const invalidRecipient = 'A recipient is not a valid address'
+  const movedOrigin = { originMessageId: messageRef(accountId, 'INBOX', 1, 1), originAttachmentId: '2' }
   const cases: [Partial<ComposeEmailData>, message: string][] = [
     [{ attachments: Array(21).fill(FILE) }, 'Too many attachments'],
     [{ attachments: [tenMebibytes, tenMebibytes, oneByte, FILE] }, 'Attachments exceed the send budget'],
     [{ attachments: [FILE] }, 'Attachment bytes are unavailable; reattach the file'],
+    [{ attachments: [{ ...FILE, ...movedOrigin }] }, 'Attachment bytes are unavailable; reattach the file'],
     [{ fromAddress: 'boss@mail.test' }, 'IMAP send must use the connected mailbox identity'],
     [{ clientSendId: undefined }, 'A stable send intent is required'],
     [{ to: ['ben@mail.test\r\nBcc: eve@mail.test'] }, invalidRecipient],

@@ -53,6 +53,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [{ ...SENDER, fromIdentitySource: 'shared' }, /shared mailbox/],
   [SENDER, /Verify the sender/],
   [{ code: 'needs_reauth' }, /^“Plans” was not sent$/, /password/],
+  [{ code: 'attachment_unavailable' }, /^“Plans” was not sent$/, /Attach it again/],
   [{ code: 'send_outcome_unknown' }, /may have been sent/],
   [{ code: 'send_outcome_unknown', unresolvedRecipients: GUESSES }, /^“Plans” did not reach al, bo\.$/],
   [{ code: 'http_5xx', message: 'sendEmail HTTP 503' }, /may have been sent/],

@@ -38,6 +38,11 @@ const describeByCode = (failure: SendFailure, subject: string, t: Translate): Fa
         text: t('mail.toast.sendFailed', { subject }),
         subtext: t('mail.toast.groupReplyAttachmentsUnsupported'),
       }
+    case 'attachment_unavailable':
+      return {
+        text: t('mail.toast.sendFailed', { subject }),
+        subtext: t('mail.toast.attachmentUnavailable'),
+      }
     case 'unresolved_recipient':
       return describeUnresolvedRecipients(failure, subject, t)
     // Only an IMAP mailbox: its open connections may still go on with the old password.
