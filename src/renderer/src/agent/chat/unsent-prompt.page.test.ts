@@ -4,6 +4,7 @@ import { defineComponent, h, nextTick, shallowReactive, shallowRef } from 'vue'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { buildEmailRuleCreatorSeed } from '../rules/rule-seeds.ts'
 import type { ChatViewProps } from './chat-context.ts'
 import type { AgentPromptComposer } from './prompt/composer-state.ts'
@@ -76,6 +77,14 @@ test('what nobody has got is in the next view of the same conversation, once', a
   expect(await open({ projectId: 'past' })).toBe('And then?')
   await box.fill('')
   expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
+})
+
+test('what was being written in a conversation that another device has deleted waits in a new one', async () => {
+  const { open } = await openChats()
+  await open({ projectId: 'gone' })
+  await box.fill('Half a thought')
+  useNativeAgentShellStore().lastDeletedRecentId = 'gone'
+  expect(await open()).toBe('Half a thought')
 })
 
 test('words that still wait are not lost to those of a view that has not shown them', async () => {

@@ -8,6 +8,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
+import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
 
@@ -74,15 +75,17 @@ export const useUnsentPrompt = (conversationView: View): void => {
   const { inputs, composer, conversation, projectId } = conversationView
   const { readTyped = () => composer.value?.readUnsent() } = conversationView
   const store = useUnsentPromptStore()
+  const shell = useNativeAgentShellStore()
   const view = Symbol('view')
   // The view of the last user closes after their sign-out.
   const isSameUser = store.fence()
 
   const isOfUser = (): boolean => projectId.value !== null || isSeedOfUser(inputs)
-  const ofProject = (prompts: readonly (UnsentPrompt | undefined)[]): readonly UnsentAgentPrompt[] =>
-    prompts.flatMap(prompt =>
-      prompt && hasContent(prompt) ? [{ ...prompt, projectId: projectId.value }] : [],
-    )
+  const ofProject = (prompts: readonly (UnsentPrompt | undefined)[]): readonly UnsentAgentPrompt[] => {
+    // Nobody opens a deleted conversation again. Its words wait for a new one.
+    const owner = projectId.value === shell.lastDeletedRecentId ? null : projectId.value
+    return prompts.flatMap(prompt => (prompt && hasContent(prompt) ? [{ ...prompt, projectId: owner }] : []))
+  }
 
   onMounted(async () => {
     if (!store.state.isRead) await store.read()

@@ -152,6 +152,15 @@ test('the open conversation takes the name that another device gives it after th
   expect(shell.chatTitle).toBe('Offer for lot 4')
 })
 
+test('a conversation that another device deletes closes here too', async () => {
+  const { agent, shell, ids } = await openHistory('Offer', 'Lot 3')
+  const [id = ''] = ids
+  shell.openProject(id)
+  agent.projects.delete(id)
+  await shell.refreshRecents()
+  expect([namesOf(shell), shell.view, shell.lastDeletedRecentId]).toEqual([['Lot 3'], 'home', id])
+})
+
 test('a conversation in which the agent works is not deleted', async () => {
   const { agent, main, open, shell } = await openHistory()
   const held = Promise.withResolvers<void>()

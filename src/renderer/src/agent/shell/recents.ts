@@ -6,7 +6,7 @@ import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { type AgentRecent, RECENTS_RENDER_LIMIT, UNTITLED } from '#shared/types/agent-home.ts'
 import type { ShellContext } from './context.ts'
 
-export const recents = ({ user, state, internal, log }: ShellContext) => {
+export const recents = ({ user, state, internal, log, actions }: ShellContext<'leaveDeletedChat'>) => {
   /**
    * The user sees a new name, and no deleted conversation, before the device's list knows of it. A conversation without a
    * name has an empty one here, and each view says so in the user's language.
@@ -25,6 +25,18 @@ export const recents = ({ user, state, internal, log }: ShellContext) => {
       }))
   }
 
+  /** Nobody would answer there any more. */
+  const leaveDeletedElsewhere = (before: readonly AgentRecent[]): void => {
+    const left = new Set(state.recents.map(({ id }) => id))
+    // A list that is full has lost its oldest conversation, and an empty one was cleared on this device.
+    if (left.size === 0 || left.size >= RECENTS_RENDER_LIMIT) return
+    for (const { id } of before) {
+      if (left.has(id)) continue
+      state.lastDeletedRecentId = id
+      if (state.chatProjectId === id) actions.leaveDeletedChat()
+    }
+  }
+
   const readCachedRecents = async (): Promise<void> => {
     const isLatest = user.fenceLatest('recents')
     const request = {
@@ -34,7 +46,9 @@ export const recents = ({ user, state, internal, log }: ShellContext) => {
     }
     const answer = await callMain(main => main.nativeAgent?.recentsListCache(request))
     if (!answer.success || !isLatest()) return
+    const before = state.recents
     state.recents = showPendingChanges(answer.data.items)
+    leaveDeletedElsewhere(before)
     state.agentUnreadTotal = answer.data.unreadTotal
     state.recentsHasMore = internal.recentsServerHasMore
   }
