@@ -26,7 +26,7 @@ type Needed =
   | 'rehydrateStorageBackedInlineImages'
   | 'resolveInlineCidsInDraft'
   | 'restoreAiWriteState'
-  | 'revokePictureUrls'
+  | 'leavePictureUrls'
   | 'signNewMessage'
   | 'signUntouchedBody'
 
@@ -132,7 +132,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       actions.closeAiWrite('bail')
       state.composerUnmounted = true
       actions.detachInlineImageObserver()
-      actions.revokePictureUrls()
+      actions.leavePictureUrls()
     },
   }
 }

@@ -81,7 +81,7 @@ export type ComposerOperations = Readonly<{
   neutralizeAdoptedImg(entry: ComposeAttachmentRef, reason: 'upload_failed' | 'fetch_failed'): void
   attachInlineImageObserver(): void
   detachInlineImageObserver(): void
-  revokePictureUrls(): void
+  leavePictureUrls(): void
   resolveInlineCidsInDraft(): void
   /** Answers how many pictures of the quoted message the body shows. */
   inheritInlineImagesFromOrigin(origin: EmailRow): number

@@ -505,4 +505,18 @@ test('a picture copied out of a message that has closed shows in the next one', 
   expect(snapshot().body).toContain(`src="cid:${snapshot().attachments?.[0]?.contentId}"`)
 })
 
+test('a picture that is cut out of a message while it uploads goes along with the next one', async () => {
+  const first = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteFile(await drawPicture(30, 20))
+  await expect.poll(() => first.uploads.length).toBe(1)
+  const copy = onlyPicture().outerHTML
+  onlyPicture().remove()
+  await first.close()
+  const { snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteHtml(copy)
+  await finishUpload()
+  await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
+  expect(snapshot().body).toContain(`src="cid:${snapshot().attachments?.[0]?.contentId}"`)
+})
+
 beforeEach(() => page.viewport(800, 600))
