@@ -25,3 +25,15 @@ test('the keyboard stays near the hours and days that it removes', async () => {
   await expect.element(page.getByRole('button', { name: 'Add a day' })).toHaveFocus()
   expect(drafts.overrides).toEqual([])
 })
+
+test('hours until midnight end with the last minute of their day', async () => {
+  const windows = [{ startTime: '18:00', endTime: '22:00' }]
+  const drafts = reactive({
+    weekly: [{ key: 'monday', labelKey: 'mon' as const, enabled: true, windows }],
+    overrides: [],
+  })
+  showComponent(() => h(AvailabilityEditor, drafts))
+  await page.getByLabelText('To', { exact: true }).fill('00:00')
+  await page.getByRole('button', { name: 'Add hours' }).click()
+  expect(drafts.weekly[0]?.windows[0]).toEqual({ startTime: '18:00', endTime: '23:59' })
+})
