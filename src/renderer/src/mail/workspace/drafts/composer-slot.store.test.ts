@@ -183,9 +183,9 @@ test('a draft that rests shows what another device has written in it since, and 
   await workspace.selectEmail(draft)
   mount()
   workspace.onBaselineReady()
-  const writeElsewhere = async (html: string) => {
+  const writeElsewhere = async (html: string, changes?: Parameters<typeof gmail.deliver>[0]) => {
     const stored = gmail.find(draft.id)
-    gmail.deliver({ ...stored, written: { html, text: html } })
+    gmail.deliver({ ...stored, written: { html, text: html }, ...changes })
     // As when the window has the focus again.
     await useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId })
     await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
@@ -204,6 +204,13 @@ test('a draft that rests shows what another device has written in it since, and 
   expect(shownText()).toBe('<p>In the evening</p>')
   workspace.composerRef = open
   await expect.poll(shownText).toBe('<p>Late</p>')
+
+  mount()
+  workspace.onBaselineReady()
+  const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  await writeElsewhere('<p>Late</p>', { attachments: [plan] })
+  const shownFiles = () => state.composer?.originMail?.attachments?.map(({ filename }) => filename)
+  await expect.poll(shownFiles).toEqual(['plan.txt'])
 
   mount()
   workspace.onBaselineReady()

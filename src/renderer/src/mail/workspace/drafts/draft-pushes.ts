@@ -28,7 +28,7 @@ const SETTLE_MS = 3000
 
 export const createDraftPushes = ({ store, state, mail, queue, composerRef, actions }: Context) => {
   /** What was written here lately. */
-  let ownTexts: readonly Readonly<{ savedAtMs: number; draft: ComparedDraft }>[] = []
+  let ownTexts: readonly Readonly<{ savedAtMs: number; draft: DraftContent }>[] = []
   const settling = useTimeoutFn(() => void showNewerText(), SETTLE_MS, { immediate: false })
   queue.onDraftSyncState(({ state: syncState }) => {
     if (syncState === 'saved') settling.start()
@@ -65,8 +65,8 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (!stored?.htmlBody) return
     const { baseline, originMail } = session
     const newer = draftOf(stored)
-    const ownDrafts = ownTexts.map(({ draft }) => draft)
-    const known = [baseline, originMail && draftOf(originMail), lastTaken, ...ownDrafts]
+    const ownDrafts = [baseline, ...ownTexts.map(({ draft }) => draft)].map(savedDraftOf)
+    const known = [...ownDrafts, originMail && draftOf(originMail), lastTaken]
     if (known.some(draft => draft && isSameDraft(draft, newer))) return
     // What still waits for its server is newer than any other text.
     if (await mail.getPendingDraft(emailId).catch(() => true)) return
@@ -148,33 +148,39 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   }
 }
 
-type ComparedDraft = Pick<DraftContent, 'to' | 'cc' | 'subject' | 'body'>
+type ComparedDraft = Pick<DraftContent, 'to' | 'cc' | 'subject' | 'body'> &
+  Readonly<{
+    /** The names of those that are no picture of the text. Null when a cached draft lacks them. */
+    files: readonly string[] | null
+  }>
 
-const draftOf = ({ to, cc, subject, htmlBody }: EmailRow): ComparedDraft => ({
+const draftOf = ({ to, cc, subject, htmlBody, hasAttachments, attachments }: EmailRow): ComparedDraft => ({
   to: to ?? [],
   cc: cc ?? [],
   subject,
   body: htmlBody ?? '',
+  files:
+    hasAttachments && !attachments?.length
+      ? null
+      : (attachments ?? []).filter(file => !isShownInDraft(file)).map(({ filename }) => filename),
+})
+
+const savedDraftOf = (saved: DraftContent): ComparedDraft => ({
+  ...saved,
+  files: (saved.attachments ?? []).filter(({ isInline }) => !isInline).map(({ filename }) => filename),
 })
 
 const isSameDraft = (one: ComparedDraft, other: ComparedDraft): boolean =>
   lettersOf(one.body) === lettersOf(other.body) &&
   one.subject.trim() === other.subject.trim() &&
   addrArraysEqual(one.to, other.to) &&
-  addrArraysEqual(one.cc, other.cc)
+  addrArraysEqual(one.cc, other.cc) &&
+  (!one.files ||
+    !other.files ||
+    JSON.stringify(one.files.toSorted()) === JSON.stringify(other.files.toSorted()))
 
-const isSameSave = (saved: DraftContent, stored: EmailRow): boolean => {
-  const ownFiles = (saved.attachments ?? []).filter(({ isInline }) => !isInline)
-  const storedFiles = (stored.attachments ?? []).filter(file => !isShownInDraft(file))
-  const [own, present] = [ownFiles, storedFiles].map(files =>
-    files.map(({ filename }) => filename).toSorted(),
-  )
-  return (
-    isSameDraft(saved, draftOf(stored)) &&
-    addrArraysEqual(saved.bcc, stored.bcc ?? []) &&
-    JSON.stringify(own) === JSON.stringify(present)
-  )
-}
+const isSameSave = (saved: DraftContent, stored: EmailRow): boolean =>
+  isSameDraft(savedDraftOf(saved), draftOf(stored)) && addrArraysEqual(saved.bcc, stored.bcc ?? [])
 
 /** A server writes the HTML of a draft anew, and leaves its letters alone. */
 const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
