@@ -48,6 +48,7 @@ export const openApplicationWindow = async (
   const events = new EventEmitter<WindowEvents>()
   let { title } = options
   let isClosed = false
+  let isClosing = false
   let hasFocus = false
   let screenSize: string | undefined
   let showsPage = false
@@ -94,6 +95,7 @@ export const openApplicationWindow = async (
   }
 
   const close = async (): Promise<void> => {
+    isClosing = true
     await browser.send('Target.closeTarget', { targetId })
     await page.ended
   }
@@ -204,6 +206,7 @@ export const openApplicationWindow = async (
     watchForHangs(page, {
       unresponsive: () => events.emit('unresponsive'),
       responsive: () => events.emit('responsive'),
+      isClosing: () => isClosing,
     }),
     guardFrames(page, { allowsDeveloperTools }, parts.prepareFrame),
     watchWindow(page, watch),

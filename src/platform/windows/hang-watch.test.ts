@@ -50,6 +50,22 @@ test('a page that hangs tells where, also when the first request to pause is los
   expect(await hangs.readCallStack()).toContain('sortMail')
 })
 
+test('what is typed while a page stands still for some seconds arrives afterwards', async () => {
+  const session = await openPage()
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  afterUse(() => void vi.useRealTimers())
+  const hangs = await watchForHangs(session, { unresponsive() {}, responsive() {} })
+  const run = async (expression: string) =>
+    (await session.send('Runtime.evaluate', { expression })).result.value
+  await run("document.body.append(document.createElement('input')); document.querySelector('input').focus()")
+  await run('setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end; ); })')
+  const typed = session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: 'x' })
+  vi.advanceTimersByTime(8000)
+  expect(await hangs.readCallStack()).toBeUndefined()
+  await typed
+  expect(await run("document.querySelector('input').value")).toBe('x')
+})
+
 test('a page is called unresponsive once, after 15 seconds, until it answers again', async () => {
   const session = await openPage()
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
@@ -92,7 +108,7 @@ test('a page that needs long to go on after a pause is not paused again at once'
     },
   } as unknown as ProtocolSession
   await watchForHangs(session, { unresponsive() {}, responsive() {} })
-  await vi.advanceTimersByTimeAsync(6000)
+  await vi.advanceTimersByTimeAsync(13_000)
   expect(pauseCount).toBe(1)
   resumed.resolve()
   await vi.advanceTimersByTimeAsync(15_000)

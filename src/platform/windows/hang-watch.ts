@@ -12,13 +12,22 @@ export type HangWatch = Readonly<{
   makeWay(): Promise<void>
 }>
 
-export type HangReports = Readonly<{ unresponsive(): void; responsive(): void }>
+export type HangReports = Readonly<{
+  unresponsive(): void
+  responsive(): void
+  /** The application closes the window: nothing typed there counts any more. */
+  isClosing?: () => boolean
+}>
 
 const ASK_INTERVAL_MS = 1000
 /** A page that calls by itself is nearly always well, so it is asked only each time that it has called so often. */
 const QUESTION_EVERY = 5
-/** A page that works hard may owe this many answers. One that owes more is paused, so that the close button works. */
-const ANSWERS_UNTIL_PAUSE = 3
+/**
+ * A page that works hard may owe this many answers. One that owes more is paused, so that the close button works. Never
+ * earlier: the browser drops the keys that were typed into a page until then.
+ */
+const ANSWERS_UNTIL_PAUSE = 10
+const ANSWERS_UNTIL_LAST_PAUSE = 3
 /** On a busy machine a pause takes seconds, in which the page gets no further. So it runs this much longer than it stood. */
 const RUN_PER_PAUSE = 9
 /** Later than a watch that the application keeps by itself, so that one hang is not told twice. */
@@ -47,12 +56,18 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     isAsked = false
     if (missedAnswers >= ANSWERS_UNTIL_REPORT) reports.responsive()
     missedAnswers = 0
+    answerStackQuestion(undefined)
   }
+
+  const hangs = (): boolean =>
+    missedAnswers >= (reports.isClosing?.() ? ANSWERS_UNTIL_LAST_PAUSE : ANSWERS_UNTIL_PAUSE)
+  const mayBePaused = (): boolean => missedAnswers === 0 || hangs()
 
   const readCallStack = (): Promise<string | undefined> => {
     if (stackQuestion) return stackQuestion.promise
     const question = Promise.withResolvers<string | undefined>()
     stackQuestion = question
+    if (!mayBePaused()) return question.promise
     // An idle page pauses only when it is given something to run.
     const pause = [page.send('Debugger.pause'), page.send('Runtime.evaluate', { expression: '0' })]
     void Promise.allSettled(pause).then(() => {
@@ -69,7 +84,7 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
   const watch = (): void => {
     if (!hasProcess) return
     // A pause is lost when it reaches a page that is still leaving the last one.
-    if (stackQuestion) page.send('Debugger.pause').catch(ignore)
+    if (stackQuestion && mayBePaused()) page.send('Debugger.pause').catch(ignore)
     if (!isAsked) {
       sparedQuestions = hasCalled ? (sparedQuestions + 1) % QUESTION_EVERY : 0
       hasCalled = false
@@ -78,7 +93,7 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     }
     missedAnswers += 1
     if (missedAnswers === ANSWERS_UNTIL_REPORT) reports.unresponsive()
-    if (missedAnswers >= ANSWERS_UNTIL_PAUSE && performance.now() >= nextPauseAt) void readCallStack()
+    if (hangs() && performance.now() >= nextPauseAt) void readCallStack()
   }
 
   const resume = async (pausedAt: number): Promise<void> => {

@@ -19,7 +19,8 @@ export type RendererWatchNeeds = Readonly<{
 }>
 
 const PING_INTERVAL_MS = 1_000
-const STACK_CAPTURE_TIMEOUT_MS = 3_000
+/** A window tells it only when its page has hung for ten seconds. */
+const STACK_CAPTURE_TIMEOUT_MS = 10_000
 const MAX_STACK_HEAD_CHARS = 200
 
 /** Ends with the window. */
