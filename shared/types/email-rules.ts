@@ -54,7 +54,7 @@ export type RuleCommitParams = RuleProposal &
     dezarudAgentId?: string | undefined
     /** Of an earlier commit in the same conversation whose outcome was "unknown". */
     pendingRequestId?: string | undefined
-    /** What the conversation has proposed before, the oldest first. Another device may have saved it. */
+    /** What the conversation has proposed since the last known save, the oldest first. Another device may have saved it. */
     earlierProposals?: readonly RuleProposal[] | undefined
   }>
 

@@ -51,10 +51,10 @@ export const commitEmailRule = async (
   return { kind: 'unknown', requestId, ...(slug && { slug, ...(revision && { revision }) }) }
 }
 
-/** Where another device has made a rule of an earlier proposal, this commit changes that one. */
+/** Where another device has saved an earlier proposal, this commit changes the rule as that has left it. */
 const findEarlierRule = async (transport: Transport, params: RuleCommitParams): Promise<RuleCommitParams> => {
   let found = params
-  for (const proposal of params.slug ? [] : (params.earlierProposals ?? []))
+  for (const proposal of params.earlierProposals ?? [])
     for (const runMode of RULE_RUN_MODES) {
       const requestId = ruleCommitRequestId({ ...found, ...proposal, runMode })
       const receipt = await orNothing(transport.getRuleReceipt(requestId))

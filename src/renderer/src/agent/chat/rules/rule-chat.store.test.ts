@@ -12,7 +12,7 @@ import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { buildEmailRuleCreatorSeed, buildEmailRuleEditSeed } from '../../rules/rule-seeds.ts'
-import { forgetSavedRule } from '../../rules/saved-rule.ts'
+import { forgetSavedRule, readSavedRule, rememberSavedRule } from '../../rules/saved-rule.ts'
 import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
 import type { ChatViewProps } from '../chat-context.ts'
 import { useRuleChat } from './rule-chat.ts'
@@ -144,9 +144,11 @@ test('what another device asks to change about a saved rule changes that rule', 
   const first = await openView({ seed: SEED })
   expect(await first.choose('enable')).toBe('saved_enabled')
   first.close()
-  for (const mail of ['ships', 'trains']) {
-    // The next device remembers no rule of this conversation.
-    forgetSavedRule(first.project)
+  const remembered = readSavedRule(first.project)
+  for (const mail of ['ships', 'trains', 'planes']) {
+    // Two devices that remember no rule of this conversation, and then the first one again.
+    if (mail === 'planes' && remembered) rememberSavedRule(first.project, remembered)
+    else forgetSavedRule(first.project)
     const { choose, conversation, close } = await openView({ projectId: first.project })
     conversation.send(`rule Archive every letter about ${mail}`)
     await conversation.untilIdle()
@@ -154,7 +156,7 @@ test('what another device asks to change about a saved rule changes that rule', 
     close()
   }
   expect(rules.all()).toHaveLength(before + 1)
-  expect(rules.all().at(-1)?.triggerCondition).toContain('trains')
+  expect(rules.all().at(-1)?.triggerCondition).toContain('planes')
 })
 
 test('an application that ends while a rule is saved makes no second one afterwards', async () => {

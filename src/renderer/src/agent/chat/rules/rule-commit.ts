@@ -89,6 +89,12 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
     keep(null)
   }
 
+  /** This device does not know whether these are saved. */
+  const draftsSince = (saved: SavedRuleRecord | null): readonly EmailRuleDraft[] => {
+    const drafts = earlierDrafts()
+    return drafts.slice(drafts.findLastIndex(known => keyOf(known) === saved?.draftKey) + 1)
+  }
+
   const switchRunMode = async (saved: SavedRuleRecord, runMode: RuleRunMode) => {
     const { slug, revision, draftKey } = saved
     const change = { slug, autoExecute: runMode === 'auto_execute' }
@@ -128,7 +134,7 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
       slug: saved?.slug,
       expectedRevision: saved?.revision,
       pendingRequestId: readPendingCommit(scope()),
-      earlierProposals: saved ? undefined : earlierDrafts().map(proposalOf),
+      earlierProposals: draftsSince(saved).map(proposalOf),
     })
     // The application can end before the answer comes.
     if (!params.pendingRequestId) rememberPendingCommit(scope(), ruleCommitRequestId(params))
