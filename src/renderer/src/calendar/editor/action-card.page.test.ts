@@ -135,7 +135,7 @@ test('an event whose move the calendar has not answered yet is saved after that,
   const event = exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email })
   calendar.events = [event]
   const move = Promise.withResolvers<IpcResult<CalendarMutationResult>>()
-  void calendar.changeInOrder(event, event.etag, () => move.promise)
+  void calendar.changeInOrder(event, {}, () => move.promise)
   await title.fill('Lunch')
   await save.click()
   await expect.element(page.getByRole('button', { name: 'Saving…' })).toBeVisible()

@@ -30,3 +30,16 @@ test('an event can be moved while and after the server takes an answer to it', a
   expect(accountEmail).toContain('@')
   expect(reads.mock.lastCall?.[0]).toMatchObject({ accountEmail })
 })
+
+test('a series can be moved again before the calendar has answered its first move', async () => {
+  const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
+  const { calendar } = await openWeek({ title: 'Choir', startTime: at(10), endTime: at(11), recurrence })
+  const [event] = calendar.visibleEvents
+  if (!event) throw new Error('The series is not on screen')
+  const moves = [12, 14].map(hour =>
+    calendar.rescheduleEvent({ event, startTime: at(hour), endTime: at(hour + 1), editScope: 'all' }),
+  )
+  expect(await Promise.all(moves)).toEqual(['ok', 'ok'])
+  await calendar.fetchEvents()
+  expect(calendar.visibleEvents.map(({ startTime }) => startTime.slice(11, 13))).toEqual(['14', '14', '14'])
+})

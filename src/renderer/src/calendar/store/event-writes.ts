@@ -3,6 +3,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent, CalendarMutationResult, GetEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { listFingerprint } from '../editor/host/event-fingerprints.ts'
@@ -12,6 +13,10 @@ import type { EventWrite } from './shared-actions.ts'
 
 type Answer = IpcResult<CalendarMutationResult>
 
+/** Of the change, as far as it names one. */
+type AskedTime = Readonly<{ startTime?: string | null | undefined; timezone?: string | null | undefined }>
+type Successors = ReadonlyMap<string, CalendarEvent>
+
 const SIGNED_OUT = { success: false, error: { message: 'signed out', code: 'signed_out' } } as const
 
 export const eventWrites = ({
@@ -19,21 +24,22 @@ export const eventWrites = ({
   actions,
 }: CalendarContext<'fetchEvents' | 'forgetConfirmedEvents' | 'mergeMutationEvent'>) => {
   const running = new Map<string, Promise<unknown>>()
-  /** By event and `etag`: what the `etag` has become with the user's own change of that version. */
-  const own = user.state(() => ({ successors: new Map<string, string>() as ReadonlyMap<string, string> }))
-  const versionKey = (event: CalendarEvent, etag: string): string => `${calendarEventKey(event)} ${etag}`
+  /** By event and `etag`: what the user's own change has made of that version. */
+  const own = user.state(() => ({ successors: new Map<string, CalendarEvent>() as Successors }))
 
-  /** For a version that the user has seen. What others have changed since is not in the answer. */
-  const newestOwnEtag = (event: CalendarEvent, etag: string): string => {
-    const next = own.successors.get(versionKey(event, etag))
-    return next === undefined ? etag : newestOwnEtag(event, next)
+  const newestOwnVersion = (event: CalendarEvent): CalendarEvent => {
+    const next = own.successors.get(versionKey(event))
+    return next ? newestOwnVersion(next) : event
   }
-  const noteOwnChange = (event: CalendarEvent, changed: CalendarEvent | null | undefined): void => {
-    if (!event.etag || !changed?.etag || changed.id !== event.id) return
-    const before = newestOwnEtag(event, event.etag)
-    const successors = new Map(own.successors).set(versionKey(event, before), changed.etag)
+  const noteOwnChange = (
+    event: CalendarEvent,
+    changed: CalendarEvent | null | undefined,
+    asked: AskedTime = {},
+  ): void => {
+    if (!event.etag || !changed?.etag || !isSameDate(event, changed, asked)) return
+    const successors = new Map(own.successors).set(versionKey(newestOwnVersion(event)), changed)
     // A server can give an event its earlier `etag` again. The newest one has no successor.
-    successors.delete(versionKey(event, changed.etag))
+    successors.delete(versionKey(changed))
     own.successors = successors
   }
 
@@ -65,41 +71,37 @@ export const eventWrites = ({
 
   const changeInOrder = <Result extends Readonly<{ event?: CalendarEvent }>>(
     event: CalendarEvent,
-    etag: string | undefined,
-    send: (newestEtag: string | undefined) => Promise<IpcResult<Result>>,
+    asked: AskedTime,
+    send: (now: CalendarEvent) => Promise<IpcResult<Result>>,
   ): Promise<IpcResult<Result>> => {
     const isSameUser = user.fence()
     return sendInOrder(event, async () => {
       if (!isSameUser()) return SIGNED_OUT
-      const answer = await send(etag && newestOwnEtag(event, etag))
-      if (answer.success && isSameUser()) noteOwnChange(event, answer.data.event)
+      const answer = await send(newestOwnVersion(event))
+      if (answer.success && isSameUser()) noteOwnChange(event, answer.data.event, asked)
       return answer
     })
   }
 
   return {
-    /** For a change that the caller words itself. `send` gets what has become of the `etag` that the user has seen. */
+    /** The event as the user's own changes have left it since: the dates of a series that was moved have other ids. */
+    newestOwnVersion,
+
+    /** For a change that the caller words itself. `send` gets the newest own version of what the user has seen. */
     changeInOrder,
 
     async writeEvent(event: CalendarEvent, change: EventWrite): Promise<Answer> {
-      const { id: eventId, source: platform, calendarId, accountEmail } = event
+      const { source: platform, calendarId, accountEmail } = event
       const isSameUser = user.fence()
-      const answer = await changeInOrder(event, change.etag, async etag => {
-        const send = (newest: string | undefined) =>
+      const answer = await changeInOrder(event, change, async ({ id: eventId, etag: newestEtag }) => {
+        const send = (etag: string | undefined) =>
           callMain(main =>
-            main.calendar?.updateEvent({
-              eventId,
-              platform,
-              calendarId,
-              accountEmail,
-              ...change,
-              etag: newest,
-            }),
+            main.calendar?.updateEvent({ eventId, platform, calendarId, accountEmail, ...change, etag }),
           )
-        const answer = await send(etag)
-        if (!etag || !isConflict(answer)) return answer
+        const answer = await send(change.etag && newestEtag)
+        if (!change.etag || !isConflict(answer)) return answer
         // What the server keeps of it can be as old as the list.
-        const now = await readAnew(event, { refreshProvider: true, calendarId })
+        const now = await readAnew({ ...event, id: eventId }, { refreshProvider: true, calendarId })
         // A guest has answered since the event was listed, and the user has seen all that counts.
         return now?.etag && isSameUser() && saysTheSame(now, event) ? send(now.etag) : answer
       })
@@ -121,7 +123,7 @@ export const eventWrites = ({
       const isSameUser = user.fence()
       const { promise: answer, resolve: tellAnswer } = Promise.withResolvers<IpcResult<Result>>()
       const readBack = sendInOrder(event, async () => {
-        const sent = isSameUser() ? await send(event.etag && newestOwnEtag(event, event.etag)) : SIGNED_OUT
+        const sent = isSameUser() ? await send(newestOwnVersion(event).etag) : SIGNED_OUT
         tellAnswer(sent)
         const read = sent.success ? await readAnew(event) : null
         if (!isSameUser()) return null
@@ -134,6 +136,19 @@ export const eventWrites = ({
       return { answer, readBack }
     },
   }
+}
+
+const versionKey = (event: CalendarEvent): string => `${calendarEventKey(event)} ${event.etag}`
+
+/** The server can answer the change of a series with another of its dates, or with the series itself. */
+const isSameDate = (
+  event: CalendarEvent,
+  changed: CalendarEvent,
+  { startTime, timezone }: AskedTime,
+): boolean => {
+  if (changed.id === event.id) return true
+  const startMs = calendarTimeMs(startTime ?? '', timezone ?? 'UTC')
+  return Boolean(changed.recurringEventId) && startMs !== null && startMs === Date.parse(changed.startTime)
 }
 
 const isConflict = (answer: Answer): boolean =>

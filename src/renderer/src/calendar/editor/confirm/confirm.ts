@@ -7,7 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { CONFIRM_ERROR_FALLBACK_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
-import type { InvitationAnswer, RecurringScope } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, InvitationAnswer, RecurringScope } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { findLoadedEvent } from '../../store/loaded-event.ts'
 import { selectConfirmFailureMessage } from '../confirm-errors.ts'
@@ -157,15 +157,12 @@ const requestInOrder = (
   request: QorcalConfirmPayload,
 ): Promise<IpcResult<CalendarConfirmResult>> => {
   const { eventId: id = null, platform: source, account, calendarId, etag } = request
-  const confirm = (newestEtag = etag) =>
-    callMain(main => main.nativeAgent?.calendarConfirm({ ...request, etag: newestEtag }))
-  const event = findLoadedEvent(calendar.events, {
-    id,
-    source,
-    accountEmail: account ?? undefined,
-    calendarId,
-  })
-  return event ? calendar.changeInOrder(event, etag ?? undefined, confirm) : confirm()
+  const confirm = (version: Pick<QorcalConfirmPayload, 'eventId' | 'etag'> = {}) =>
+    callMain(main => main.nativeAgent?.calendarConfirm({ ...request, ...version }))
+  const row = findLoadedEvent(calendar.events, { id, source, accountEmail: account ?? undefined, calendarId })
+  if (!row) return confirm()
+  const send = (now: CalendarEvent) => confirm({ eventId: now.id, etag: now.etag })
+  return calendar.changeInOrder({ ...row, etag: etag ?? undefined }, request, send)
 }
 
 const fail = ({ state }: Card, errorText: string): null => {

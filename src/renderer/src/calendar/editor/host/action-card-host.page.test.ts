@@ -244,3 +244,22 @@ test('a new event that has a title is dropped only when the user agrees', async 
   await expect.poll(() => host.isOpen).toBe(false)
   expect(await wouldQuitLoseWords()).toBe(false)
 })
+
+test('what is written about a date is saved although its series was moved just before, and its dates have other ids', async () => {
+  const { host, server, calendar, change } = openHost()
+  const date = { ...EVENT, id: 'at-ten', recurring: true, recurringEventId: 'series' }
+  const startTime = '2024-05-06T12:00:00Z'
+  const moved = { ...date, id: 'at-noon', etag: '2', startTime, endTime: '2024-05-06T13:00:00Z' }
+  change(date)
+  const move = Promise.withResolvers<IpcResult<CalendarConfirmResult>>()
+  void calendar.changeInOrder(date, { startTime }, () => move.promise)
+  host.open(date, 'modify')
+  await title.fill('Harvest')
+  move.resolve(done({ eventId: moved.id, htmlLink: '', event: moved }))
+  await move.promise
+  change(moved)
+  await save.click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ eventId: moved.id, etag: '2', title: 'Harvest' }])
+})
