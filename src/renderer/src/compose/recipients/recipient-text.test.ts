@@ -48,14 +48,15 @@ test.each([
     ['"Ode, Ben" <b@x.test>', 'Cy <c@x.test>', '"Lee; Di" <d@x.test>'],
   ],
   [
-    'Cc: <c@x.test>, "Lab: Ada" <a@x.test>, Di :) <d@x.test>',
-    ['c@x.test', '"Lab: Ada" <a@x.test>', '"Di :)" <d@x.test>'],
+    'Cc: <c@x.test>, "Cc: Ada" <a@x.test>, Lab: Di <d@x.test>',
+    ['c@x.test', '"Cc: Ada" <a@x.test>', '"Lab: Di" <d@x.test>'],
   ],
 ])('pasting %j gives %j', (text, entries) => expect(pastedRecipients(text)).toEqual(entries))
 
 test('a single copied recipient loses the name of its field', () => {
   expect(recipientFromTyped('收件人：王伟 <w@x.test>', 'w@x.test')).toBe('王伟 <w@x.test>')
-  expect(recipientFromTyped('"Lab: Ada" <a@x.test>', 'a@x.test')).toBe('"Lab: Ada" <a@x.test>')
+  expect(recipientFromTyped('À\u00a0: Ann <a@x.test>', 'a@x.test')).toBe('Ann <a@x.test>')
+  expect(recipientFromTyped('RE/MAX: Tom <t@x.test>', 't@x.test')).toBe('"RE/MAX: Tom" <t@x.test>')
 })
 
 test.each([

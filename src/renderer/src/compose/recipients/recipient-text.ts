@@ -15,8 +15,17 @@ const NAME_ANGLE_RE = /^([^@]*)<([^<>]*)>$/
 export const toNamedEntry = (name: string, address: string): string =>
   formatRecipient(name.replace(/[\p{Control}\u2028\u2029]+/gu, ' '), address)
 
-/** Copied from the head of a mail, a line begins with the name of its field: "Cc: Ann". A name with a colon has quotes. */
-const withoutFieldName = (text: string): string => text.replace(/^[^"(<:：]*[:：](?=[\s\p{L}"]|$)\s*/u, '')
+/** What the head of a mail calls its people, in the languages of this application. */
+const FIELD_NAMES = [
+  'from|to|cc|bcc|sender|reply-to|von|an|de|à|cci|para|cco|da|a|ccn|van|aan|od|do|dw|udw|dari|daripada|kepada|sk|skt',
+  'от|кому|копия|скрытая копия|发件人|收件人|抄送|密送|寄件者|收件者|副本|密件副本|差出人|宛先',
+  '보낸 사람|받는 사람|참조|숨은 참조|จาก|ถึง|สำเนา|สำเนาลับ|प्रेषक|प्रति|प्रतिलिपि|गुप्त प्रतिलिपि',
+  'من|إلى|نسخة|نسخة مخفية|מאת|אל|עותק|עותק מוסתר',
+]
+const FIELD_NAME_RE = new RegExp(`^\\s*(?:${FIELD_NAMES.join('|')})\\s*[:：]\\s*`, 'iu')
+
+/** Copied along with the first person of a line. "Project: Ann" is somebody's name. */
+const withoutFieldName = (text: string): string => text.replace(FIELD_NAME_RE, '')
 
 export const recipientFromTyped = (text: string, address: string): string =>
   angleAddressesIn(text)[0]?.address === address
