@@ -90,11 +90,12 @@ test('a server that is only busy asks for no new password', () => {
   expect(
     [
       { serverResponseCode: 'unavailable' },
+      { serverResponseCode: 'SERVERBUG', responseText: 'Internal error occurred' },
       { responseText: 'Too many simultaneous connections' },
       { serverResponseCode: 'ALERT', responseText: 'Maximum number of connections from user+IP exceeded' },
       { serverResponseCode: 'AUTHENTICATIONFAILED', responseText: 'Invalid credentials' },
       'too many',
       null,
     ].map(isLoginThrottled),
-  ).toEqual([true, true, true, false, false, false])
+  ).toEqual([true, true, true, true, false, false, false])
 })

@@ -80,7 +80,12 @@ const NO_NETWORK_CODES: ReadonlySet<string> = new Set([
 const SMTP_REJECTION_CODES: ReadonlySet<string> = new Set(['provider_rejected', 'EENVELOPE', 'EMESSAGE'])
 
 /** The server's own login check is down, or it takes no more logins: neither asks for a new password. */
-const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set(['LIMIT', 'THROTTLED', 'UNAVAILABLE'])
+const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set([
+  'LIMIT',
+  'THROTTLED',
+  'UNAVAILABLE',
+  'SERVERBUG',
+])
 const THROTTLE_MARKERS = [
   'too many',
   'number of connections',
