@@ -3,7 +3,7 @@
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
-import { refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
+import { listRefusedRecipients, refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
 import {
   ACCOUNT_DISCONNECTED,
   isMaybeApplied,
@@ -156,11 +156,10 @@ const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, dea
   worker.report.addFailure(op, result)
 }
 
-/** Where the service has found no address, nobody has the message. */
-const errorToKeep = ({ code, message, unresolvedRecipients = [] }: RejectResult): string =>
-  unresolvedRecipients.length > 0 && code !== 'unresolved_recipient'
-    ? refusalOfRecipients(unresolvedRecipients.map(({ value }) => value))
-    : message
+const errorToKeep = (result: RejectResult): string => {
+  const refused = listRefusedRecipients(result)
+  return refused.length > 0 ? refusalOfRecipients(refused) : result.message
+}
 
 const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readonly Waiting[]) => {
   const [first] = rows

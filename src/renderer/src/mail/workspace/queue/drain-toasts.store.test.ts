@@ -43,6 +43,7 @@ const GUESSES = [
 test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [{ subject: '' }, /^“\(No subject\)” was not sent$/],
   [{ code: 'quota' }, /^Mailbox full$/],
+  [{ code: 'quota', unresolvedRecipients: GUESSES }, /^Mailbox full$/],
   [{ code: 'quota', message: ' ' }, /^“Plans” was not sent$/],
   [{ code: 'http_404', message: 'sendEmail: HTTP 404' }, /^“Plans” was not sent$/],
   [

@@ -1,5 +1,6 @@
 // What the user is told about a send that has failed for good, and which way out comes first.
 
+import { listRefusedRecipients } from '#shared/mail/refused-recipients.ts'
 import type { SendFailure } from '#shared/types/op-queue.ts'
 
 type Translate = (key: string, values?: Record<string, string>) => string
@@ -20,10 +21,8 @@ export const selectSendFailureAction = (failure: SendFailure): 'resend_from_prim
 }
 
 const describeByCode = (failure: SendFailure, subject: string, t: Translate): FailureText => {
-  const recipients = listUnresolved(failure).join(', ')
-  // The mail server has refused them. All others have the message.
-  if (recipients && failure.code !== 'unresolved_recipient')
-    return { text: t('mail.toast.recipientsRefused', { subject, recipients }) }
+  const refused = listRefusedRecipients(failure).join(', ')
+  if (refused) return { text: t('mail.toast.recipientsRefused', { subject, recipients: refused }) }
   switch (failure.code ?? '') {
     case 'unauthorized_from_identity':
       return { text: describeRefusedSender(failure, subject, t) }
@@ -66,12 +65,12 @@ const describeRefusedSender = ({ fromIdentitySource }: SendFailure, subject: str
   return t('mail.toast.sendFailedVerifyAlias', { subject })
 }
 
-const listUnresolved = ({ unresolvedRecipients = [] }: SendFailure): readonly string[] =>
-  unresolvedRecipients.map(({ value }) => value).filter(value => value.trim())
-
-const describeUnresolvedRecipients = (failure: SendFailure, subject: string, t: Translate): FailureText => {
-  const { unresolvedRecipients = [] } = failure
-  const typed = listUnresolved(failure)
+const describeUnresolvedRecipients = (
+  { unresolvedRecipients = [] }: SendFailure,
+  subject: string,
+  t: Translate,
+): FailureText => {
+  const typed = unresolvedRecipients.map(({ value }) => value).filter(value => value.trim())
   if (typed.length === 0) return { text: t('mail.toast.sendFailedUnresolvedRecipientGeneric', { subject }) }
 
   const text = t('mail.toast.sendFailedUnresolvedRecipient', { recipients: typed.join(', ') })
