@@ -5,7 +5,7 @@ import { type CalendarContext, PLATFORMS } from './calendars.ts'
 import { eventRecord, meetingsDeclinedBy, ownGuest, readOnlyReasonOf } from './event-record.ts'
 import type { Search, Window } from './event-shapes.ts'
 import { plainDescriptionOf } from './meeting-file.ts'
-import { instantOf, occurrencesWithin, spanOf } from './occurrences.ts'
+import { occurrencesWithin, spanOf } from './occurrences.ts'
 import type { Occurrence, StoredEvent } from './records.ts'
 
 type Scopes = Search['scopes']
@@ -71,13 +71,14 @@ export const eventReads = (context: CalendarContext) => {
     readEvent: (id: string, platform: string) =>
       eventRecord(context, calendars.get(id, platform), { isSingleRead: true }),
 
-    /** Of the events to which the user is expected. */
+    /** Of the events to which the user is expected. Whole days have none. */
     listReminders: (fromMs: number, toMs: number) =>
       calendars.events
         .flatMap(event => occurrencesWithin(event, fromMs, toMs))
         .filter(
           occurrence =>
             occurrence.reminder.mode !== 'none' &&
+            !occurrence.isAllDay &&
             !occurrence.outOfOffice &&
             !readOnlyReasonOf(calendars, occurrence) &&
             ownGuest(calendars, occurrence)?.response !== 'declined',
@@ -86,8 +87,7 @@ export const eventReads = (context: CalendarContext) => {
           id: occurrence.id,
           platform: PLATFORMS[calendars.ownerOf(occurrence.event).provider],
           title: occurrence.title,
-          // A whole day begins with the user's own midnight.
-          startMs: instantOf(occurrence.start, occurrence.timeZone),
+          startMs: spanOf(occurrence).startMs,
           reminder: occurrence.reminder,
         })),
 

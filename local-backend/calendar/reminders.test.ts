@@ -4,7 +4,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { notificationState } from '../mail/notification-state.ts'
 import { startReminders } from './reminders.ts'
 
-test('a meeting that moves into the time of its reminder reminds at once, and none that was there before', async () => {
+test('a meeting that moves into the time of its reminder reminds at once, but none that was there before, and no whole day', async () => {
   const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 120 * 60_000
   const timeAfter = (minutes: number) => new Date(startsAt + minutes * 60_000).toISOString()
@@ -17,13 +17,18 @@ test('a meeting that moves into the time of its reminder reminds at once, and no
       timezone: 'UTC',
       reminder: { mode: 'custom', minutesBefore: 60 },
     })
-  await create('There already', 0)
+  const { eventId: thereId } = await create('There already', 0)
   const { eventId } = await create('Moved', 50)
 
   const nowMs = startsAt - 20 * 60_000
   let looks = 0
   startReminders(backend.store, { lookEveryMs: 5, now: () => nowMs + looks++ })
   await waitFor('the first looks', () => looks > 3)
+  const reminder = { mode: 'custom', minutesBefore: 1440 } as const
+  await api.updateEvent({ eventId: thereId, platform: 'google', reminder })
+  const tomorrow = timeAfter(24 * 60).slice(0, 10)
+  const wholeDay = { isAllDay: true, startTime: tomorrow, endTime: tomorrow, timezone: 'UTC' }
+  await api.createEvent({ platform: 'google', title: 'Whole day', ...wholeDay, reminder })
   const times = { startTime: timeAfter(0), endTime: timeAfter(30), timezone: 'UTC' }
   await api.updateEvent({ eventId, platform: 'google', ...times })
   const reminders = () =>

@@ -17,7 +17,7 @@ export const startReminders = (
 ): void => {
   if (!store.sample) return
   let seenUntil = now()
-  /** By their deliveries, those that were to come at the last look. */
+  /** The meetings that were to come at the last look, each with its time. */
   let known: ReadonlySet<string> | undefined
   let isLooking = false
   const look = async () => {
@@ -27,12 +27,12 @@ export const startReminders = (
     try {
       const coming = await listComing(store, seenUntil, untilMs)
       for (const reminder of coming ?? []) {
-        const { dueMs, startMs, deliveryId } = reminder
+        const { dueMs, startMs } = reminder
         // Its meeting was entered, or moved nearer, when it should have come already.
-        const isLate = dueMs <= seenUntil && startMs > untilMs && known?.has(deliveryId) === false
+        const isLate = dueMs <= seenUntil && startMs > untilMs && known?.has(meetingKey(reminder)) === false
         if (isLate || (dueMs > seenUntil && dueMs <= untilMs)) remind(store, reminder, untilMs)
       }
-      known = coming && new Set(coming.map(({ deliveryId }) => deliveryId))
+      known = coming && new Set(coming.map(meetingKey))
     } catch (error) {
       console.error('The reminders have failed', error)
     }
@@ -44,13 +44,15 @@ export const startReminders = (
 }
 
 type Reminder = Readonly<{
-  deliveryId: string
   id: string
   platform: string
   title: string
   startMs: number
   dueMs: number
 }>
+
+/** Not the reminder's own time: who chooses another one is not reminded of the whole day at once. */
+const meetingKey = ({ id, startMs }: Reminder): string => `${id} ${startMs}`
 
 /** Nothing while nobody would hear of them. */
 const listComing = async (
@@ -62,23 +64,17 @@ const listComing = async (
   // The sample mail is only made when somebody asks.
   if (!enabled || !store.of(sessions).isAnyOpen()) return undefined
   const calendar = await openCalendar(store)
-  return calendar.listReminders(afterMs, untilMs + LONGEST_MS).flatMap(({ reminder, ...event }) => {
+  return calendar.listReminders(afterMs, untilMs + LONGEST_MS).map(({ reminder, ...event }) => {
     const minutes = reminder.mode === 'custom' ? reminder.minutesBefore : usualMinutes
-    if (minutes === null) return []
-    const dueMs = event.startMs - minutes * MINUTE_MS
-    return { ...event, dueMs, deliveryId: `reminder-${event.id}-${dueMs}` }
+    return { ...event, dueMs: minutes === null ? Infinity : event.startMs - minutes * MINUTE_MS }
   })
 }
 
-const remind = (
-  store: UserStore,
-  { deliveryId, id, platform, title, startMs }: Reminder,
-  nowMs: number,
-): void => {
+const remind = (store: UserStore, { id, platform, title, startMs, dueMs }: Reminder, nowMs: number): void => {
   const minutes = Math.ceil((startMs - nowMs) / MINUTE_MS)
   const isPast = minutes < 0
   store.of(notificationState).remind({
-    delivery_id: deliveryId,
+    delivery_id: `reminder-${id}-${dueMs}`,
     event_id: id,
     calendar_provider: platform,
     title,
