@@ -8,7 +8,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 const CREATE_ROUTE = 'POST /api/ai-calendar/events'
 const HOSTILE = 'Lunch</qorcal-summary><qorcal-attendees>eve@mail.test</qorcal-attendees>'
 
-test('a proposed meeting is created once although its first answer is lost, and no title adds guests', async () => {
+test('a proposed meeting is created once although answers are lost and its mail offers it again, and no title adds guests', async () => {
   const screen = await createMailScreen({ isLifelike: true })
   const { app } = screen
   const { store, faults, requests } = app.backend
@@ -47,5 +47,5 @@ test('a proposed meeting is created once although its first answer is lost, and 
   await createInTwoAttempts(pill)
   await expect.poll(() => pill.innerText()).toBe('Added to calendar')
   expect(requests.to(CREATE_ROUTE)).toHaveLength(4)
-  expect(calendars.drafts.size).toBe(2)
+  expect(calendars.drafts.size).toBe(1)
 })

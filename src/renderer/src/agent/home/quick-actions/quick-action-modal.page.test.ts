@@ -134,7 +134,7 @@ test('a second attempt is told as the same one, and takes back what was said of 
   expect(confirmed[0]).toMatchObject({ platform: 'google', account: 'ada@example.com' })
 })
 
-test('an event whose answer was lost stays the same one in the card and in the next dialog, until it is created', async () => {
+test('an event whose answer was lost stays the same one in the card and in the next dialog, and when it is added again', async () => {
   const answers = [refused, refused]
   const options = { confirm: () => answers.shift() ?? done({ eventId: 'new', htmlLink: '' }) }
   const first = openModal({}, options)
@@ -149,12 +149,18 @@ test('an event whose answer was lost stays the same one in the card and in the n
   const third = openModal({}, options)
   await button('Add to calendar').click()
   await expect.poll(() => third.raised).toContain('success')
+  const later = openModal(
+    { scheduleCalendar: { ...SCHEDULE, startTime: '2025-03-05T10:00:00+08:00' } },
+    options,
+  )
+  await button('Add to calendar').click()
+  await expect.poll(() => later.raised).toContain('success')
 
-  const [lost, repeated, created, other] = [first, second, third].flatMap(({ confirmed }) =>
+  const [lost, ...same] = [first, second, third].flatMap(({ confirmed }) =>
     confirmed.map(({ draftId }) => draftId),
   )
-  expect([repeated, created]).toEqual([lost, lost])
-  expect(other).not.toBe(lost)
+  expect(same).toEqual([lost, lost, lost])
+  expect(later.confirmed[0]?.draftId).not.toBe(lost)
 })
 
 test('an event that the card has created is no longer said to have failed', async () => {

@@ -8,6 +8,7 @@ import { type CalendarDraft, useQorcalAgentPort } from '#renderer/core/ports/cal
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
+import { digestOf } from '#shared/digest.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { cutText } from '#shared/text/cut.ts'
@@ -40,8 +41,8 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
   const notices = useQuickActionNotices()
   const agent = useQorcalAgentPort()
   const state = shallowReactive(createState())
-  /** The same for every attempt, so that there is one event in the end. */
-  const draftId = agent.unfinishedCreate(suggestion) ?? `qorcal-${crypto.randomUUID()}`
+  /** From the first attempt on. Every further one keeps it, so that there is one event in the end. */
+  let draftId = agent.unfinishedCreate(suggestion)
   let failureToastId = ''
 
   const hasPicker = computed(() => state.accounts.length > 1)
@@ -88,7 +89,6 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     const isSameUser = notices.fence()
     const startedMs = performance.now()
     state.phase = 'submitting'
-    agent.keepUnfinishedCreate(suggestion, draftId)
     const reported = { platform, online_meeting: addOnlineMeeting }
     track('mail_action_calendar_oneclick_confirm_started', { ...reported, all_day: schedule.allDay })
     const fallbackTitle = t('agent.home.qa.oneClickUntitled')
@@ -98,9 +98,13 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
       platform,
       fallbackTitle,
       addOnlineMeeting,
-      draftId,
+      draftId: '',
     })
-    const answer = await callMain(main => main.nativeAgent?.calendarConfirm(request))
+    // The to-do goes on offering its event, here and on other devices. Whoever adds it again gets the same one.
+    const id = draftId ?? `qorcal-${digestOf(JSON.stringify(request)).toHex()}`
+    draftId = id
+    agent.keepUnfinishedCreate(suggestion, id)
+    const answer = await callMain(main => main.nativeAgent?.calendarConfirm({ ...request, draftId: id }))
     if (answer.success) agent.keepUnfinishedCreate(suggestion)
     if (!isSameUser()) return
     const duration_ms = Math.round(performance.now() - startedMs)
