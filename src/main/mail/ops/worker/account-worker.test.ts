@@ -15,6 +15,7 @@ import { OPS_USER, openOps } from '#tests/support/queue/open-ops.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { RateLimitGate } from '../../sync/rate-limit-gate.ts'
 import { KeyedMutex } from './keyed-mutex.ts'
+import { RETRY_DELAYS } from './retry-delays.ts'
 
 const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
 const JUNK = 'POST /api/vu-zodar/emails/move-to-junk'
@@ -178,6 +179,11 @@ test('the fifth server error ends a change, and the fourth after a day the wait 
     { opType: 'mark-spam', errorClass: 'reject', count: 1 },
   ])
   expect([await storage.listOutbox(), heard.successes]).toEqual([[], []])
+})
+
+test('the attempts outlast a quarter of an hour, for which a mail server may make unknown senders wait', () => {
+  const waits = [1, 2, 3, 4].map(attempt => RETRY_DELAYS.backoffMs(attempt))
+  expect(sumOf(waits)).toBeGreaterThan(15 * 60_000)
 })
 
 test('the network ladder climbs with each failure, and any answer starts it again', async () => {

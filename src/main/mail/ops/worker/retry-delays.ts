@@ -6,7 +6,8 @@ import type { QueuedOp } from '#shared/types/op-queue.ts'
 export const MAX_ATTEMPTS = 5
 
 const NETWORK_RETRY_LADDER_MS = [2_000, 5_000, 15_000, 30_000, 60_000]
-const ATTEMPT_LADDER_MS = [5_000, 15_000, 60_000, 300_000]
+/** Some mail servers make unknown senders wait for a quarter of an hour. */
+const ATTEMPT_LADDER_MS = [5_000, 60_000, 300_000, 600_000]
 /** The worker rests until the account is signed in again, and then nobody should wait for long. */
 const REAUTH_BACKOFF_MS = 15_000
 const STORAGE_RETRY_MS = 5_000
