@@ -73,7 +73,7 @@ test('the notes of a meeting harm nobody, fill the clipboard and lead to their m
   expect(await page().title()).not.toBe('run')
   expect(app.backend.requests.all.filter(({ path }) => path.includes(SPY))).toEqual([])
 
-  await button('Search mail, people and events').click()
+  await button('Search mail and people').click()
   await page().keyboard.press('Control+V')
   await expect
     .poll(() => page().getByPlaceholder('Search mail and people').inputValue())

@@ -119,7 +119,7 @@ test('no mode, no page of the settings and no search keeps the own user waiting,
     await settled(await settingsPage.innerText())
   }
   await page.keyboard.press('Escape')
-  await button(app, 'Search mail, people and events').click()
+  await button(app, 'Search mail and people').click()
   await page.keyboard.type('bridges')
   await settled('search')
 

@@ -24,7 +24,7 @@ const openSearch = async () => {
       results.evaluateAll(rows => rows.map(row => row.getAttribute('aria-label')?.split(',')[0])),
     judged: () => requests.to(JUDGE).length,
     async openPanel(): Promise<void> {
-      await page.getByRole('button', { name: 'Search mail, people and events' }).click()
+      await page.getByRole('button', { name: 'Search mail and people' }).click()
       await panel.waitFor()
     },
   }

@@ -25,7 +25,7 @@ test('a searched inbox names its best matches and how many lie elsewhere, for th
   await screen.line('Lantern 11').waitFor()
   await screen.folder('Inbox').click()
   await screen.line('Site visit').waitFor()
-  const searchButton = page.getByRole('button', { name: 'Search mail, people and events' })
+  const searchButton = page.getByRole('button', { name: 'Search mail and people' })
   const topResults = screen.listColumn().getByRole('region', { name: 'Top results' }).getByRole('button')
   const elsewhere = screen.listColumn().getByRole('button', { name: '5 more elsewhere' })
 

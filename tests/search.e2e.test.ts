@@ -12,7 +12,7 @@ test('mail is found from any screen, as text, and a message that is being writte
   gmail.deliver({ subject: 'Site visit' })
   outlook.deliver({ subject: 'Invoice', paragraphs: ['For the timber.'] })
   await screen.signIn()
-  const searchButton = page.getByRole('button', { name: 'Search mail, people and events' })
+  const searchButton = page.getByRole('button', { name: 'Search mail and people' })
   const panel = page.getByRole('dialog', { name: 'Search mail and people' })
   const results = panel.locator('[data-nav-index]')
 

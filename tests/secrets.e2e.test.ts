@@ -87,7 +87,7 @@ test('no password, token, signed address or mail text stands in a log, a report 
   await editor().waitFor({ state: 'detached' })
   await button('New mail').click()
   await page().getByRole('textbox', { name: 'Subject' }).fill(MAIL.draft)
-  await button('Search mail, people and events').click()
+  await button('Search mail and people').click()
   await page().keyboard.type(`${MAIL.term}" OR (`)
   await page().keyboard.press('Escape')
 

@@ -35,7 +35,7 @@ test('without a system frame the title bar draws window buttons that follow the 
 test('inside a system frame there are no buttons of our own', async () => {
   openPageBridge({}, { hasSystemFrame: true })
   showComponent(TitleBar)
-  await expect.element(page.getByRole('button')).toHaveAccessibleName('Search mail, people and events')
+  await expect.element(page.getByRole('button')).toHaveAccessibleName('Search mail and people')
 })
 
 test('on macOS the window follows a pointer that really moves, but not from a control', async () => {
@@ -56,7 +56,7 @@ test('on macOS the window follows a pointer that really moves, but not from a co
     { platform: 'darwin', hasSystemFrame: false },
   )
   showComponent(TitleBar)
-  const search = page.getByRole('button', { name: 'Search mail, people and events' })
+  const search = page.getByRole('button', { name: 'Search mail and people' })
   const { left } = search.element().getBoundingClientRect()
   for (const [x, distance] of [
     [left + 20, 60],

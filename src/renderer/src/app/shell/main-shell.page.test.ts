@@ -78,7 +78,7 @@ test('a screen and the settings come also when their scripts could not be read a
 
 test('the search takes every letter from its first opening on', async () => {
   showComponent(MainShell, { screens: { settings } })
-  await entry('Search mail, people and events').click()
+  await entry('Search mail and people').click()
   await userEvent.keyboard('lantern')
   await expect.element(page.getByRole('textbox', { name: 'Search mail and people' })).toHaveValue('lantern')
 })
