@@ -29,7 +29,8 @@ export const commitEmailRule = async (
   params: RuleCommitParams,
   { sleep = pause, pollDelaysMs = RULE_RECEIPT_POLL_DELAYS_MS }: Waits = {},
 ): Promise<RuleCommitOutcome> => {
-  const settled = await settlePending(transport, await findEarlierRule(transport, params))
+  const known = await findEarlierRule(transport, params)
+  const settled = known && (await settlePending(transport, known))
   if (!settled) return { kind: 'unknown', requestId: params.pendingRequestId ?? '' }
 
   const requestId = ruleCommitRequestId(settled)
@@ -51,16 +52,29 @@ export const commitEmailRule = async (
   return { kind: 'unknown', requestId, ...(slug && { slug, ...(revision && { revision }) }) }
 }
 
-/** Where another device has saved an earlier proposal, this commit changes the rule as that has left it. */
-const findEarlierRule = async (transport: Transport, params: RuleCommitParams): Promise<RuleCommitParams> => {
+/**
+ * Where another device has saved an earlier proposal, this commit changes the rule as that has left it. Nothing while that
+ * cannot be learned.
+ */
+const findEarlierRule = async (
+  transport: Transport,
+  params: RuleCommitParams,
+): Promise<RuleCommitParams | undefined> => {
   let found = params
-  for (const proposal of params.earlierProposals ?? [])
-    for (const runMode of RULE_RUN_MODES) {
-      const requestId = ruleCommitRequestId({ ...found, ...proposal, runMode })
-      const receipt = await orNothing(transport.getRuleReceipt(requestId))
-      const rule = receipt && isOk(receipt) && receiptRule(receipt.data)
-      if (rule) found = { ...found, slug: rule.slug, expectedRevision: rule.revision }
-    }
+  let left = (params.earlierProposals ?? []).flatMap(proposal =>
+    RULE_RUN_MODES.map(runMode => ({ ...proposal, runMode })),
+  )
+  while (left.length > 0) {
+    // The id of a commit follows also from the one before, so the later ones are asked for again after each that is found.
+    const ids = left.map(proposal => ruleCommitRequestId({ ...found, ...proposal }))
+    const rules = await Promise.all(ids.map(id => readCommittedRule(transport, id)))
+    if (rules.includes(undefined)) return undefined
+    const index = rules.findIndex(Boolean)
+    const rule = rules[index]
+    if (!rule) break
+    found = { ...found, slug: rule.slug, expectedRevision: rule.revision }
+    left = left.slice(index + 1)
+  }
   return found
 }
 
@@ -74,11 +88,19 @@ const settlePending = async (
 ): Promise<RuleCommitParams | undefined> => {
   const { pendingRequestId, slug } = params
   if (!pendingRequestId || pendingRequestId === ruleCommitRequestId(params)) return params
-  const receipt = await orNothing(transport.getRuleReceipt(pendingRequestId))
-  if (receipt?.status === 404) return params
-  const rule = receipt && isOk(receipt) && receiptRule(receipt.data)
-  if (!rule) return undefined
+  const rule = await readCommittedRule(transport, pendingRequestId)
+  if (!rule) return rule === null ? params : undefined
   return slug && slug !== rule.slug ? params : { ...params, slug: rule.slug, expectedRevision: rule.revision }
+}
+
+/** Null when the server has never got that commit. Nothing while that cannot be learned. */
+const readCommittedRule = async (
+  transport: Transport,
+  requestId: string,
+): Promise<PublishedRule | null | undefined> => {
+  const receipt = await orNothing(transport.getRuleReceipt(requestId))
+  if (receipt?.status === 404) return null
+  return receipt && isOk(receipt) ? receiptRule(receipt.data) : undefined
 }
 
 const commitBody = (params: RuleCommitParams, requestId: string): WireRecord => {
