@@ -4,6 +4,7 @@ import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { bumpSkillsWriteEpoch, localizedSkillNameBySlug, useVelmoraSkills } from './skills-store.ts'
 
 const OWN = 'GET /api/v1/skills/me/list'
+const LIBRARY = 'GET /api/inbox-brain/email-skill/library'
 const REFUSED = { answer: json({ detail: 'Later' }, 503) }
 
 const openSkills = async () => {
@@ -22,10 +23,11 @@ test('every screen has the same lists, and a refused one stays as it was until s
   expect(localizedSkillNameBySlug('meeting-prep', 'Prepare', 'de-DE')).toBe('Termin vorbereiten')
   expect(localizedSkillNameBySlug('unknown', 'Prepare', 'de-DE')).toBe('Prepare')
 
-  backend.faults.plan(OWN, REFUSED)
+  const presets = skills.presets.length
+  for (const list of [OWN, LIBRARY] as const) backend.faults.plan(list, REFUSED)
   await skills.refresh()
   expect(skills).toMatchObject({ customSkillsLoadFailed: true, customSkillsLoaded: true })
-  expect(ids()).toHaveLength(2)
+  expect([ids().length, skills.presets.length]).toEqual([2, presets])
   await skills.refresh()
   expect(skills.customSkillsLoadFailed).toBe(false)
 })

@@ -78,7 +78,8 @@ const useSkillsStore = defineStore('agentSkills', () => {
     if (!isSameUser()) return
     state.loading = false
     if (epoch !== writeEpoch) return
-    if (library.success) state.presets = library.data.map(toPreset)
+    // A library that cannot be read comes as an empty one.
+    if (library.success && library.data.length > 0) state.presets = library.data.map(toPreset)
     if (own.success) {
       state.customSkills = own.data.map(toCustomSkill)
       state.customSkillsLoaded = true
@@ -97,7 +98,6 @@ const useSkillsStore = defineStore('agentSkills', () => {
     loadOnce: (): void => void (hasLoad || refresh()),
     /** Reads the lists again if one could not be read. */
     async loadMissing(): Promise<void> {
-      // A library that cannot be read comes as an empty one.
       const isWhole = state.presets.length > 0 && state.customSkillsLoaded && !state.customSkillsLoadFailed
       if (!isWhole && !state.loading) await refresh()
     },
