@@ -8,5 +8,13 @@ export const whenUserIsBack = (catchUp: () => void, isShown = useScreenShown()):
     if (isShown()) catchUp()
   }
   watch(isShown, catchUpIfShown)
-  useEventListener('focus', catchUpIfShown)
+  /** Whoever clicks into the frame of a message and back has not been away. */
+  let isInFrame = false
+  useEventListener('blur', () => {
+    isInFrame = document.hasFocus()
+  })
+  useEventListener('focus', () => {
+    if (!isInFrame) catchUpIfShown()
+    isInFrame = false
+  })
 }
