@@ -16,6 +16,8 @@ test.each([
     refusalOfRecipients(['al@x.example']),
     /^“Plans” did not reach al@x\.example\.$/,
   ],
+  ['asks for a file that has gone', 'attachment_unavailable', 'gone', /Attach it again/],
+  ['tells that its password was refused', 'needs_reauth', 'refused', /password/],
 ])('a message that was not sent %s', (_, lastErrorCode, lastError, text) => {
   const send: OutboxEntry = {
     id: 'op',

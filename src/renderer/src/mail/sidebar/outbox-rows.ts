@@ -136,6 +136,10 @@ const describeFailure = (entry: OutboxEntry): string => {
       return t('mail.toast.sendOutcomeUnknown', { subject })
     case 'group_reply_outcome_unknown':
       return t('mail.toast.groupReplyOutcomeUnknown', { subject })
+    case 'attachment_unavailable':
+      return t('mail.toast.attachmentUnavailable')
+    case 'needs_reauth':
+      return t('settings.accounts.imapConnect.authRetryTitle')
     default:
       return t('mail.outbox.statusFailed')
   }
