@@ -152,14 +152,18 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     await waitForSaves()
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
-  const leave = openDrafts.enter(scope, () => saveDraft({ manual: false }))
+  const saveUnsaved = () => saveDraft({ manual: false })
+  const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
 
   /** The agent may write the file anew, and then nothing else has the user's words. */
-  const saveLater = (): void =>
+  const saveLater = (): void => {
+    // The next user has no such draft, and it may have been sent or thrown away since.
+    if (!isSameUser() || !readUnsaved({ manual: false })) return
     openDrafts.tryLater(scope, async () => {
-      await saveDraft({ manual: false, isRetry: true })
+      if (!openDrafts.isTakenOver(scope, saveUnsaved)) await saveDraft({ manual: false, isRetry: true })
       if (state.saveState === 'error') saveLater()
     })
+  }
 
   /** Reads the composer before it returns. Null when there is nothing to save. */
   const startLastSave = (): Promise<void> | null => {

@@ -490,6 +490,43 @@ test('words that could not be saved when the card went are in the mailbox later,
   expect(toasts()).toEqual([])
 })
 
+test('a save that fails as the user signs out is not tried again for the next one', async () => {
+  const { card, type, close, errors, saved, signOut } = await openCard()
+  errors.save = { message: 'The server is busy' }
+  type('<p>By hand.</p>')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  card.saveBeforeLeaving()
+  close()
+  signOut()
+  await expect.poll(() => card.state.saveState).toBe('error')
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(saved).toHaveLength(1)
+})
+
+test('words that could not be saved make one draft when their card opens again just as they are tried anew', async () => {
+  const { card, type, errors, saved, server, openAgain } = await openCard()
+  errors.save = { message: 'The server is busy' }
+  type('<p>By hand.</p>')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  card.saveBeforeLeaving()
+  await expect.poll(() => card.state.saveState).toBe('error')
+  errors.save = undefined
+  const listing = Promise.withResolvers<void>()
+  server.whileListing = () => listing.promise
+  const next = openAgain()
+  const opening = next.setUp()
+  await vi.advanceTimersByTimeAsync(15_000)
+  listing.resolve()
+  await opening
+  next.composer = card.composer
+  next.onBaselineReady()
+  await expect.poll(() => next.state.saveState).toBe('saved')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
+})
+
 test('who throws away the old text of a draft keeps the newer one', async () => {
   const { card, project } = await openCard()
   const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`

@@ -20,7 +20,12 @@ export type DraftEnd =
   | Readonly<{ kind: 'scheduled'; at: string }>
   | Readonly<{ kind: 'discarded' }>
 
-type OpenCard = Readonly<{ projectId: string; saveUnsaved: () => unknown }>
+type OpenCard = Readonly<{
+  projectId: string
+  saveUnsaved: () => unknown
+  /** It begins with what an earlier card could not save. */
+  hasEarlierWords: boolean
+}>
 
 const RETRY_MS = 15_000
 
@@ -73,8 +78,12 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     },
 
     /** Takes the place of an earlier card of the same file. Answers how to leave. */
-    enter(scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): () => void {
-      const [key, card] = [keyOf(scope), { projectId: scope.projectId, saveUnsaved }]
+    enter(
+      scope: VedovudFileScope,
+      saveUnsaved: OpenCard['saveUnsaved'],
+      hasEarlierWords: boolean,
+    ): () => void {
+      const [key, card] = [keyOf(scope), { projectId: scope.projectId, saveUnsaved, hasEarlierWords }]
       cards.set(key, card)
       return () => {
         if (cards.get(key) === card) cards.delete(key)
@@ -84,7 +93,12 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     tryLater(scope: VedovudFileScope, save: () => unknown): void {
       retries.set(keyOf(scope), user.setTimeout(save, RETRY_MS))
     },
-    /** Another card goes on with the same words, and would make a second draft. */
+    /** Another card opens with the same words, and both would make a draft of them. */
+    isTakenOver(scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): boolean {
+      const latest = cards.get(keyOf(scope))
+      return latest?.hasEarlierWords === true && latest.saveUnsaved !== saveUnsaved
+    },
+    /** That card has them now. */
     endRetry(scope: VedovudFileScope): void {
       retries.get(keyOf(scope))?.()
     },
