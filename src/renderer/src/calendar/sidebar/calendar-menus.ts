@@ -2,7 +2,6 @@
 // permissions that either needs.
 
 import { computed, reactive, ref, shallowRef } from 'vue'
-import { useI18n } from 'vue-i18n'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import {
   buildIncrementalOauthScopes,
@@ -28,7 +27,6 @@ const COLOR_FAILURES: Readonly<
 }
 
 export const useCalendarMenus = () => {
-  const { t } = useI18n()
   const { track } = useTracking()
   const calendar = useCalendar()
   const notices = useEventNotices()
@@ -94,6 +92,8 @@ export const useCalendarMenus = () => {
     const isSameUser = notices.fence()
     const openedFor = openMenuCalendarId.value
     colorBusy.value = true
+    const attempt = `color ${account.id} ${entry.id}`
+    notices.withdrawFailure(attempt)
     track('calendar_color_update_started', { target, platform, is_primary: String(isPrimary) })
     const { status } = await calendar.setCalendarColor({ accountId: account.id, calendarId: entry.id, color })
     colorBusy.value = false
@@ -109,8 +109,7 @@ export const useCalendarMenus = () => {
       askToReconnect(account)
       return
     }
-    const logKey = COLOR_FAILURES[status] ?? COLOR_FAILURES.error
-    notices.showToast({ tone: 'error', text: t(logKey), logKey })
+    notices.showFailure(attempt, COLOR_FAILURES[status] ?? COLOR_FAILURES.error)
   }
 
   return reactive({

@@ -7,7 +7,6 @@ import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -28,8 +27,6 @@ type AnswerScope = 'single' | 'all'
 
 const USE = { surface: 'calendar' } as const
 const EMPTY_NOTE: AnswerNote = { text: '', isOpen: false, answer: null }
-/** The notice that an answer was not sent, by event. It stays until the user has tried again. */
-const failureToasts = new Map<string, string>()
 const OCCURRENCE_DATE = { weekday: 'short', month: 'short', day: 'numeric' } as const
 
 export const useEventAnswer = (event: () => CalendarEvent) => {
@@ -86,10 +83,11 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
     if (recurring && !scopes.value.includes(scope)) return
     const eventKey = key.value
     const comment = note.value.text.trim()
+    const attempt = `answer ${eventKey}`
     const isSameUser = notices.fence()
     track('calendar_event_rsvp_started', { platform, response, has_note: comment !== '' })
     featureFunnel.start('rsvp', USE)
-    dismissToast(failureToasts.get(eventKey) ?? '')
+    notices.withdrawFailure(attempt)
 
     await running.runAnswer(eventKey, response, async () => {
       const { answer } = calendar.changeOwnPart(answered, etag =>
@@ -109,9 +107,7 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
       if (!isSameUser()) return
       if (!result.success) {
         featureFunnel.fail('rsvp', { ...USE, reason: 'error' })
-        const failureKey = 'calendar.popover.rsvpFailedToast'
-        const notice = { tone: 'error', text: t(failureKey), logKey: failureKey } as const
-        failureToasts.set(eventKey, notices.showToast(notice))
+        notices.showFailure(attempt, 'calendar.popover.rsvpFailedToast')
         return
       }
       featureFunnel.ok('rsvp', USE)

@@ -2,6 +2,7 @@
 
 import { ref } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { EventColourChange } from '../../store/event-colours.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { useEventNotices } from '../event-notices.ts'
@@ -14,15 +15,13 @@ export const useColorChange = () => {
   const notices = useEventNotices()
   const isSaving = ref(false)
 
-  const tell = (tone: 'error' | 'info', logKey: string): void => {
-    notices.showToast({ tone, text: t(logKey), logKey })
-  }
-
   /** Answers whether the event has the colour now. */
   const changeColor = async (change: EventColourChange): Promise<boolean> => {
     if (isSaving.value) return false
     const { source } = change.event
+    const attempt = `color ${calendarEventKey(change.event)}`
     const isSameUser = notices.fence()
+    notices.withdrawFailure(attempt)
     isSaving.value = true
     detailsTelemetry.colorStarted(source)
     const outcome = await calendar.setEventColor(change)
@@ -30,11 +29,12 @@ export const useColorChange = () => {
     if (!isSameUser()) return false
     if (outcome === 'failed' || outcome === 'clicked_failed') {
       detailsTelemetry.colorFailed(source)
-      tell('error', 'calendar.color.updateFailed')
+      notices.showFailure(attempt, 'calendar.color.updateFailed')
       return false
     }
     detailsTelemetry.colorSucceeded(source)
-    if (outcome === 'series_fallback') tell('info', 'calendar.color.seriesFallback')
+    const logKey = 'calendar.color.seriesFallback'
+    if (outcome === 'series_fallback') notices.showToast({ tone: 'info', text: t(logKey), logKey })
     return true
   }
 

@@ -88,6 +88,8 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
 
   const reschedule = async ({ event, mode, times }: Drop, editScope?: RecurringScope): Promise<void> => {
     const isSameUser = notices.fence()
+    const attempt = `move ${calendarEventKey(event)}`
+    notices.withdrawFailure(attempt)
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
     const moving = calendar.rescheduleEvent(move)
     // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
@@ -96,9 +98,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     const outcome = await moving
     if (outcome === 'ok') calendarTelemetry.eventRescheduled(mode, editScope ?? 'single', event.source)
     if (outcome === 'stale') calendarTelemetry.rescheduleRejected('stale_event', mode, event.source)
-    if (outcome !== 'failed' || !isSameUser()) return
-    const logKey = 'calendar.dragMoveFailed'
-    notices.showToast({ tone: 'error', text: t(logKey), logKey })
+    if (outcome === 'failed' && isSameUser()) notices.showFailure(attempt, 'calendar.dragMoveFailed')
   }
 
   const drop = (dropped: Drop, chip: HTMLElement): void => {

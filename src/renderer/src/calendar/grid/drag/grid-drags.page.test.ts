@@ -197,7 +197,7 @@ test('right to left, the day to the right is the one before', async () => {
   await expect.poll(writes).toEqual(['07T09:00 to 07T10:00'])
 })
 
-test('a refused move goes back and says so once; that of a deleted event is only reported', async () => {
+test('a refused move goes back and says so until the next attempt; that of a deleted event is only reported', async () => {
   const { calendar, server, writes, usage } = await openWeek(TEA)
   server.answer = () => ({ success: false, error: { message: 'HTTP 500', status: 500 } })
   await expect.poll(place).toBe('3 9:00')
@@ -212,7 +212,7 @@ test('a refused move goes back and says so once; that of a deleted event is only
   await expect
     .poll(() => usage('calendar_reschedule_rejected'))
     .toMatchObject([{ reason: 'stale_event', mode: 'move', provider: 'google' }])
-  expect([writes().length, toasts.value.length]).toEqual([1, 1])
+  expect([writes().length, toasts.value.length]).toEqual([1, 0])
 })
 
 test('an event of a series waits where it was dropped until the user has said how many are meant', async () => {
