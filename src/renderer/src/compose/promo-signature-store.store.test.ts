@@ -52,6 +52,18 @@ test('quick clicks on a slow server send whole lists, one after the other, and e
   expect([getsLine(first), getsLine(second)]).toEqual([true, false])
 })
 
+test('a mailbox that another device has taken out stays out when this one takes out the next', async () => {
+  const { main, store, first, second, getsLine } = await openPromoSignature()
+  await store.refresh()
+  main.intercept('getPromoSignatureSettings', () => ({
+    success: true,
+    data: { enabled: true, disabledAccountIds: [first] },
+  }))
+  await store.setAccountEnabled(second, false)
+  expect(main.callsOf('updatePromoSignatureSettings')).toEqual([{ disabledAccountIds: [first, second] }])
+  expect([getsLine(first), getsLine(second)]).toEqual([false, false])
+})
+
 test('a refused change goes back and holds up no other, and the next mail follows what is stored', async () => {
   const { main, store, first, second, getsLine } = await openPromoSignature()
   const stop = main.intercept('updatePromoSignatureSettings', () => {

@@ -20,6 +20,8 @@ type PromoSignatureState = {
   error: string | null
 }
 
+type CreateChange = (settings: PromoSignatureSettings | null) => PromoSignatureChange
+
 export const usePromoSignature = defineStore('promoSignature', () => {
   const mail = useMail()
   const user = useUserScope()
@@ -42,11 +44,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
       state.error = null
       // The answer may be older than a change that was made meanwhile.
       if (state.saving || state.settings !== known) return
-      state.settings = {
-        ...answer,
-        enabled: answer.enabled ?? known?.enabled,
-        disabledAccountIds: answer.disabledAccountIds ?? known?.disabledAccountIds,
-      }
+      state.settings = withKnown(answer, known)
       state.loaded = true
     } catch (error) {
       if (!isSameUser()) return
@@ -67,16 +65,19 @@ export const usePromoSignature = defineStore('promoSignature', () => {
   }
 
   /** The switches follow at once, and go back if the server refuses. */
-  const write = async (change: PromoSignatureChange): Promise<void> => {
+  const write = async (createChange: CreateChange): Promise<void> => {
     const isSameUser = user.fence()
     const before = state.settings
-    const expected = { ...before, ...change }
-    state.settings = expected
+    state.settings = { ...before, ...createChange(before) }
     state.saving = true
     try {
+      // The server takes the list of mailboxes as a whole, and another device may have changed it.
+      const newest = withKnown(await mail.getPromoSignatureSettings(), before)
+      if (!isSameUser()) return
+      const change = createChange(newest)
       const answer = await mail.updatePromoSignatureSettings(change)
       if (!isSameUser()) return
-      const stored = { ...expected, ...omitUndefined(answer) }
+      const stored = { ...newest, ...change, ...omitUndefined(answer) }
       Object.assign(state, { settings: stored, error: null })
       useEmailStore().applyPromoSignatureSettings(stored.enabled ?? true, stored.disabledAccountIds ?? [])
     } catch (error) {
@@ -89,11 +90,11 @@ export const usePromoSignature = defineStore('promoSignature', () => {
   }
 
   /** One after the other: each account's change sends the whole list that the one before has left. */
-  const queueWrite = async (createChange: () => PromoSignatureChange): Promise<void> => {
+  const queueWrite = async (createChange: CreateChange): Promise<void> => {
     const isSameUser = user.fence()
     await ensureLoaded()
     if (!isSameUser()) return
-    const writing = activity.lastWrite.then(() => (isSameUser() ? write(createChange()) : undefined))
+    const writing = activity.lastWrite.then(() => (isSameUser() ? write(createChange) : undefined))
     activity.lastWrite = writing.catch(() => undefined)
     await writing
   }
@@ -114,11 +115,21 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     ensureLoaded,
     setGlobalEnabled: (enabled: boolean) => queueWrite(() => ({ enabled })),
     setAccountEnabled: (accountId: string, isEnabled: boolean) =>
-      queueWrite(() => {
-        const others = state.settings?.disabledAccountIds?.filter(id => id !== accountId) ?? []
+      queueWrite(settings => {
+        const others = settings?.disabledAccountIds?.filter(id => id !== accountId) ?? []
         return { disabledAccountIds: isEnabled ? others : [...others, accountId] }
       }),
   }
+})
+
+/** The server leaves out what it was never told. */
+const withKnown = (
+  answer: PromoSignatureSettings,
+  known: PromoSignatureSettings | null,
+): PromoSignatureSettings => ({
+  ...answer,
+  enabled: answer.enabled ?? known?.enabled,
+  disabledAccountIds: answer.disabledAccountIds ?? known?.disabledAccountIds,
 })
 
 const REASONS: Readonly<Record<string, string>> = {
