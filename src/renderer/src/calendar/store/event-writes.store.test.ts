@@ -15,20 +15,30 @@ test('an event can be moved while and after the server takes an answer to it', a
     const { id: eventId, source: platform } = event
     const { answer, readBack } = calendar.changeOwnPart(event, async () => {
       // As an answer does, this changes the event on the server, and the window does not learn how.
-      await calendarApi.updateEvent({ eventId, platform, location: `Room ${hour}` })
+      await calendarApi.updateEvent({ eventId, platform, colorId: String(hour - 9) })
       return { success: true, data: hour }
     })
     if (waits) await readBack
     const moved = calendar.rescheduleEvent({ event: shown(), startTime: at(hour), endTime: at(hour + 1) })
-    return [(await answer).success, await moved, shown().location]
+    return [(await answer).success, await moved, shown().providerEventColorId]
   }
   const reads = vi.spyOn(calendarApi, 'getEvent')
-  expect(await answerThenMove(12, false)).toEqual([true, 'ok', 'Room 12'])
-  expect(await answerThenMove(14, true)).toEqual([true, 'ok', 'Room 14'])
+  expect(await answerThenMove(12, false)).toEqual([true, 'ok', '3'])
+  expect(await answerThenMove(14, true)).toEqual([true, 'ok', '5'])
   // Of the copies in the user's mailboxes, the one on screen.
   const { accountEmail } = shown()
   expect(accountEmail).toContain('@')
   expect(reads.mock.lastCall?.[0]).toMatchObject({ accountEmail })
+})
+
+test('what somebody else has written is not written over after the user has chosen another color', async () => {
+  const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
+  const [event] = calendar.visibleEvents
+  if (!event) throw new Error('The event is not on screen')
+  const { id: eventId, source: platform, etag } = event
+  await calendarApi.updateEvent({ eventId, platform, title: 'Tea and cake' })
+  expect(await calendar.setEventColor({ event, colorId: '3', hex: '#8e24aa' })).toBe('ok')
+  expect(await calendar.writeEvent(event, { title: 'Coffee', etag })).toMatchObject({ success: false })
 })
 
 test('a series can be moved again before the calendar has answered its first move', async () => {

@@ -1,22 +1,27 @@
 // Changes of one event reach the server one after the other: each needs the `etag` with which the last was answered, or
 // it is refused as if somebody else had changed the event.
 
-import { callMain } from '#renderer/core/bridge.ts'
+import { promiseTimeout } from '@vueuse/core'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent, CalendarMutationResult, GetEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { listFingerprint } from '../editor/host/event-fingerprints.ts'
+import { hasSameDescription, listFingerprint } from '../editor/host/event-fingerprints.ts'
 import type { CalendarContext } from './context.ts'
 import { seriesKeyOf } from './series-key.ts'
 import type { EventWrite } from './shared-actions.ts'
 
 type Answer = IpcResult<CalendarMutationResult>
 
-/** Of the change, as far as it names one. */
-type AskedTime = Readonly<{ startTime?: string | null | undefined; timezone?: string | null | undefined }>
+/** Of the change, as far as it names them. With an `etag` the server has refused it if somebody else was first. */
+type Asked = Pick<
+  { [Field in keyof EventWrite]?: EventWrite[Field] | null },
+  'startTime' | 'timezone' | 'etag'
+>
 type Successors = ReadonlyMap<string, CalendarEvent>
 
+const MAX_QUIT_WAIT_MS = 1500
 const SIGNED_OUT = { success: false, error: { message: 'signed out', code: 'signed_out' } } as const
 
 export const eventWrites = ({
@@ -34,10 +39,13 @@ export const eventWrites = ({
   const noteOwnChange = (
     event: CalendarEvent,
     changed: CalendarEvent | null | undefined,
-    asked: AskedTime = {},
+    asked: Asked = {},
   ): void => {
     if (!event.etag || !changed?.etag || !isSameDate(event, changed, asked)) return
-    const successors = new Map(own.successors).set(versionKey(newestOwnVersion(event)), changed)
+    const before = newestOwnVersion(event)
+    // What somebody else has changed as well would be written over unseen.
+    if (!asked.etag && !(saysTheSame(changed, before) && hasSameDescription(changed, before))) return
+    const successors = new Map(own.successors).set(versionKey(before), changed)
     // A server can give an event its earlier `etag` again. The newest one has no successor.
     successors.delete(versionKey(changed))
     own.successors = successors
@@ -57,6 +65,14 @@ export const eventWrites = ({
     return sent
   }
 
+  /** A quit would cut off a change that is on its way, and drop those that wait for it. */
+  const finishBeforeQuit = (): Promise<boolean> =>
+    Promise.race([
+      Promise.allSettled(running.values()).then(() => true),
+      promiseTimeout(MAX_QUIT_WAIT_MS).then(() => false),
+    ])
+  listenToMain(main => main.app?.registerQuitDraftFlush(finishBeforeQuit))
+
   const readAnew = async (
     event: CalendarEvent,
     request: Pick<GetEventParams, 'refreshProvider' | 'calendarId'> = {},
@@ -71,7 +87,7 @@ export const eventWrites = ({
 
   const changeInOrder = <Result extends Readonly<{ event?: CalendarEvent }>>(
     event: CalendarEvent,
-    asked: AskedTime,
+    asked: Asked,
     send: (now: CalendarEvent) => Promise<IpcResult<Result>>,
   ): Promise<IpcResult<Result>> => {
     const isSameUser = user.fence()
@@ -144,7 +160,7 @@ const versionKey = (event: CalendarEvent): string => `${calendarEventKey(event)}
 const isSameDate = (
   event: CalendarEvent,
   changed: CalendarEvent,
-  { startTime, timezone }: AskedTime,
+  { startTime, timezone }: Asked,
 ): boolean => {
   if (changed.id === event.id) return true
   const startMs = calendarTimeMs(startTime ?? '', timezone ?? 'UTC')

@@ -252,7 +252,7 @@ test('what is written about a date is saved although its series was moved just b
   const moved = { ...date, id: 'at-noon', etag: '2', startTime, endTime: '2024-05-06T13:00:00Z' }
   change(date)
   const move = Promise.withResolvers<IpcResult<CalendarConfirmResult>>()
-  void calendar.changeInOrder(date, { startTime }, () => move.promise)
+  void calendar.changeInOrder(date, { startTime, etag: date.etag }, () => move.promise)
   host.open(date, 'modify')
   await title.fill('Harvest')
   move.resolve(done({ eventId: moved.id, htmlLink: '', event: moved }))
