@@ -70,7 +70,7 @@ test('the window fits on a small or magnified screen, and may be as small as the
   })
 })
 
-test('an open window is fitted into the smaller screen that is left, or that it finds when it is no longer maximised', async () => {
+test('an open window is fitted into the smaller screen that is left until the larger one is back, also when it is no longer maximised', async () => {
   const { window, told, emit } = createTestWindow()
   let height = 1040
   keepWithinScreens(window, { readWorkAreas: async () => [{ x: 0, y: 0, width: 1366, height }] })
@@ -91,6 +91,16 @@ test('an open window is fitted into the smaller screen that is left, or that it 
   await window.restore()
   await vi.runAllTimersAsync()
   expect(window.getNormalBounds()).toMatchObject({ height: 540 })
+
+  // The larger screen was only asleep.
+  height = 1040
+  expect(await fitAgain()).toEqual(before)
+  height = 700
+  await fitAgain()
+  const chosen = { ...before, height: 610 }
+  await window.setBounds(chosen)
+  height = 1040
+  expect(await fitAgain()).toEqual(chosen)
 })
 
 test('a reader window opens beside those that are open, first in the middle and then where one last stood', async () => {

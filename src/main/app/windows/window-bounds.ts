@@ -49,15 +49,18 @@ export const keepWithinScreens = (
   window: PlatformWindow,
   displays: Pick<Displays, 'readWorkAreas'>,
 ): void => {
+  /** While it is smaller than the user has left it. A screen that only sleeps can count as unplugged. */
+  let cut: Readonly<{ from: Rectangle; to: Size }> | undefined
   const fitWindow = async (): Promise<void> => {
     const areas = await displays.readWorkAreas()
     await window.setMinimumSize(leastSizeOn(areas))
     const bounds = window.getBounds()
     const fillsScreen = !isDeepStrictEqual(bounds, window.getNormalBounds())
     if (fillsScreen || window.isMinimized()) return
-    const { size, place } = cutToScreens(areas, { size: bounds, place: bounds })
-    const isTooLarge = size.width < bounds.width || size.height < bounds.height
-    if (isTooLarge) await window.setBounds({ ...place, ...size })
+    const wanted = cut && isAboutAsLarge(bounds, cut.to) ? cut.from : bounds
+    const { size, place } = cutToScreens(areas, { size: wanted, place: wanted })
+    cut = isAboutAsLarge(size, wanted) ? undefined : { from: wanted, to: size }
+    if (!isAboutAsLarge(size, bounds)) await window.setBounds({ ...place, ...size })
   }
   const fitSoon = () =>
     void fitWindow().catch((error: unknown) =>
@@ -68,6 +71,10 @@ export const keepWithinScreens = (
   window.on('maximizeChanged', fitSoon)
   window.on('minimizeChanged', fitSoon)
 }
+
+/** On a magnified screen sizes are rounded. */
+const isAboutAsLarge = (one: Size, other: Size): boolean =>
+  Math.max(Math.abs(one.width - other.width), Math.abs(one.height - other.height)) <= 2
 
 /** It may have stood on a larger screen, and may reach over several. */
 const cutToScreens = (areas: readonly Rectangle[], options: Place): Place => {
