@@ -1,11 +1,14 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { loadImapCardState } from './cards/card-records.ts'
+import { useQuestionDrafts } from './cards/question-drafts.ts'
 import { useImapAgentCardStore } from './imap-agent-card.ts'
 import { imapAgentHelpFacts } from './imap-failure-facts.ts'
 
 beforeEach(() => {
   sessionStorage.clear()
+  localStorage.clear()
   setActivePinia(createPinia())
 })
 
@@ -28,6 +31,17 @@ test('a stored card that cannot be read is one that nobody has answered', () => 
     sessionStorage.setItem(key, stored)
     expect(loadImapCardState('call')).toBeNull()
   }
+})
+
+test('half an answer goes with its user, also when no question has shown since the start', () => {
+  useQuestionDrafts().keep('call', { step: 0, answers: [{ chosen: [], own: 'Dear neigh', usesOwn: true }] })
+  expect(localStorage).toHaveLength(1)
+  // The next start.
+  const { push } = openPageBridge({})
+  setActivePinia(createPinia())
+  useImapAgentCardStore()
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  expect(localStorage).toHaveLength(0)
 })
 
 test('the agent is told of the servers only where the user names them', () => {

@@ -16,6 +16,9 @@ const IMAP_CARD = 'vedovud.imapCard:'
 const ANSWERED = 'vedovud.questionAnswered:'
 const RECONNECT_TOLD = 'vedovud.imapReconnectTold:'
 
+/** What the user has begun to answer. The device keeps it also over the end of the application. */
+export const QUESTION_DRAFTS = 'vedovud.questionDrafts'
+
 const persist = (kind: string, callId: string, value: string): void => {
   if (callId) sessionStorage.setItem(kind + callId, value)
 }
@@ -48,6 +51,7 @@ export const persistConnectAgainTold = (callId: string): void => persist(RECONNE
 export const loadConnectAgainTold = (callId: string): boolean => load(RECONNECT_TOLD, callId) !== ''
 
 export const forgetCards = (): void => {
+  localStorage.removeItem(QUESTION_DRAFTS)
   for (const key of Object.keys(sessionStorage))
     if ([IMAP_CARD, ANSWERED, RECONNECT_TOLD].some(kind => key.startsWith(kind)))
       sessionStorage.removeItem(key)

@@ -3,11 +3,11 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf, parseJson } from '#shared/outside-values.ts'
 import { wireList } from '#shared/read-fields.ts'
+import { forgetCards, QUESTION_DRAFTS } from './card-records.ts'
 import type { QuestionDraft } from './question-answers.ts'
 
 type KeptDraft = readonly [callId: string, draft: QuestionDraft]
 
-const KEY = 'vedovud.questionDrafts'
 const MAX_KEPT = 20
 
 const log = getLogger('QuestionDrafts')
@@ -20,16 +20,17 @@ export const useQuestionDrafts = defineStore('questionDrafts', () => {
   const { state, onSignOut } = useUserScope()
   // Only `keep` writes them.
   const kept = state(() => ({
-    drafts: new Map(wireList(parseJson(localStorage.getItem(KEY) ?? '')) as readonly KeptDraft[]),
+    drafts: new Map(wireList(parseJson(localStorage.getItem(QUESTION_DRAFTS) ?? '')) as readonly KeptDraft[]),
   }))
-  onSignOut(() => localStorage.removeItem(KEY))
+  // Others do so too, but perhaps only after the state was read anew.
+  onSignOut(forgetCards)
   return {
     find: (callId: string): QuestionDraft | undefined => kept.drafts.get(callId),
     keep(callId: string, draft: QuestionDraft): void {
       const others = [...kept.drafts].filter(([id]) => id !== callId)
       kept.drafts = new Map([...others, [callId, draft] as const].slice(-MAX_KEPT))
       try {
-        localStorage.setItem(KEY, JSON.stringify([...kept.drafts]))
+        localStorage.setItem(QUESTION_DRAFTS, JSON.stringify([...kept.drafts]))
       } catch (error) {
         log.warn(`Answer not stored reason:${messageOf(error)}`)
       }
