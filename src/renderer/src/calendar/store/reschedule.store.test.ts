@@ -50,6 +50,21 @@ test('quick moves are all accepted, and a list that lags behind never shows an o
   expect(shown).toEqual([12, 14, 16])
 })
 
+test('a quit waits for the last of several moves, and asks when that takes long', async () => {
+  const { main, calendarApi, row, moveTo } = await openMoves()
+  const write = main.calendar.holdNext('updateEvent')
+  const moves = [moveTo(12), moveTo(14)]
+  await write.answered
+  expect(await main.wouldQuitLoseWords()).toBe(true)
+
+  const quitting = main.wouldQuitLoseWords()
+  write.release()
+  expect(await quitting).toBe(false)
+  const { id: eventId, source: platform } = row()
+  expect(await calendarApi.getEvent({ eventId, platform })).toMatchObject({ startTime: at(14) })
+  await Promise.all(moves)
+})
+
 test('a refused move goes back to the last time that was accepted', async () => {
   const { calendar, main, hour, moveTo } = await openMoves()
   const refuse = (hours: readonly number[]) =>
