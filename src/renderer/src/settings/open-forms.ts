@@ -2,6 +2,7 @@
 // form: it is there again as soon as its page is.
 
 import { type InjectionKey, inject, provide, reactive, ref, shallowRef } from 'vue'
+import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
@@ -61,11 +62,15 @@ export const useOpenForms = () => inject(OPEN_FORMS, createOpenForms, true)
 
 const hasWritten = ({ signature, template, prompt }: ReturnType<typeof createOpenForms>): boolean => {
   const [ownSignature, ownTemplate] = [signature.value, template.value]
-  const { editedId, name, instruction } = prompt.form
+  const { editedId } = prompt.form
+  const storedPrompt = useAiShortcuts().shortcuts.find(({ id }) => id === editedId) ?? emptyPrompt()
   return (
     (ownSignature !== null && wordsIn(ownSignature) !== wordsIn(draftSignature(ownSignature.signature))) ||
     (ownTemplate !== null && wordsIn(ownTemplate) !== wordsIn(draftTemplate(ownTemplate.template))) ||
-    (prompt.isFormOpen.value && editedId === null && `${name}${instruction}`.trim() !== '')
+    (prompt.isFormOpen.value &&
+      (['name', 'instruction'] as const).some(
+        field => prompt.form[field].trim() !== storedPrompt[field].trim(),
+      ))
   )
 }
 

@@ -5,6 +5,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { provideOpenForms } from '../open-forms.ts'
 import AiWriteShortcutsPanel from './writing-prompts.vue'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -35,7 +36,7 @@ const showPrompts = (...names: readonly string[]) => {
     server.prompts = prompts()
     return { success: true, data: server.isForgetful ? null : server.prompts } as const
   }
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     aiShortcuts: {
       list: () =>
         server.isDown
@@ -50,7 +51,13 @@ const showPrompts = (...names: readonly string[]) => {
     },
     log: { forward: () => ({ success: true, data: true }) },
   })
-  return { server, push, show: () => showComponent(AiWriteShortcutsPanel) }
+  const settings = {
+    setup() {
+      provideOpenForms()
+      return () => h(AiWriteShortcutsPanel)
+    },
+  }
+  return { server, push, wouldQuitLoseWords, show: () => showComponent(settings) }
 }
 
 test('a prompt is written, and a refusal leaves all that was typed', async () => {
@@ -99,10 +106,12 @@ test('what another device has made of a prompt shows when the settings open agai
 })
 
 test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
-  const { server, show } = showPrompts('One', 'Two')
+  const { server, wouldQuitLoseWords, show } = showPrompts('One', 'Two')
   show()
   await button('Edit: One').click()
+  expect(await wouldQuitLoseWords()).toBe(false)
   await userEvent.fill(field('Name'), 'First')
+  expect(await wouldQuitLoseWords()).toBe(true)
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One', 'TwoRepliesWrite Two'])
 
