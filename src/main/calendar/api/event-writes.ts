@@ -29,6 +29,8 @@ import {
   _envelopeData,
   type CalendarApi,
   eventPath,
+  type FinishedRequest,
+  isNotFound,
   noteCall,
   readAnswer,
   readDeletion,
@@ -57,6 +59,28 @@ export const eventWrites = ({ transport }: CalendarApi) => {
     noteCall('info', 'deleteEvent mode:personal', { event_id: eventId, platform, scope: deleteScope })
   }
 
+  /**
+   * After a lost connection the request does not go out again: guests would hear of it twice. Whether it has worked, the
+   * event tells.
+   */
+  const takeOut = async (
+    action: string,
+    request: Promise<FinishedRequest>,
+    { eventId, platform, accountEmail }: DeleteEventParams,
+  ): Promise<WireRecord> => {
+    try {
+      return readAnswer(await request, action)
+    } catch (error) {
+      const wasAnswered = !(error instanceof CalendarApiError && error.cause)
+      const query = { platform, account_email: filledText(accountEmail) }
+      const read = wasAnswered
+        ? undefined
+        : await transport.get('getEvent', eventPath(eventId), query).catch(() => undefined)
+      if (!read || !isNotFound(read)) throw error
+      return {}
+    }
+  }
+
   const _cancelEvent = async (params: DeleteEventParams): Promise<void> => {
     const { eventId, platform, deleteScope = 'single', notifyAttendees } = params
     const body = omitUndefined({
@@ -67,11 +91,11 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       send_updates: notifyForWire(notifyAttendees),
       comment: filledText(params.comment?.trim()),
     })
-    const client = await transport.post('cancelEvent', eventPath(eventId, '/cancel'), {
+    const request = transport.post('cancelEvent', eventPath(eventId, '/cancel'), {
       query: { platform },
       body,
     })
-    const data = _envelopeData(readAnswer(client, 'cancelEvent'))
+    const data = _envelopeData(await takeOut('cancelEvent', request, params))
     noteCall('info', 'deleteEvent mode:cancel-for-all', {
       event_id: eventId,
       platform,
@@ -90,12 +114,11 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       calendar_id: filledText(calendarId),
       account_email: filledText(accountEmail),
     })
-    const client = await transport.post(
-      'removeFromMyCalendar',
-      eventPath(eventId, '/remove-from-my-calendar'),
-      { query: { platform }, body },
-    )
-    readAnswer(client, 'removeFromMyCalendar')
+    const request = transport.post('removeFromMyCalendar', eventPath(eventId, '/remove-from-my-calendar'), {
+      query: { platform },
+      body,
+    })
+    await takeOut('removeFromMyCalendar', request, params)
     noteCall('info', 'deleteEvent mode:remove-from-mine', { event_id: eventId, platform })
   }
 

@@ -40,6 +40,22 @@ test('what was deleted is gone, also when the answer was lost and the request we
   }
 })
 
+test.for(['before-effect', 'after-effect'] as const)(
+  'the cancellation of a meeting goes out once, and the event tells whether a lost one has worked (%s)',
+  async drop => {
+    const { api, backend } = await openCalendarApi()
+    const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+    const attendees = ['ada@x.example']
+    const { eventId = '' } = await api.createEvent({ ...times, platform: 'google', title: 'Call', attendees })
+    const cancel = `POST ${API}/events/{id}/cancel` as const
+    backend.faults.plan(cancel, { drop })
+    const cancelling = api.deleteEvent({ eventId, platform: 'google', deleteMode: 'cancel-for-all' })
+    if (drop === 'after-effect') await cancelling
+    else await expect(cancelling).rejects.toThrow()
+    expect(backend.requests.to(cancel)).toHaveLength(1)
+  },
+)
+
 test('a change whose answer was lost has worked, unless somebody else has changed the event', async () => {
   const { api, backend } = await openCalendarApi()
   const change = `PUT ${API}/events/{id}` as const

@@ -20,7 +20,7 @@ type Body = Readonly<{ query?: QueryParameters; body?: Payload }>
 type Verb = (client: VURaziClient, call: CallOptions) => Promise<void>
 
 /** A client whose one request has ended. */
-type FinishedRequest = Pick<VURaziClient, 'status' | 'ok' | 'data'>
+export type FinishedRequest = Pick<VURaziClient, 'status' | 'ok' | 'data'>
 
 const LOGGED_MESSAGE_LENGTH = 120
 
@@ -93,9 +93,11 @@ export const readAnswer = ({ ok, status, data }: FinishedRequest, action: string
 
 type FinishedDeletion = FinishedRequest & Pick<VURaziClient, 'isRepeated'>
 
+export const isNotFound = ({ data }: FinishedRequest): boolean =>
+  /(^|_)not_found$/.test(codeOf(recordOf(data)) ?? '')
+
 /** After a lost connection the DELETE goes out again, and finds nothing when the first one has worked. */
-export const isDeletedBefore = ({ isRepeated, data }: FinishedDeletion): boolean =>
-  isRepeated && /(^|_)not_found$/.test(codeOf(recordOf(data)) ?? '')
+export const isDeletedBefore = (client: FinishedDeletion): boolean => client.isRepeated && isNotFound(client)
 
 export const readDeletion = (client: FinishedDeletion, action: string): WireRecord =>
   isDeletedBefore(client) ? {} : readAnswer(client, action)
