@@ -22,7 +22,17 @@ const openWithDraft = async (from?: Readonly<{ name: string; address: string }>)
   await settle()
   await sync(gmail, folderIds[0] as string)
   const draft = await waitFor('the draft', () => store.emails.find(({ subject }) => subject === 'Stored'))
-  return { ...composing, draft }
+  return {
+    ...composing,
+    draft,
+    async writeElsewhere(html: string, changes?: Parameters<typeof gmail.deliver>[0]): Promise<void> {
+      const stored = gmail.find(draft.id)
+      gmail.deliver({ ...stored, written: { html, text: html }, ...changes })
+      // As when the window has the focus again.
+      await useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId })
+      await composing.world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+    },
+  }
 }
 
 test('of two forwards that wait for files the later opens, with the files of its conversation', async () => {
@@ -178,18 +188,11 @@ test('a draft that cannot be read is reported, and leaves the open message in it
 })
 
 test('a draft that rests shows what another device has written in it since, and words of its own stay apart', async () => {
-  const { workspace, draft, gmail, mount, write, world, main, onServer } = await openWithDraft()
+  const { workspace, draft, gmail, mount, write, writeElsewhere, main, onServer } = await openWithDraft()
   const { state } = workspace
   await workspace.selectEmail(draft)
   mount()
   workspace.onBaselineReady()
-  const writeElsewhere = async (html: string, changes?: Parameters<typeof gmail.deliver>[0]) => {
-    const stored = gmail.find(draft.id)
-    gmail.deliver({ ...stored, written: { html, text: html }, ...changes })
-    // As when the window has the focus again.
-    await useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId })
-    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
-  }
   const shownText = () => state.composer?.originMail?.htmlBody
   await writeElsewhere('<p>In the evening</p>')
   await expect.poll(shownText).toBe('<p>In the evening</p>')
@@ -220,6 +223,39 @@ test('a draft that rests shows what another device has written in it since, and 
   await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
   expect(gmail.find(draft.id)?.written?.html).toBe('<p>At night</p>')
   expect(state.session).toBe(session)
+})
+
+test('a file that still uploads replaces no words that another device has written in the draft', async () => {
+  const { workspace, draft, gmail, mount, upload, writeElsewhere, onServer } = await openWithDraft()
+  await workspace.selectEmail(draft)
+  mount()
+  workspace.onBaselineReady()
+  upload({ filename: 'plan.txt', mimeType: 'text/plain', size: 4, clientId: 'plan' })
+  await writeElsewhere('<p>At night</p>')
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['', 'Stored'])
+  expect(gmail.find(draft.id)?.written?.html).toBe('<p>At night</p>')
+})
+
+test('a draft whose server keeps it a little otherwise than it was written stays one draft', async () => {
+  const { workspace, compose, write, main, untilQueueRests, onServer } = await openComposing()
+  main.intercept('readEmail', async answer => {
+    const { data, ...rest } = recordOf(await answer())
+    return {
+      ...rest,
+      data: { ...recordOf(data), hasAttachments: true, attachments: [{ filename: 'a_b.pdf' }] },
+    }
+  })
+  await compose('new')
+  write('Plan', { body: '<p>Text</p>' })
+  await workspace.triggerSave()
+  await untilQueueRests()
+  write('Plan, written on')
+  // Once after the save, and once when newer words of another device are looked for.
+  await expect.poll(() => main.callsOf('readEmail').length, { timeout: 10_000 }).toBeGreaterThan(1)
+  await untilQueueRests()
+  await workspace.triggerSave()
+  await untilQueueRests()
+  expect(onServer('drafts')).toEqual(['Plan, written on'])
 })
 
 test('the open draft follows what the user writes in the agent’s card, and keeps words of its own apart', async () => {

@@ -28,16 +28,30 @@ const SETTLE_MS = 3000
 
 export const createDraftPushes = ({ store, state, mail, queue, composerRef, actions }: Context) => {
   /** What was written here lately. */
-  let ownTexts: readonly Readonly<{ savedAtMs: number; draft: DraftContent }>[] = []
+  let ownTexts: readonly Readonly<{ savedAtMs: number; draft: ComparedDraft }>[] = []
+  const noteOwnText = (draft: ComparedDraft): void => {
+    const savedAtMs = Date.now()
+    ownTexts = [...ownTexts.filter(text => savedAtMs - text.savedAtMs < ECHO_MS), { savedAtMs, draft }]
+  }
   const settling = useTimeoutFn(() => void showNewerText(), SETTLE_MS, { immediate: false })
   queue.onDraftSyncState(({ state: syncState }) => {
-    if (syncState === 'saved') settling.start()
+    if (syncState !== 'saved') return
+    settling.start()
+    void noteTakenText()
   })
 
   /** The server may have answered with yet another text, and the cache have kept this one. It is not taken again. */
   let lastTaken: ComparedDraft | null = null
 
   const isBeingSent = (): boolean => state.composerSending || composerRef.value?.sendCheckBusy === true
+
+  /** A server may give a file another name, or leave out a recipient. That is no newer text. */
+  const noteTakenText = async (): Promise<void> => {
+    const { emailId, senderAccountId: accountId } = state.session ?? {}
+    if (!emailId || !accountId || isBeingSent()) return
+    const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+    if (stored) noteOwnText(draftOf(stored))
+  }
 
   /** An open draft that holds nothing beyond its last save. */
   const findUnchangedDraft = (): DraftSession | null => {
@@ -65,8 +79,8 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (!stored?.htmlBody) return
     const { baseline, originMail } = session
     const newer = draftOf(stored)
-    const ownDrafts = [baseline, ...ownTexts.map(({ draft }) => draft)].map(savedDraftOf)
-    const known = [...ownDrafts, originMail && draftOf(originMail), lastTaken]
+    const ownDrafts = ownTexts.map(({ draft }) => draft)
+    const known = [savedDraftOf(baseline), originMail && draftOf(originMail), lastTaken, ...ownDrafts]
     if (known.some(draft => draft && isSameDraft(draft, newer))) return
     // What still waits for its server is newer than any other text.
     if (await mail.getPendingDraft(emailId).catch(() => true)) return
@@ -75,7 +89,13 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
       if (isAtRest) lastTaken = newer
       return isAtRest
     })
-    if (findSavedDraft() === session) actions.keepAsNewDraft()
+    if (findSavedDraft() === session) keepApart(session)
+  }
+
+  const keepApart = (session: DraftSession): boolean => {
+    // The save of a file that still uploads would replace the text, too.
+    session.forceSaveOnce ||= Boolean(composerRef.value?.listOwnUploads().length)
+    return actions.keepAsNewDraft()
   }
 
   /** The user has written it just now, in the agent's card of the draft. Neither text may replace the other. */
@@ -86,11 +106,7 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
     if (!stored?.htmlBody || state.session !== session || isBeingSent()) return
     if (isSameSave(session.baseline, stored)) return
-    if (!session.updateInFlight) {
-      // The save of a file that still uploads would replace the text, too.
-      session.forceSaveOnce ||= Boolean(composerRef.value?.listOwnUploads().length)
-      if (actions.keepAsNewDraft()) return
-    }
+    if (!session.updateInFlight && keepApart(session)) return
     // The card's save may still wait for its server, as those of an IMAP mailbox do.
     await actions.showChangedDraft(stored, () => findUnchangedDraft() === session)
   }
@@ -141,10 +157,7 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
 
   return {
     showNewerText,
-    noteOwnText(draft: DraftContent): void {
-      const savedAtMs = Date.now()
-      ownTexts = [...ownTexts.filter(text => savedAtMs - text.savedAtMs < ECHO_MS), { savedAtMs, draft }]
-    },
+    noteOwnText: (saved: DraftContent): void => noteOwnText(savedDraftOf(saved)),
   }
 }
 
