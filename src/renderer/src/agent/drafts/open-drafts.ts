@@ -81,7 +81,7 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     enter(
       scope: VedovudFileScope,
       saveUnsaved: OpenCard['saveUnsaved'],
-      hasEarlierWords: boolean,
+      hasEarlierWords = false,
     ): () => void {
       const [key, card] = [keyOf(scope), { projectId: scope.projectId, saveUnsaved, hasEarlierWords }]
       cards.set(key, card)
