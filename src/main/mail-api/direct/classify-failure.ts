@@ -114,6 +114,7 @@ export const isLineFailure = (failure: unknown): boolean => {
 export const isIdentityFailure = (failure: unknown): boolean => {
   const { code, cause } = recordOf(failure)
   if (cause !== undefined) return isIdentityFailure(cause)
+  if (/CERT|LEAF_SIGNATURE/.test(textOf(code))) return true
   // Many such networks know no TLS at all.
   return code === 'ETLS' || (code === 'ESOCKET' && !isLineFailure(failure))
 }

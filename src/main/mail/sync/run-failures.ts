@@ -1,7 +1,7 @@
 // Turns the failure of a request into a back-off of its account, and into the result that callers get.
 
 import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
-import { classifyImapFailure } from '#main/mail-api/direct/classify-failure.ts'
+import { classifyImapFailure, isIdentityFailure } from '#main/mail-api/direct/classify-failure.ts'
 import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
 import { _isImapAccount, findProgress } from './sync-accounts.ts'
@@ -85,6 +85,9 @@ export const isImapHeldBack = (sync: SyncContext, accountId: string): boolean =>
 }
 
 const noteImapFailure = (sync: SyncContext, accountId: string, error: unknown): void => {
+  // Such a mailbox gets no mail until its server has a valid certificate again, and nobody would learn why.
+  if (isIdentityFailure(error))
+    sync.rateLimitGate?.recordProviderOutage(accountId, { reason: 'invalid_certificate', backoff: false })
   const { classification } = classifyImapFailure(error)
   if (classification !== 'transport' && classification !== 'timeout') return
   const failures = Math.min(IMAP_RETRY_MAX_FAILURES, (sync.imapRetry.get(accountId)?.failures ?? 0) + 1)

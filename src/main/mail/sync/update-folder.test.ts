@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { CHANGES_ROUTE, LIST_ROUTE, openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 import type { UpdateFolderOptions } from './sync-types.ts'
@@ -155,6 +156,24 @@ test('transport failures hold background runs of an IMAP account for longer and 
   ])
   expect(normal).toBe(forced)
   expect(await update('Sent')).toMatchObject({ kind: 'initial' })
+})
+
+test('an IMAP server whose certificate has expired counts as failing until it has a new one', async () => {
+  const { api, accountId, gate, startManager } = await openImapSync()
+  let isExpired = true
+  const expired = Object.assign(new Error('certificate has expired'), { code: 'CERT_HAS_EXPIRED' })
+  const failure = new MailApiError({ code: 'provider_unavailable', message: expired.message, cause: expired })
+  const manager = startManager({
+    emailApi: {
+      ...api,
+      listEmails: request => (isExpired ? Promise.reject(failure) : api.listEmails(request)),
+    },
+  })
+  expect(await manager.updateFolder(accountId, 'INBOX', { background: true })).toMatchObject({ ok: false })
+  expect(gate.providerHealthSnapshot().degraded).toMatchObject([{ accountId, provider: 'imap' }])
+  isExpired = false
+  await manager.updateFolder(accountId, 'INBOX', { background: true })
+  expect(gate.providerHealthSnapshot().degraded).toEqual([])
 })
 
 const connectionLost = () => Object.assign(new Error('The connection was reset'), { code: 'ECONNRESET' })
