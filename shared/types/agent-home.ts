@@ -28,6 +28,8 @@ export type AgentRecentsPage = Readonly<{
   total: number
   unreadTotal: number
   hasMore: boolean
+  /** Nobody can go on with these. Other conversations can be missing only because they were not read yet. */
+  deletedIds?: readonly string[]
 }>
 
 export type RecentsPageRequest = Readonly<{

@@ -39,7 +39,12 @@ export const recentOperations = (home: HomeContext) => {
     frontier = FIRST_FRONTIER
     pinnedFrontier = FIRST_PINNED_FRONTIER
   }
-  events.on('userChanged', startOver)
+  /** By the user, on any of their devices, since they are signed in here. */
+  const deletedIds = new Set<string>()
+  events.on('userChanged', () => {
+    startOver()
+    deletedIds.clear()
+  })
 
   // An older page that is written after a rename would bring the old name back.
   const inRecentsTurn = oneAtATime()
@@ -84,6 +89,7 @@ export const recentOperations = (home: HomeContext) => {
     await store.upsertAgentRecents(items, clock.now())
     await store.deleteAgentRecents(page.deletedAgentIds)
     refuseEnded(user)
+    for (const id of page.deletedAgentIds) deletedIds.add(id)
   }
 
   /** False when what is pinned is listed as far down as everything else. */
@@ -135,8 +141,8 @@ export const recentOperations = (home: HomeContext) => {
     ): Promise<AgentRecentsPage> {
       try {
         const user = home.user()
-        const page = user && agentRecentsStore(user.id)?.getAgentRecents(offset, limit, excludedIds)
-        return (await page) ?? NOTHING_CACHED
+        const page = await (user && agentRecentsStore(user.id)?.getAgentRecents(offset, limit, excludedIds))
+        return page ? { ...page, deletedIds: [...deletedIds] } : NOTHING_CACHED
       } catch (error) {
         log.warn(`recents cache read failed err:${messageOf(error)}`)
         return NOTHING_CACHED
@@ -204,6 +210,7 @@ export const recentOperations = (home: HomeContext) => {
           throw new Error(filledText(answer.message) ?? `project delete failed status:${status}`)
         }
         await agentRecentsStore(user.id)?.deleteAgentRecents([id])
+        deletedIds.add(id)
         tellWindows()
         log.info(`recent deleted id:${id}`)
       })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextTick } from 'vue'
+import { nextTick, watch } from 'vue'
 import type { Scene } from '#local-backend/agent/scene.ts'
 import { json } from '#local-backend/answers.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -152,13 +152,34 @@ test('the open conversation takes the name that another device gives it after th
   expect(shell.chatTitle).toBe('Offer for lot 4')
 })
 
-test('a conversation that another device deletes closes here too', async () => {
-  const { agent, shell, ids } = await openHistory('Offer', 'Lot 3')
-  const [id = ''] = ids
-  shell.openProject(id)
-  agent.projects.delete(id)
+test('conversations that another device deletes close here too', async () => {
+  const { agent, shell, ids } = await openHistory('Offer', 'Lot 3', 'Lot 4')
+  const [offer = '', lot = ''] = ids
+  shell.openProject(offer)
+  const closed: (string | null)[] = []
+  watch(
+    () => shell.lastDeletedRecentId,
+    id => closed.push(id),
+  )
+  for (const id of [offer, lot]) agent.projects.delete(id)
   await shell.refreshRecents()
-  expect([namesOf(shell), shell.view, shell.lastDeletedRecentId]).toEqual([['Lot 3'], 'home', id])
+  expect([namesOf(shell), shell.view, closed.toSorted()]).toEqual([
+    ['Lot 4'],
+    'home',
+    [offer, lot].toSorted(),
+  ])
+})
+
+test('an open conversation stays when the list on this device begins anew without it', async () => {
+  const { main, shell, ids } = await openHistory('Offer', 'Lot 3')
+  const [offer = ''] = ids
+  shell.openProject(offer)
+  main.intercept('recentsListCache', () => {
+    const items = shell.recents.filter(({ id }) => id !== offer)
+    return { success: true, data: { items, total: 1, unreadTotal: 0, hasMore: false, deletedIds: [] } }
+  })
+  await shell.refreshRecents()
+  expect([namesOf(shell), shell.view, shell.chatProjectId]).toEqual([['Lot 3'], 'chat', offer])
 })
 
 test('a conversation in which the agent works is not deleted', async () => {

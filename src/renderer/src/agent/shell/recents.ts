@@ -1,7 +1,7 @@
 // The past conversations, as the device lists them. The main process brings that list up to date and says when it has
 // changed.
 
-import { computed } from 'vue'
+import { computed, nextTick } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { type AgentRecent, RECENTS_RENDER_LIMIT, UNTITLED } from '#shared/types/agent-home.ts'
 import type { ShellContext } from './context.ts'
@@ -26,14 +26,12 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<'l
   }
 
   /** Nobody would answer there any more. */
-  const leaveDeletedElsewhere = (before: readonly AgentRecent[]): void => {
-    const left = new Set(state.recents.map(({ id }) => id))
-    // A list that is full has lost its oldest conversation, and an empty one was cleared on this device.
-    if (left.size === 0 || left.size >= RECENTS_RENDER_LIMIT) return
-    for (const { id } of before) {
-      if (left.has(id)) continue
+  const leaveDeletedElsewhere = async (deletedIds: readonly string[]): Promise<void> => {
+    for (const id of deletedIds) {
       state.lastDeletedRecentId = id
       if (state.chatProjectId === id) actions.leaveDeletedChat()
+      // Each view that shows one of them looks at the last one.
+      await nextTick()
     }
   }
 
@@ -46,11 +44,12 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<'l
     }
     const answer = await callMain(main => main.nativeAgent?.recentsListCache(request))
     if (!answer.success || !isLatest()) return
-    const before = state.recents
-    state.recents = showPendingChanges(answer.data.items)
-    leaveDeletedElsewhere(before)
-    state.agentUnreadTotal = answer.data.unreadTotal
+    const { items, unreadTotal, deletedIds = [] } = answer.data
+    const listedBefore = new Set(state.recents.map(({ id }) => id))
+    state.recents = showPendingChanges(items)
+    state.agentUnreadTotal = unreadTotal
     state.recentsHasMore = internal.recentsServerHasMore
+    await leaveDeletedElsewhere(deletedIds.filter(id => listedBefore.has(id)))
   }
 
   const syncHead = async (): Promise<void> => {
