@@ -83,7 +83,8 @@ export const panelRefresh = ({
     if (linkInfo.success) state.linkInfo = linkInfo.data
     actions.syncScheduleDraft()
 
-    state.error = describeFailures({ types: eventTypes, availability: schedules, bookings })
+    // What the user has tried meanwhile, and could not do, stays in sight.
+    state.error ||= describeFailures({ types: eventTypes, availability: schedules, bookings })
     state.loading = false
     await refreshIfOwed()
   }

@@ -140,6 +140,21 @@ test('what others have done since the pages were opened shows once the user look
   await expect.poll(() => state.eventTypes.length).toBe(3)
 })
 
+test('a save that is refused while the lists are read anew is still told afterwards', async () => {
+  const { panel, state, backend, openSaturday, refuse } = await openPanel()
+  await expect.poll(() => state.loading).toBe(false)
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(BOOKINGS, { heldUntil: held.promise })
+  const refreshed = panel.refresh({ quiet: true })
+  openSaturday()
+  refuse(CHANGE_SCHEDULE)
+  await panel.saveSchedule()
+  const told = state.error
+  held.resolve()
+  await refreshed
+  expect([told, state.error]).toEqual([expect.stringMatching(/./), told])
+})
+
 test('a booking that is made while the bookings are being read shows too', async () => {
   const { panel, state, bookNextSlot, link, answerNext } = await openPanel({
     prepare: ({ createLink }) => createLink({ minNoticeHours: 0 }),
