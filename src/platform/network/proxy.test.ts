@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -76,6 +79,18 @@ test('a proxy that cannot be reached, as outside the office, is passed over whil
     [there, gone].map(proxy => `PROXY ${proxy.slice(7)}`).join('; '),
   )
   expect(await resolve(gone)).toBe(`PROXY ${gone.slice(7)}`)
+})
+
+test('nobody waits again for a proxy that did not answer, and it is used once it does', async () => {
+  const port = await freePort()
+  const desktop = { call: async () => [[`http://127.0.0.1:${port}`, 'direct://']] } as unknown as MessageBus
+  const resolve = createProxyResolver({ variables: {}, sessionBus: desktop })
+  expect(await resolve('https://viriroro.example')).toBe('DIRECT')
+  const proxy = createServer().listen(port, '127.0.0.1')
+  afterUse(() => void proxy.close())
+  await once(proxy, 'listening')
+  expect(await resolve('https://other.example')).toBe('DIRECT')
+  await expect.poll(() => resolve('https://viriroro.example')).toBe(`PROXY 127.0.0.1:${port}; DIRECT`)
 })
 
 test('a desktop that stays silent fails the lookup, and the next one asks again', async () => {

@@ -32,6 +32,26 @@ export const createProxyResolver = (sources: ProxySources): ProxyResolver => {
   const { variables, sessionBus, readSettings = readDesktopProxies } = sources
   const fromVariables = readProxyVariables(variables)
   const kept = new Map<string, Readonly<{ answer: Promise<string>; until: number }>>()
+  /** They did not answer the last time. Each lookup tries them again, and does not wait for that. */
+  const silentProxies = new Set<string>()
+
+  const isReachable = async (proxy: string): Promise<boolean> => {
+    const isKnownSilent = silentProxies.has(proxy)
+    const answers = isReachableProxy(proxy).then(isThere => {
+      if (!isThere) silentProxies.add(proxy)
+      // Back in the office, where there may be no other way.
+      else if (silentProxies.delete(proxy)) kept.clear()
+      return isThere
+    })
+    return !isKnownSilent && answers
+  }
+
+  /** The first of several proxies is often that of an office: it answers neither at home nor without the VPN. */
+  const skipUnreachable = async (answer: string): Promise<string> => {
+    const ways = answer.split('; ')
+    while (ways[1] && !(await isReachable(ways[0] ?? ''))) ways.shift()
+    return ways.join('; ')
+  }
 
   const askDesktop = async (url: URL): Promise<string> =>
     (await askPortal(sessionBus, url)) ?? answerFrom(await readSettings(), url)
@@ -64,13 +84,6 @@ const askPortal = async (sessionBus: MessageBus, url: URL): Promise<string | und
   } catch {
     return undefined
   }
-}
-
-/** The first of several proxies is often that of an office: it answers neither at home nor without the VPN. */
-const skipUnreachable = async (answer: string): Promise<string> => {
-  const ways = answer.split('; ')
-  while (ways[1] && !(await isReachableProxy(ways[0] ?? ''))) ways.shift()
-  return ways.join('; ')
 }
 
 const isReachableProxy = async (entry: string): Promise<boolean> => {
