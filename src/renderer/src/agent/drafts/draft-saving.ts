@@ -11,6 +11,7 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+import { readVedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { clearDraftTerminal, markDraftTerminal } from './end-states.ts'
 import { useOpenDrafts } from './open-drafts.ts'
@@ -155,12 +156,22 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const saveUnsaved = () => saveDraft({ manual: false })
   const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
 
+  const saveAgain = async (): Promise<void> => {
+    const options = { manual: false, isRetry: true }
+    if (openDrafts.isLatest(scope, saveUnsaved)) return saveDraft(options)
+    // The card of a newer text goes on with the present draft, and these words get one of their own.
+    const present = readVedovudDraftBinding(scope)
+    actions.draftPersistence.restore(null)
+    await saveDraft(options)
+    writeVedovudDraftBinding(scope, present)
+  }
+
   /** The agent may write the file anew, and then nothing else has the user's words. */
   const saveLater = (): void => {
     // The next user has no such draft, and it may have been sent or thrown away since.
     if (!isSameUser() || !readUnsaved({ manual: false })) return
     openDrafts.tryLater(scope, async () => {
-      if (!openDrafts.isTakenOver(scope, saveUnsaved)) await saveDraft({ manual: false, isRetry: true })
+      if (!openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
       if (state.saveState === 'error') saveLater()
     })
   }

@@ -527,6 +527,29 @@ test('words that could not be saved make one draft when their card opens again j
   expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
 })
 
+test('words that are saved late do not replace the newer text that has its own card by then', async () => {
+  const { card, type, errors, saved, server, project, openAgain } = await openCard()
+  type('<p>Begun.</p>')
+  await card.saveDraft()
+  server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody: '<p>Begun.</p>' }
+  errors.save = { message: 'The server is busy' }
+  type('<p>Begun by hand.</p>')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  card.saveBeforeLeaving()
+  await expect.poll(() => card.state.saveState).toBe('error')
+  errors.save = undefined
+  project.text = FILE.replace('ready', 'on their way')
+  const next = openAgain()
+  await next.setUp()
+  await vi.advanceTimersByTimeAsync(15_000)
+  await expect.poll(() => card.state.saveState).toBe('saved')
+  expect(saved.at(-1)).toMatchObject({ body: '<p>Begun by hand.</p>', draftId: null })
+  const last = openAgain()
+  await last.setUp()
+  for (const { draftPersistence } of [next, last]) expect(draftPersistence.identity()?.draftId).toBe('d1')
+})
+
 test('who throws away the old text of a draft keeps the newer one', async () => {
   const { card, project } = await openCard()
   const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`

@@ -93,6 +93,9 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     tryLater(scope: VedovudFileScope, save: () => unknown): void {
       retries.set(keyOf(scope), user.setTimeout(save, RETRY_MS))
     },
+    /** No card of the file has opened since. */
+    isLatest: (scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): boolean =>
+      cards.get(keyOf(scope))?.saveUnsaved === saveUnsaved,
     /** Another card opens with the same words, and both would make a draft of them. */
     isTakenOver(scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): boolean {
       const latest = cards.get(keyOf(scope))
