@@ -104,7 +104,7 @@ export const createSessionState = () => ({
   /** Null while no mailbox is open. Work that has waited drops its result when this has changed. */
   userId: null as string | null,
 
-  /** When the network was last back, or the computer awake. */
+  /** When the mailbox was opened, the network was last back, or the computer awake. */
   returnedAt: 0,
 
   /** 0 before the first success. */

@@ -81,6 +81,7 @@ export const reopenMailbox = async (mailbox: MailboxContext, userId: string): Pr
 const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
   const hydration = Promise.withResolvers<void>()
   mailbox.userId = userId
+  mailbox.returnedAt = mailbox.now()
   mailbox.hydration = hydration
   mailbox.closing = new AbortController()
   mailbox.unreadCorrections.reset()

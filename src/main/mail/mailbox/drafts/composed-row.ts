@@ -7,6 +7,7 @@ import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { STYLE_SHEET } from '../../ops/sending/draft-letters.ts'
 import { getAccountPlatform } from '../accounts/lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
@@ -39,9 +40,6 @@ export const buildComposedFields = (mailbox: MailboxContext, data: ComposeEmailD
     cachedAt: now,
   } satisfies Partial<EmailRow>
 }
-
-/** A quoted message brings its own. */
-const STYLE_SHEET = /<style\b.*?(?:<\/style\s*>|$)/gis
 
 const snippetOfBody = (body: string, contentType: ComposeEmailData['contentType']): string => {
   const isHtml = contentType === 'html'

@@ -9,7 +9,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
-import { openSending } from '#tests/support/mailbox/open-sending.ts'
+import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { scheduleSend } from '../sending/scheduled-send.ts'
@@ -149,22 +149,41 @@ test('the server’s body is read back after a save, but never over newer text',
   held.resolve()
 })
 
-test.each(['gmail', 'outlook'] as const)(
-  'the first save after an outage replaces no words that another device has written meanwhile: %s',
-  async provider => {
-    const { mail, upload, goOffline, save, untilSettled, onServer } = await openSending(provider)
+test.each([
+  ['gmail', 'an outage'],
+  ['outlook', 'an outage'],
+  ['outlook', 'the start'],
+] as const)(
+  'the first save replaces no words that another device has written meanwhile: %s, after %s',
+  async (provider, event) => {
+    const { mail, mailbox, upload, goOffline, save, untilSettled, onServer } = await openSending(provider)
     const emailId = await upload('Both')
-    const goOnline = goOffline()
+    if (event === 'an outage') mailbox.returnedAt = 0
+    const goOnline = event === 'an outage' ? goOffline() : null
     const box = mail.of(provider)
     const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
     const elsewhere = { ...draft, subject: 'Office', written: { html: '<p>Office</p>', text: 'Office' } }
     box.withoutEvents(() => saveDraft(box, elsewhere, box.find(emailId)))
-    goOnline()
+    goOnline?.()
     await save('Laptop', emailId)
     await untilSettled()
     expect(onServer('drafts').toSorted()).toEqual(['Laptop', 'Office'])
   },
 )
+
+test('a draft stays one when its server leaves out the styles of the message that it quotes', async () => {
+  const { mail, handlers, message, upload, save, untilSettled, onServer } = await openSending('outlook')
+  const emailId = await upload('Answer')
+  const body = '<p>Answer</p><style>p { color: red }</style>'
+  await handlers.upsertDraft(WINDOW, message('Answer', { emailId, body }))
+  await untilSettled()
+  const box = mail.of('outlook')
+  const draft = box.find(emailId) ?? expect.fail()
+  box.withoutEvents(() => saveDraft(box, { ...draft, written: { html: '<p>Answer</p>', text: '' } }, draft))
+  await save('Answer, written on', emailId)
+  await untilSettled()
+  expect(onServer('drafts')).toEqual(['Answer, written on'])
+})
 
 test('the text of a refused send stays, whatever the server says of its older draft', async () => {
   const { call, accountId, server, backend, upload, rowOf, stores, ...opened } = await openDrafts('outlook')

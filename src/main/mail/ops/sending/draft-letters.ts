@@ -4,9 +4,13 @@ import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
-/** A server may write the same text with other elements and other white space. */
+/** A quoted message brings its own. */
+export const STYLE_SHEET = /<style\b.*?(?:<\/style\s*>|$)/gis
+
+/** A server may write the same text with other elements, styles and white space. */
 const lettersOf = (text: string | null | undefined, isHtml: boolean): string => {
-  const plain = isHtml ? decodeCharacters((text ?? '').replace(/<[^>]*>/g, '')) : (text ?? '')
+  const written = text ?? ''
+  const plain = isHtml ? decodeCharacters(written.replace(STYLE_SHEET, '').replace(/<[^>]*>/g, '')) : written
   return plain.replace(/\s+/g, '')
 }
 
