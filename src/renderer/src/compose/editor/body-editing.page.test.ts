@@ -206,6 +206,13 @@ test.each([
   expect(body.innerHTML).toMatch(/<div>Text(?:<p>)?one(?:<\/p>)?<\/div>/)
 })
 
+test('a picture from a received mail does not say in the next one that a press enlarges it', async () => {
+  const { body } = await openComposer('<div>Text</div>')
+  const source = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+  pasteAtCaret(body, `<img data-vdv-zoomable="1" style="cursor: zoom-in" src="${source}">`)
+  expect(body.querySelector('img')?.outerHTML).not.toContain('zoom')
+})
+
 test('white letters keep the colour that they were copied with', async () => {
   const { body } = await openComposer('<div>Text</div>')
   pasteAtCaret(body, '<p style="background: navy"><i style="color: white">one</i></p>')

@@ -30,6 +30,9 @@ export const leavePageLayout = (content: HTMLElement): void => {
     }
     if (!matchesSelector(element, `.${BROKEN_BOX_CLASS}`)) removeAttribute(element, 'contenteditable')
     if (isMoved(element)) removeStyles(element, PLACE)
+    // Pictures in received mail grow at a press. A copy does not.
+    removeAttribute(element, 'data-vdv-zoomable')
+    removeStyles(element, ['cursor'])
     if (readStyle(element, 'overflow') && hasText(element)) removeStyles(element, HEIGHT)
     // A page shows it when it is scrolled there.
     if (readStyle(element, 'opacity') === '0') removeStyles(element, ['opacity', 'transform', 'translate'])
