@@ -42,6 +42,7 @@ export const LONGEST_ADVISED_WAIT_MS = 24 * 60 * 60_000
 
 /** For so long the toast of an archive or a delete offers Undo. */
 export const REMOVAL_UNDO_TOAST_MS = 6000
+export const SNOOZE_UNDO_TOAST_MS = 5000
 
 /** The toast, and the way of an Undo that is pressed at its very end. */
 export const IMAP_REMOVAL_UNDO_HOLD_MS = REMOVAL_UNDO_TOAST_MS + 2000

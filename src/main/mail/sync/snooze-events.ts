@@ -8,7 +8,7 @@ import {
   SNOOZE_CHANGE_RESURFACED,
   type SnoozeChange,
 } from '#main/mail-api/snooze/snooze-changes.ts'
-import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
+import { SNOOZE_UNDO_TOAST_MS, UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
 import { isEarlyWake, isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { listMovedOut } from './changes/moved-out.ts'
@@ -22,6 +22,9 @@ type Inbox = FolderRef & Readonly<{ lease: AccountLease }>
 
 /** "due" is a conversation that has come back at its time, "woken" one that new mail has brought back early. */
 type Outcome = 'unchanged' | 'hidden' | 'acknowledged' | 'due' | 'woken'
+
+/** What an undo in the last moment may take to reach the server. */
+const REQUEST_MS = 5000
 
 /** A write to the inbox brings hidden conversations back, and puts returned ones at their own date again. */
 const REASSERTS = [
@@ -227,12 +230,20 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     return 'unchanged'
   }
   assertLease(lease)
-  // Archived mail comes to the inbox when it is due, but not when the user has undone the snooze on another device.
-  const isEarly = isEarlyWake(event)
-  const restored = await sync.storage.restoreThreadToFolder(threadId, accountId, folderId, sortMs, isEarly)
+  const restored = await sync.storage.restoreThreadToFolder(
+    threadId,
+    accountId,
+    folderId,
+    sortMs,
+    wasTakenBack(event),
+  )
   // A page that was pulled at the same time may have put it back already, and the user still has to hear of it.
   if (restored === 0 && before?.state !== 'snoozed') return 'unchanged'
-  if (!isEarly) return 'due'
+  if (!isEarlyWake(event)) return 'due'
   _log(sync, 'info', `snooze due notify skipped reason:early_wake ${which}`)
   return 'woken'
 }
+
+/** Undone on another device right after it was made: archived mail then stays in the archive, and else comes back. */
+const wasTakenBack = ({ snoozedAt, resurfacedAt }: SnoozeChange): boolean =>
+  Date.parse(resurfacedAt ?? '') - Date.parse(snoozedAt ?? '') < SNOOZE_UNDO_TOAST_MS + REQUEST_MS

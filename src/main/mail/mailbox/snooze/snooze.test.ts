@@ -87,18 +87,24 @@ test('ended by the user, a snooze leaves the conversation where its date puts it
   expect(await dataOf(call.unsnoozeThread(thread))).toBe(true)
 })
 
-test.for(['here', 'on another device'])(
-  'archived mail that the user has answered stays in the archive when its snooze is taken back %s',
-  async place => {
-    const { call, thread, older, newer, server, list, sync, kept } = await openInbox()
+test.for([
+  ['taken back here', 'the archive'],
+  ['taken back on another device', 'the archive'],
+  ['ended there later', 'the inbox'],
+] as const)(
+  'archived mail that the user has answered is in its place when its snooze is %s: %s',
+  async ([event, place]) => {
+    const { call, thread, older, server, list, sync, kept } = await openInbox()
     server.update(older.id, { folderIds: [] })
     server.deliver({ previous: older, folderIds: ['SENT'] })
     await sync()
     await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
-    if (place === 'here') await dataOf(call.unsnoozeThread({ ...thread, isUndo: true }))
-    else kept.cancel(kept.find(server, thread.threadId) ?? expect.fail())
+    const snooze = kept.find(server, thread.threadId) ?? expect.fail()
+    if (event === 'taken back here') await dataOf(call.unsnoozeThread({ ...thread, isUndo: true }))
+    else if (event === 'ended there later') kept.cancel({ ...snooze, snoozedAt: Date.now() - HOUR_MS })
+    else kept.cancel(snooze)
     await sync()
-    expect(await list()).toEqual([newer.id])
+    expect((await list()).includes(older.id)).toBe(place === 'the inbox')
   },
 )
 

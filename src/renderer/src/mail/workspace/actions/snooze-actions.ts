@@ -5,6 +5,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { SNOOZE_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { isGroupOpUnsupportedError } from '#shared/mail/refusals.ts'
 import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { SnoozeTarget, UnsnoozeRequest } from '#shared/types/snooze.ts'
@@ -16,7 +17,6 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 type Use = Readonly<{ preset: string; surface: string }>
 type Snooze = SnoozeTarget & Use & Readonly<{ snoozedUntil: string }>
 
-const SNOOZE_TOAST_MS = 5000
 const HOUR_MS = 3_600_000
 
 export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'threadRemovalIds'>) => {
@@ -81,7 +81,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
     const when = getDateTimeFormat(locale.value, { weekday: 'short', hour: 'numeric', minute: '2-digit' })
     user.showToast({
       text: t('mail.snooze.snoozedToast', { when: when.format(new Date(snoozedUntil)) }),
-      duration: SNOOZE_TOAST_MS,
+      duration: SNOOZE_UNDO_TOAST_MS,
       logKey: 'mail.snooze.snoozedToast',
       ...(undo && { action: { label: t('mail.snooze.undo'), onClick: undo } }),
     })
