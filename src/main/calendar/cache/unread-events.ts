@@ -54,7 +54,9 @@ export const _preserveUnreadEvents = async (
     log.warn(`partial refresh cache unavailable:${messageOf(error)}`)
     return { answer, isUpsertOnly: true }
   }
-  const retained = cached.filter(event => isUnread(event) && isAskedFor(event, request))
+  const retained = cached.filter(
+    event => isUnread(event) && (isAskedFor(event, request) || isOfUnlistedMailbox(event, request)),
+  )
   if (retained.length > 0) {
     const accounts = accountIds.size + mailboxIds.size
     log.info(`partial refresh retained:${retained.length} accounts:${accounts} calendars:${calendars.length}`)
@@ -78,3 +80,12 @@ const isAskedFor = (
     isInScopes && (calendarIds.length === 0 || (calendarId !== undefined && calendarIds.includes(calendarId)))
   )
 }
+
+/** The window could not name its calendars either, and hides on its own what the user does not want to see. */
+const isOfUnlistedMailbox = (
+  { id, accountId }: CalendarEvent,
+  { calendarScopes = [] }: CalendarEventListParams,
+): boolean =>
+  id.startsWith(IMAP_CALENDAR_EVENT_PREFIX) &&
+  calendarScopes.length > 0 &&
+  calendarScopes.every(scope => scope.accountId !== accountId)
