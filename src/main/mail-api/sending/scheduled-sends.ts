@@ -25,7 +25,7 @@ type ScheduledQuery = Readonly<{
   limit?: number | undefined
 }>
 
-const DEFAULT_LIMIT = 100
+export const MOST_LISTED_SENDS = 100
 const TOO_MANY_CODE = 'too_many_scheduled_sends'
 
 const OUTCOMES_BY_STATUS: ReadonlyMap<string, Exclude<CancelScheduledOutcome, 'cancelled'>> = new Map([
@@ -58,7 +58,7 @@ export const scheduledSends = ({ transport, gates }: MailApi) => ({
   async listScheduledEmails(query: ScheduledQuery): Promise<readonly ScheduledEmail[]> {
     const action = 'listScheduledEmails'
     const client = await transport.get(action, `${EMAILS_PATH}/scheduled`, {
-      limit: query.limit ?? DEFAULT_LIMIT,
+      limit: query.limit ?? MOST_LISTED_SENDS,
       account_id: query.accountId,
       account_email: query.accountEmail,
       provider: query.provider,

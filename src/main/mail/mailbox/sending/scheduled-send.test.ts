@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { json, refusal } from '#local-backend/answers.ts'
+import { json, ok, refusal } from '#local-backend/answers.ts'
 import { SAMPLE_ALIAS } from '#local-backend/sample/identities.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { dataOf } from '#tests/support/data-of.ts'
@@ -47,6 +47,14 @@ test('a message that another device has cancelled becomes no second draft when i
   expect(await world.cancel()).toEqual({ outcome: 'alreadyCancelled' })
   await world.untilSettled()
   expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([[], []])
+})
+
+test('a cancelled message comes back to Drafts also when the server has more of them than it lists', async () => {
+  const world = await openScheduled()
+  const emails = Array.from({ length: 100 }, (_, id) => ({ id: `earlier-${id}` }))
+  world.backend.faults.plan('GET /api/vu-zodar/emails/scheduled', { answer: ok({ emails }) })
+  expect(await world.cancel()).toMatchObject({ outcome: 'cancelled' })
+  expect(await world.shown('drafts')).toEqual(['Later'])
 })
 
 test('a message that the server has scheduled is not reported as failed when the answer was lost', async () => {

@@ -1,5 +1,6 @@
 // Sends that the server carries out later. They pass the queue by, whose retries are for what is due now.
 
+import { MOST_LISTED_SENDS } from '#main/mail-api/sending/scheduled-sends.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -101,7 +102,9 @@ const cancelIntoDrafts = async (
   const result = await api.cancelScheduledSend(actionId)
   if (result.outcome !== 'cancelled' && result.outcome !== 'sendFailed') return result
   const isCancelled = result.outcome === 'cancelled'
-  if (isCancelled && wasCancelledElsewhere) return { outcome: 'alreadyCancelled' }
+  // A second click can come between the first one's request and its answer.
+  if (isCancelled && wasCancelledElsewhere && !retreatedIds.has(actionId))
+    return { outcome: 'alreadyCancelled' }
   const retreated: CancelScheduledResult = isCancelled ? result : { ...result, isInDrafts: true }
   const left: CancelScheduledResult = isCancelled ? { ...result, retreatFailed: true } : result
   if (!lease()) return left
@@ -133,7 +136,9 @@ const hasLeftServer = async (
   const { unsettledCancels, retreatedScheduledActionIds: retreatedIds } = mailbox
   if (unsettledCancels.has(actionId) || retreatedIds.has(actionId)) return false
   const waiting = await listScheduled(mailbox, accountId).catch(() => null)
-  return waiting !== null && !waiting.some(email => email.scheduledActionId === actionId)
+  // A full list may lack those that leave last.
+  if (!waiting || waiting.length >= MOST_LISTED_SENDS) return false
+  return !waiting.some(email => email.scheduledActionId === actionId)
 }
 
 const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<ScheduleResult> => {
