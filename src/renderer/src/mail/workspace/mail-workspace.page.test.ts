@@ -107,6 +107,35 @@ test('a screen reader says that a draft is not saved, and not each time that it 
   await expect.element(page.getByRole('alert').filter({ hasText: 'Not saved' })).toBeVisible()
 })
 
+test('the buttons below a new message take files, and keep “Send” in sight in a small or zoomed window', async () => {
+  const [width, height] = [innerWidth, innerHeight]
+  onTestFinished(() => page.viewport(width, height))
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h('div', { style: 'display: flex; block-size: 100vh' }, h(MailWorkspace))
+    },
+  })
+  await useEmailStore().loadAccounts()
+  await click('New mail')
+  const send = page.getByRole('button', { name: 'Send', exact: true })
+  await expect.element(send).toBeVisible()
+  for (const [shownWidth, shownHeight] of [
+    [800, 600],
+    [600, 280],
+  ] as const) {
+    await page.viewport(shownWidth, shownHeight)
+    await expect.element(send).toBeInViewport({ ratio: 1 })
+  }
+
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' }))
+  send.element().dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+  await expect.element(page.getByText('Plan.txt')).toBeInTheDocument()
+})
+
 test('a signature that was changed on another device is there on the next day', async () => {
   const signature = { id: 's', isDefault: true, source: null, appliedAccounts: [], isDefaultFor: [] }
   const dates = { createdAt: '', updatedAt: '' }
