@@ -75,9 +75,9 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     saving.value = true
     error.value = null
     const changed = event()
-    const { id: eventId, source: platform, accountEmail } = changed
+    const { source: platform, accountEmail } = changed
     const isSameUser = notices.fence()
-    const { answer, readBack } = calendar.changeOwnPart(changed, () =>
+    const { answer, readBack } = calendar.changeOwnPart(changed, ({ id: eventId }) =>
       callMain(main => main.calendar?.updateEvent({ eventId, platform, accountEmail, reminder: choice })),
     )
     const { success } = await answer

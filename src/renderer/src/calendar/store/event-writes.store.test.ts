@@ -41,15 +41,25 @@ test('what somebody else has written is not written over after the user has chos
   expect(await calendar.writeEvent(event, { title: 'Coffee', etag })).toMatchObject({ success: false })
 })
 
-test('a series can be moved again before the calendar has answered its first move', async () => {
+test('a series can be moved again, and get a reminder, before the calendar has answered its first move', async () => {
   const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
-  const { calendar } = await openWeek({ title: 'Choir', startTime: at(10), endTime: at(11), recurrence })
+  const { calendar, calendarApi } = await openWeek({
+    title: 'Choir',
+    startTime: at(10),
+    endTime: at(11),
+    recurrence,
+  })
   const [event] = calendar.visibleEvents
   if (!event) throw new Error('The series is not on screen')
   const moves = [12, 14].map(hour =>
     calendar.rescheduleEvent({ event, startTime: at(hour), endTime: at(hour + 1), editScope: 'all' }),
   )
+  const { readBack } = calendar.changeOwnPart(event, async ({ id: eventId, source: platform }) => {
+    const reminder = { mode: 'custom', minutesBefore: 5 } as const
+    return { success: true, data: await calendarApi.updateEvent({ eventId, platform, reminder }) }
+  })
   expect(await Promise.all(moves)).toEqual(['ok', 'ok'])
+  expect(await readBack).toMatchObject({ startTime: at(14) })
   await calendar.fetchEvents()
   expect(calendar.visibleEvents.map(({ startTime }) => startTime.slice(11, 13))).toEqual(['14', '14', '14'])
 })

@@ -134,16 +134,17 @@ export const eventWrites = ({
      */
     changeOwnPart<Result>(
       event: CalendarEvent,
-      send: (etag: string | undefined) => Promise<IpcResult<Result>>,
+      send: (now: CalendarEvent) => Promise<IpcResult<Result>>,
     ): Readonly<{ answer: Promise<IpcResult<Result>>; readBack: Promise<CalendarEvent | null> }> {
       const isSameUser = user.fence()
       const { promise: answer, resolve: tellAnswer } = Promise.withResolvers<IpcResult<Result>>()
       const readBack = sendInOrder(event, async () => {
-        const sent = isSameUser() ? await send(newestOwnVersion(event).etag) : SIGNED_OUT
+        const now = newestOwnVersion(event)
+        const sent = isSameUser() ? await send(now) : SIGNED_OUT
         tellAnswer(sent)
-        const read = sent.success ? await readAnew(event) : null
+        const read = sent.success ? await readAnew({ ...event, id: now.id }) : null
         if (!isSameUser()) return null
-        noteOwnChange(event, read)
+        noteOwnChange(now, read)
         if (read) actions.mergeMutationEvent(read)
         // Only its list tells of an event in an IMAP mailbox's calendar.
         else if (sent.success && event.source === 'caldav') void actions.fetchEvents({ quiet: true })

@@ -90,10 +90,10 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
     notices.withdrawFailure(attempt)
 
     await running.runAnswer(eventKey, response, async () => {
-      const { answer } = calendar.changeOwnPart(answered, etag =>
+      const { answer } = calendar.changeOwnPart(answered, ({ id, etag }) =>
         callMain(main =>
           main.calendar?.respondEvent({
-            eventId,
+            eventId: id,
             platform,
             response,
             accountEmail,

@@ -80,10 +80,10 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
     track('calendar_event_propose_started', { platform })
 
     await running.runAnswer(key, 'propose', async () => {
-      const { answer } = calendar.changeOwnPart(moved, () =>
+      const { answer } = calendar.changeOwnPart(moved, ({ id }) =>
         callMain(main =>
           main.calendar?.proposeNewTime({
-            eventId,
+            eventId: id,
             platform,
             proposedStart,
             proposedEnd,
