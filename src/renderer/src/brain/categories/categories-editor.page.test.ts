@@ -33,6 +33,8 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
     homeRefreshes: 0,
     /** Each answer waits for it. */
     held: Promise.resolve(),
+    /** The answers to saves wait for this too. */
+    heldSaves: Promise.resolve(),
     isRefusing: false,
   }
   const answer = async <Data>(data: () => Data) => {
@@ -42,8 +44,9 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
   const { push } = openPageBridge({
     emailBrain: {
       getCategories: () => answer(() => server.snapshot),
-      saveCategories({ categories }) {
+      async saveCategories({ categories }) {
         server.saves.push(categories)
+        await server.heldSaves
         return answer(() => {
           const saved = categories
             .filter(({ name }) => name.trim() !== '')
@@ -169,7 +172,7 @@ test('what is typed during a save stays, and no category is created twice', asyn
   await expect.element(names.nth(5)).toHaveFocus()
 
   const answer = Promise.withResolvers<void>()
-  server.held = answer.promise
+  server.heldSaves = answer.promise
   await button('Save').click()
   await expect.poll(() => server.saves).toHaveLength(1)
   await names.nth(5).click()
@@ -253,9 +256,13 @@ test('what the user has changed is saved with what another device has made of th
   await names.nth(3).fill('My D')
   answer.resolve()
   await expect.poll(shownNames).toEqual(['Mine', 'B', 'My D', 'E'])
-  server.snapshot = { ...server.snapshot, categories: [...server.snapshot.categories, category('F')] }
+  const addElsewhere = (name: string): void => {
+    server.snapshot = { ...server.snapshot, categories: [...server.snapshot.categories, category(name)] }
+  }
+  addElsewhere('F')
   window.dispatchEvent(new Event('focus'))
   await expect.poll(shownNames).toEqual(['Mine', 'B', 'My D', 'E', 'F'])
+  addElsewhere('G')
   await button('Save').click()
   await expect.element(page.getByText('Saved')).toBeVisible()
   expect(server.saves[0]?.map(({ name, description }) => name + description)).toEqual([
@@ -264,6 +271,7 @@ test('what the user has changed is saved with what another device has made of th
     'My D',
     'E',
     'F',
+    'G',
   ])
 })
 
@@ -309,10 +317,9 @@ test('what the assistant rewrites during a save is saved next', async () => {
   const server = openServer()
   const editor = showEditor()
   const answer = Promise.withResolvers<void>()
-  server.held = answer.promise
+  server.heldSaves = answer.promise
   await button('Save').click()
   await expect.poll(() => server.saves).toHaveLength(1)
-  server.held = Promise.resolve()
   await page
     .getByRole('button', { name: /rewrite/ })
     .nth(1)

@@ -72,21 +72,26 @@ export const useCategoryDraft = () => {
     known.value = categories
   }
 
-  /** The next save replaces the whole list, also what another device has made of it. */
+  /** A save replaces the whole list, also what another device has made of it. */
   const join = (newest: readonly InboxCategory[]): void => {
     rows.value = withChangesFromElsewhere(rows.value, known.value, newest, added => toRows(added, true))
     known.value = newest
   }
 
-  const refreshInBackground = async (): Promise<void> => {
+  const readNewest = async (): Promise<CategorySnapshot | null> => {
     try {
-      const newest = (await brain.refreshCategoriesCache()) ?? brain.categoriesCache
-      if (!newest || saveBusy.value) return
-      if (edited.value) join(newest.categories)
-      else apply(newest)
+      return (await brain.refreshCategoriesCache()) ?? brain.categoriesCache
     } catch (error) {
       log.warn(`[Brain] Categories not refreshed reason:${messageOf(error)}`)
+      return null
     }
+  }
+
+  const refreshInBackground = async (): Promise<void> => {
+    const newest = await readNewest()
+    if (!newest || saveBusy.value) return
+    if (edited.value) join(newest.categories)
+    else apply(newest)
   }
 
   const load = async (): Promise<void> => {
@@ -128,8 +133,7 @@ export const useCategoryDraft = () => {
   /** Answers whether the server has stored the list. */
   const save = async (): Promise<boolean> => {
     if (!isReady.value || saveBusy.value) return false
-    const sent = rows.value
-    if (!sent.some(hasName)) {
+    if (!rows.value.some(hasName)) {
       saveError.value = t('emailbrain.categories.errorEmpty')
       return false
     }
@@ -137,6 +141,9 @@ export const useCategoryDraft = () => {
     saveError.value = ''
     saved.value = false
     try {
+      const newest = await readNewest()
+      if (newest) join(newest.categories)
+      const sent = rows.value
       takeSaved(sent, await brain.saveCategories({ categories: sent.map(toCategory) }))
       return true
     } catch (error) {
