@@ -24,7 +24,7 @@ import {
   guestPermissionsForWire,
   oooUpdateFieldsForWire,
 } from './event-wire-form.ts'
-import { readEarlierChange } from './repeated-change.ts'
+import { readChange, readEarlierChange } from './repeated-change.ts'
 import {
   _envelopeData,
   type CalendarApi,
@@ -43,6 +43,9 @@ const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined 
   if (notify === undefined) return undefined
   return notify ? 'all' : 'none'
 }
+
+const isUnanswered = (error: unknown): boolean =>
+  error instanceof CalendarApiError && error.cause !== undefined
 
 /** Two writes to one event go in the order in which the caller waits for them. */
 export const eventWrites = ({ transport }: CalendarApi) => {
@@ -71,11 +74,10 @@ export const eventWrites = ({ transport }: CalendarApi) => {
     try {
       return readAnswer(await request, action)
     } catch (error) {
-      const wasAnswered = !(error instanceof CalendarApiError && error.cause)
       const query = { platform, account_email: filledText(accountEmail) }
-      const read = wasAnswered
-        ? undefined
-        : await transport.get('getEvent', eventPath(eventId), query).catch(() => undefined)
+      const read = isUnanswered(error)
+        ? await transport.get('getEvent', eventPath(eventId), query).catch(() => undefined)
+        : undefined
       if (!read || !isNotFound(read)) throw error
       return {}
     }
@@ -148,7 +150,16 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       // Older servers know only PUT, and would take a part of the guests for all of them.
       const needsPatch = Boolean(attendeeChanges) || Object.keys(outOfOffice).length > 0
       const send = needsPatch ? transport.patch : transport.put
-      const client = await send('updateEvent', eventPath(eventId), { query, body })
+      let client: Awaited<ReturnType<typeof send>>
+      try {
+        client = await send('updateEvent', eventPath(eventId), { query, body })
+      } catch (error) {
+        const unanswered = isUnanswered(error)
+          ? await readChange(transport, params, body).catch(() => null)
+          : null
+        if (unanswered) return unanswered
+        throw error
+      }
       const earlier = await readEarlierChange(transport, { client, params, body })
       if (earlier) return earlier
       if (client.status >= 400) {

@@ -69,6 +69,15 @@ test('a change whose answer was lost has worked, unless somebody else has change
   expect(moved.event?.startTime).toBe('2031-03-04T09:30:00.000Z')
   expect(backend.requests.to(change)).toHaveLength(2)
 
+  const guests = `PATCH ${API}/events/{id}` as const
+  const attendeeChanges = { add: ['ada@x.example'], remove: [] }
+  backend.faults.plan(guests, { drop: 'before-effect' })
+  await expect(api.updateEvent({ ...event, attendeeChanges })).rejects.toThrow()
+  backend.faults.plan(guests, { drop: 'after-effect' })
+  const invited = await api.updateEvent({ ...event, attendeeChanges })
+  expect(invited.event?.attendees).toMatchObject([{ email: 'ada@x.example' }])
+  expect(backend.requests.to(guests)).toHaveLength(2)
+
   await api.updateEvent({ ...event, title: 'Their call' })
   backend.faults.plan(change, { drop: 'before-effect' })
   const stale = { ...event, etag: moved.event?.etag }

@@ -2,8 +2,10 @@
 // one knows, and the server refuses it as if somebody else had changed or deleted the event.
 
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { recordOf, type WireRecord } from '#shared/read-fields.ts'
 import type {
+  AttendeeInput,
   CalendarEvent,
   CalendarMutationResult,
   UpdateEventParams,
@@ -27,9 +29,16 @@ export const readEarlierChange = async (
 ): Promise<CalendarMutationResult | null> => {
   const code = codeOf(recordOf(client.data)) ?? ''
   if (!client.isRepeated) return null
-  const { eventId, platform, accountEmail } = params
-  if (/(^|_)not_found$/.test(code) && givesOtherIds(params)) return { eventId, htmlLink: '' }
-  if (!/(^|_)conflict$/.test(code)) return null
+  if (/(^|_)not_found$/.test(code) && givesOtherIds(params)) return { eventId: params.eventId, htmlLink: '' }
+  return /(^|_)conflict$/.test(code) ? readChange(transport, params, body) : null
+}
+
+/** The result of a change that got no answer; null when the event does not show it. */
+export const readChange = async (
+  transport: CalendarTransport,
+  { eventId, platform, accountEmail }: UpdateEventParams,
+  body: WireRecord,
+): Promise<CalendarMutationResult | null> => {
   const query = { platform, account_email: accountEmail || undefined }
   const read = await transport.get('getEvent', eventPath(eventId), query)
   const event = read.ok ? parseCalendarEvent(payloadOf(readAnswer(read, 'getEvent'))) : null
@@ -54,8 +63,22 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
       case 'location':
       case 'description':
         return value === (event[name] ?? '')
+      case 'attendee_changes':
+        return showsGuests(event, value as NonNullable<UpdateEventParams['attendeeChanges']>)
       default:
         return NO_CHANGES.includes(name)
     }
   })
+}
+
+const showsGuests = (
+  { attendees = [] }: CalendarEvent,
+  { add, remove }: NonNullable<UpdateEventParams['attendeeChanges']>,
+): boolean => {
+  const find = (address: string) => attendees.find(({ email }) => sameEmail(email, address))
+  const isAdded = (guest: AttendeeInput): boolean => {
+    if (typeof guest === 'string') return find(guest) !== undefined
+    return find(guest.email)?.optional === (guest.optional ?? false)
+  }
+  return add.every(isAdded) && !remove.some(find)
 }
