@@ -77,7 +77,7 @@ export const openCard = async (
   const unanswered = { success: false, error: { message: 'No connection' } } as const
   const event = exampleEvent({ etag: '"1"', ...detail })
   const tracked = recordCalls()
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     tracking: { event: tracked.answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
@@ -147,6 +147,7 @@ export const openCard = async (
     handedOver,
     card,
     tracked: tracked.calls,
+    wouldQuitLoseWords,
     reconnect(): void {
       server.isOut = false
       push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
