@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { startReminders } from '#local-backend/calendar/reminders.ts'
+import { attachCalendarFile, readAttachedInvitation } from '#local-backend/mail/invitation-file.ts'
 import { asInvitationFile } from '#local-backend/sample/attachments.ts'
 import { listEvents } from './support/app/list-events.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
@@ -17,6 +18,8 @@ const MEETING = {
   endsAt: IN_TWO_DAYS + HOUR_MS,
   location: 'Pier 4',
 }
+
+const SENDER = { name: 'Jo', address: 'jo@theirs.example' }
 
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
@@ -165,4 +168,34 @@ test('what is answered and moved on a card shows in the calendar, which reminds 
   await waitFor('further looks', () => looks > 6)
   const reminders = desktop.notices.filter(({ title }) => titles.includes(title))
   expect(reminders.map(({ title }) => title).toSorted()).toEqual(titles)
+})
+
+test('an invitation that is open shows what a newer one has changed', async () => {
+  const { gmail, card, ...screen } = await openScreen()
+  const receive = (sequence: number, summary: string) => {
+    const event = [
+      'UID:odd',
+      `SEQUENCE:${sequence}`,
+      `SUMMARY:${summary}`,
+      `ATTENDEE:mailto:${gmail.owner.address}`,
+      'DTSTART:20270503T090000Z',
+    ]
+    const file = [
+      'BEGIN:VCALENDAR',
+      'METHOD:REQUEST',
+      'BEGIN:VEVENT',
+      ...event,
+      'END:VEVENT',
+      'END:VCALENDAR',
+    ]
+    const attachments = [attachCalendarFile(file.join('\r\n'))]
+    const invitation = readAttachedInvitation(attachments) ?? expect.unreachable()
+    gmail.deliver({ subject: `Mail ${sequence}`, to: [gmail.owner], from: SENDER, attachments, invitation })
+  }
+  receive(0, 'Tea at nine')
+  await screen.signIn()
+  await screen.line('Mail 0').click()
+  await card().getByText('Tea at nine').waitFor()
+  receive(1, 'Tea at ten')
+  await card().getByText('Tea at ten').waitFor()
 })

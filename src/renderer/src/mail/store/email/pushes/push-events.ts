@@ -43,6 +43,9 @@ export const pushEvents = (store: Store) => {
       followNewMailbox(),
       user.listen(main => main.mail?.onEmailDetailUpdated(email => void rereadShownEmail(store, email))),
       user.listen(main =>
+        main.mail?.onEmailDetailUpdated(email => void refreshShownInvitation(store, email)),
+      ),
+      user.listen(main =>
         main.mail?.onEmailRemoved(({ accountId, emailId }) => {
           if (isInScope(store, accountId)) actions.handleEmailGone(emailId, 'removed')
         }),
@@ -123,6 +126,29 @@ const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailRefer
       state.thread = state.thread.map(member => (member.id === emailId ? fresh : member))
   } catch (error) {
     log.debug(`[EmailStore] detail refresh failed email_id:${emailId} reason:${messageOf(error)}`)
+  }
+}
+
+/** A message that has just got its text may say that the meeting of the one that shows was moved, or called off. */
+const refreshShownInvitation = async (
+  { state, mail, log }: Store,
+  { accountId, emailId }: EmailReference,
+): Promise<void> => {
+  const { detail } = state
+  const shown = detail?.calendarInvitation
+  if (!shown || detail.groupId || detail.id === emailId || detail.accountId !== accountId) return
+  try {
+    const { calendarInvitation: news } = await mail.readEmail({
+      emailId,
+      accountId,
+      cacheOnly: true,
+      skipSilentRefresh: true,
+    })
+    if (news?.uid !== shown.uid || news.sequence <= shown.sequence) return
+    // The answer comes from the cache, and a push follows.
+    await mail.openEmail({ emailId: detail.id, accountId, conversationView: false })
+  } catch (error) {
+    log.debug(`[EmailStore] invitation refresh failed email_id:${emailId} reason:${messageOf(error)}`)
   }
 }
 
