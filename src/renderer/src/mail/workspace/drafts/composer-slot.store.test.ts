@@ -225,6 +225,25 @@ test('a draft that rests shows what another device has written in it since, and 
   expect(state.session).toBe(session)
 })
 
+test('what another device has added to a draft and taken out again is gone here too', async () => {
+  const { workspace, draft, mount, write, writeElsewhere } = await openWithDraft()
+  const { state } = workspace
+  await workspace.selectEmail(draft)
+  const show = (body: string) => {
+    mount()
+    write('Stored', { body, to: draft.to ?? [], cc: draft.cc ?? [] })
+    workspace.onBaselineReady()
+  }
+  show('<p>Bread</p>')
+  workspace.noteOwnText(state.session?.baseline ?? expect.fail())
+  const shownText = () => state.composer?.originMail?.htmlBody
+  for (const body of ['<p>Bread, milk</p>', '<p>Bread</p>']) {
+    await writeElsewhere(body)
+    await expect.poll(shownText).toBe(body)
+    show(body)
+  }
+})
+
 test('a file that still uploads replaces no words that another device has written in the draft', async () => {
   const { workspace, draft, gmail, mount, upload, writeElsewhere, onServer } = await openWithDraft()
   await workspace.selectEmail(draft)

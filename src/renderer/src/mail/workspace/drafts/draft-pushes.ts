@@ -86,7 +86,11 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (await mail.getPendingDraft(emailId).catch(() => true)) return
     await actions.showChangedDraft(stored, () => {
       const isAtRest = findSavedDraft() === session && findUnchangedDraft() === session
-      if (isAtRest) lastTaken = newer
+      if (isAtRest) {
+        lastTaken = newer
+        // Whoever takes these words out again there has the text of this device, and that is newer, too.
+        ownTexts = []
+      }
       return isAtRest
     })
     if (findSavedDraft() === session) keepApart(session)
