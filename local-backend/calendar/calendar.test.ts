@@ -330,6 +330,22 @@ test('a meeting that was taken out of the calendar is back when its invitation i
   expect(await answer('ACCEPTED')).toMatchObject(back)
 })
 
+test('a meeting that was taken out of the calendar stays out when it is called off, and is entered at its new time', async () => {
+  const { api, gmail, list } = await open()
+  const times = async () =>
+    (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')).map(({ startTime }) => startTime)
+  const receive = (method: string, ...lines: string[]) =>
+    receiveFile(gmail, gmail.owner.address, lines, method)
+  const first = receive('REQUEST', 'DTSTART:20270503T090000Z')
+  const [event] = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')
+  await api.deleteEvent({ eventId: event?.id ?? '', platform: 'google' })
+  receive('CANCEL', 'SEQUENCE:1', 'DTSTART:20270503T090000Z')
+  expect(await times()).toEqual([])
+  receive('REQUEST', 'SEQUENCE:2', 'DTSTART:20270505T090000Z')
+  expect(await times()).toEqual(['2027-05-05T09:00:00.000Z'])
+  expect(gmail.find(first.id)?.invitation?.record).toMatchObject({ start_time: '2027-05-05T09:00:00.000Z' })
+})
+
 test('who is invited at another address of theirs has the meeting in the calendar, and answers there', async () => {
   const { gmail, list, post } = await open()
   const { id } = receiveFile(gmail, SAMPLE_ALIAS.address, ['DTSTART:20270503T090000Z'])

@@ -82,15 +82,20 @@ const takeFile = (
     renewInvitations(context, mailbox, known.uid)
     return
   }
-  if (record.method === 'CANCEL' && known) {
+  const hasEarlier = hasEarlierMail(mailbox, message, record.uid)
+  if (record.method === 'CANCEL' && (known || hasEarlier)) {
+    // The user may have taken it out of the calendar.
     if (!occurrence) return
     const { event } = changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
     if (!recurrenceId && event.letter)
       calendars.put({ ...event, letter: { ...event.letter, sequence: record.sequence, writtenAt } })
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
-  if (known && !recurrenceId) renewInvitations(context, mailbox, known.uid)
+  if (hasEarlier && !recurrenceId) renewInvitations(context, mailbox, record.uid ?? '')
 }
+
+const hasEarlierMail = ({ messages }: Mailbox, message: SampleMessage, uid: string | undefined): boolean =>
+  messages.slice(messages.indexOf(message) + 1).some(({ invitation }) => invitation?.uid === uid)
 
 /** Whoever opens an earlier mail about a meeting sees it as it is now, and answers for that. */
 const renewInvitations = ({ calendars }: CalendarContext, mailbox: Mailbox, uid: string): void => {
