@@ -82,7 +82,7 @@ const takeFile = (
     renewInvitations(context, mailbox, known.uid)
     return
   }
-  const hasEarlier = hasEarlierMail(mailbox, message, record.uid)
+  const hasEarlier = hasEarlierMail(mailbox, message)
   if (record.method === 'CANCEL' && (known || hasEarlier)) {
     // The user may have taken it out of the calendar.
     if (!occurrence) return
@@ -94,8 +94,10 @@ const takeFile = (
   if (hasEarlier && !recurrenceId) renewInvitations(context, mailbox, record.uid ?? '')
 }
 
-const hasEarlierMail = ({ messages }: Mailbox, message: SampleMessage, uid: string | undefined): boolean =>
-  messages.slice(messages.indexOf(message) + 1).some(({ invitation }) => invitation?.uid === uid)
+const hasEarlierMail = ({ messages }: Mailbox, message: SampleMessage): boolean =>
+  messages
+    .slice(messages.indexOf(message) + 1)
+    .some(({ invitation }) => invitation !== undefined && invitation.uid === message.invitation?.uid)
 
 /** Whoever opens an earlier mail about a meeting sees it as it is now, and answers for that. */
 const renewInvitations = ({ calendars }: CalendarContext, mailbox: Mailbox, uid: string): void => {
