@@ -203,6 +203,8 @@ export type DraftCardOperations = Readonly<{
   hasUnsavedWords(): boolean
   /** The file says that another device has sent the draft, or thrown it away. */
   hasEndInFile(): Promise<boolean>
+  /** Takes up what the user has written in Drafts. The next save replaces none of it. */
+  followServer(): Promise<void>
   /** True once: the user can look whether the message was sent from there, and try again. */
   noticeLeaving(): Promise<boolean>
   /** Before anything is done with that draft: it may be gone. Rejects when that cannot be found out. */

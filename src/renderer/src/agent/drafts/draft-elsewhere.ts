@@ -119,6 +119,8 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   }
 
   return {
+    followServer,
+
     async noticeLeaving(): Promise<boolean> {
       await actions.verifyIdentity()
       await actions.waitForSaves()

@@ -19,6 +19,7 @@ import { useOpenDrafts } from './open-drafts.ts'
 type Needed =
   | 'buildParams'
   | 'draftPersistence'
+  | 'followServer'
   | 'keepWords'
   | 'recordCommittedAgentDraftEdit'
   | 'recordText'
@@ -31,6 +32,10 @@ type SaveOptions = Readonly<{
   /** The user has been told of the failure before. */
   isRetry?: boolean
 }>
+
+const FIRST_RETRY_MS = 15_000
+/** Some saves fail for good, for example when the agent has deleted the file. */
+const MAX_RETRY_MS = 600_000
 
 export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const { scope, state, isClosed, composer, log, actions } = card
@@ -167,13 +172,16 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   /** The agent may write the file anew, and then nothing else has the user's words. */
-  const saveLater = (): void => {
+  const saveLater = (pauseMs = FIRST_RETRY_MS): void => {
     // The next user has no such draft, and it may have been sent or thrown away since.
     if (!isSameUser() || !readUnsaved({ manual: false })) return
-    openDrafts.tryLater(scope, async () => {
-      if (!openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
-      if (state.saveState === 'error') saveLater()
-    })
+    const tryAgain = async (): Promise<void> => {
+      // The user may have gone on in Drafts since the card went.
+      if (openDrafts.isLatest(scope, saveUnsaved)) await actions.followServer()
+      if (isSameUser() && !openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
+      if (state.saveState === 'error') saveLater(Math.min(2 * pauseMs, MAX_RETRY_MS))
+    }
+    openDrafts.tryLater(scope, tryAgain, pauseMs)
   }
 
   /** Reads the composer before it returns. Null when there is nothing to save. */
@@ -270,7 +278,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     saveBeforeLeaving(): void {
       const saving = startLastSave()
       if (!saving) return void leave()
-      saving.catch(saveLater)
+      saving.catch(() => saveLater())
       // What could not be saved is tried again before the next message to the agent.
       void openDrafts.finishBeforeQuit(follow(saving.then(leave)))
     },

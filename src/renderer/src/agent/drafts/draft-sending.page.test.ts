@@ -483,7 +483,7 @@ test('words that could not be saved when the card went are in the mailbox later,
   await expect.poll(() => saved).toHaveLength(2)
   errors.save = undefined
   await expect.poll(() => card.state.saveRequests).toBe(0)
-  await vi.advanceTimersByTimeAsync(15_000)
+  await vi.advanceTimersByTimeAsync(30_000)
   await expect.poll(() => card.state.saveState).toBe('saved')
   await vi.advanceTimersByTimeAsync(60_000)
   expect(saved).toMatchObject(Array(3).fill({ body: '<p>By hand.</p>' }))
@@ -548,6 +548,24 @@ test('words that are saved late do not replace the newer text that has its own c
   const last = openAgain()
   await last.setUp()
   for (const { draftPersistence } of [next, last]) expect(draftPersistence.identity()?.draftId).toBe('d1')
+})
+
+test('words that are saved late do not replace what the user has written in Drafts since', async () => {
+  const { card, type, close, errors, saved, server } = await openCard()
+  type('<p>Begun.</p>')
+  await card.saveDraft()
+  errors.save = { message: 'The server is busy' }
+  type('<p>Begun by hand.</p>')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  card.saveBeforeLeaving()
+  close()
+  await expect.poll(() => card.state.saveState).toBe('error')
+  errors.save = undefined
+  server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody: '<p>Gone on there.</p>' }
+  await vi.advanceTimersByTimeAsync(15_000)
+  await expect.poll(() => card.state.saveState).toBe('saved')
+  expect(saved.at(-1)).toMatchObject({ body: '<p>Begun by hand.</p>', draftId: null })
 })
 
 test('who throws away the old text of a draft keeps the newer one', async () => {

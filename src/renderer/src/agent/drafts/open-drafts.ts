@@ -27,8 +27,6 @@ type OpenCard = Readonly<{
   hasEarlierWords: boolean
 }>
 
-const RETRY_MS = 15_000
-
 export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   const user = useUserScope()
   const state = user.state(() => ({ ends: new Map<string, DraftEnd>() }))
@@ -90,8 +88,8 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       }
     },
     /** For a card that has gone without having saved its words. */
-    tryLater(scope: VedovudFileScope, save: () => unknown): void {
-      retries.set(keyOf(scope), user.setTimeout(save, RETRY_MS))
+    tryLater(scope: VedovudFileScope, save: () => unknown, pauseMs: number): void {
+      retries.set(keyOf(scope), user.setTimeout(save, pauseMs))
     },
     /** No card of the file has opened since. */
     isLatest: (scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): boolean =>
