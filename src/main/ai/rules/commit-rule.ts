@@ -10,6 +10,7 @@ import {
   RULE_RUN_MODES,
   type RuleCommitOutcome,
   type RuleCommitParams,
+  type RuleProposal,
 } from '#shared/types/email-rules.ts'
 import type { EmailBrainApi, RawAnswer } from '../brain/api.ts'
 import { _extractErrorDetail } from '../brain/api-errors.ts'
@@ -53,17 +54,24 @@ export const commitEmailRule = async (
 }
 
 /**
- * Where another device has saved an earlier proposal, this commit changes the rule as that has left it. Nothing while that
- * cannot be learned.
+ * Where another device has saved an earlier proposal, or this one to run otherwise, this commit changes the rule as that has
+ * left it. Nothing while that cannot be learned.
  */
 const findEarlierRule = async (
   transport: Transport,
   params: RuleCommitParams,
 ): Promise<RuleCommitParams | undefined> => {
+  const { earlierProposals, title, triggerCondition, actionBodyMd } = params
+  if (!earlierProposals) return params
+  const inEachMode = (proposal: RuleProposal) => RULE_RUN_MODES.map(runMode => ({ ...proposal, runMode }))
   let found = params
-  let left = (params.earlierProposals ?? []).flatMap(proposal =>
-    RULE_RUN_MODES.map(runMode => ({ ...proposal, runMode })),
-  )
+  let left = [
+    ...earlierProposals.flatMap(inEachMode),
+    // The server itself knows the very same commit again.
+    ...inEachMode({ title, triggerCondition, actionBodyMd }).filter(
+      ({ runMode }) => runMode !== params.runMode,
+    ),
+  ]
   while (left.length > 0) {
     // The id of a commit follows also from the one before, so the later ones are asked for again after each that is found.
     const ids = left.map(proposal => ruleCommitRequestId({ ...found, ...proposal }))

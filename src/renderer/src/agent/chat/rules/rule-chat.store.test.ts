@@ -159,6 +159,28 @@ test('what another device asks to change about a saved rule changes that rule', 
   expect(rules.all().at(-1)?.triggerCondition).toContain('planes')
 })
 
+test('a rule that another device switches on stays one rule, which the first device can go on changing', async () => {
+  const { rules, openView } = await openWorld()
+  const before = rules.all().length
+  const first = await openView({ seed: SEED })
+  await first.choose('save')
+  first.close()
+  const remembered = readSavedRule(first.project)
+  if (!remembered) throw new Error('The rule is not remembered')
+  forgetSavedRule(first.project)
+  const elsewhere = await openView({ projectId: first.project })
+  expect(await elsewhere.choose('enable')).toBe('saved_enabled')
+  elsewhere.close()
+  expect(rules.all().slice(before)).toMatchObject([{ runMode: 'auto_execute' }])
+
+  rememberSavedRule(first.project, remembered)
+  const { choose, conversation } = await openView({ projectId: first.project })
+  conversation.send('rule Archive every letter about ships')
+  await conversation.untilIdle()
+  expect(await choose('enable')).toBe('saved_enabled')
+  expect(rules.all().slice(before)).toMatchObject([{ triggerCondition: expect.stringContaining('ships') }])
+})
+
 test('an application that ends while a rule is saved makes no second one afterwards', async () => {
   const { rules, openView, window } = await openWorld()
   const before = rules.all().length

@@ -89,10 +89,11 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
     keep(null)
   }
 
-  /** This device does not know whether these are saved. */
+  /** Another device may have saved these, and the first one to run otherwise than here. */
   const draftsSince = (saved: SavedRuleRecord | null): readonly EmailRuleDraft[] => {
     const drafts = earlierDrafts()
-    return drafts.slice(drafts.findLastIndex(known => keyOf(known) === saved?.draftKey) + 1)
+    const savedIndex = drafts.findLastIndex(known => keyOf(known) === saved?.draftKey)
+    return drafts.slice(Math.max(savedIndex, 0))
   }
 
   const switchRunMode = async (saved: SavedRuleRecord, runMode: RuleRunMode) => {
