@@ -275,6 +275,20 @@ test('what the user has changed is saved with what another device has made of th
   ])
 })
 
+test('a list that is to be saved as its user signs out does not become that of the next one', async () => {
+  const server = openServer()
+  showEditor()
+  await expect.poll(shownNames).toHaveLength(LETTERS.length)
+  const answer = Promise.withResolvers<void>()
+  server.held = answer.promise
+  await button('Save').click()
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  server.push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  answer.resolve()
+  await expect.element(button('Save')).toBeVisible()
+  expect(server.saves).toEqual([])
+})
+
 test('proposed names stay apart, and the list ends at twenty', async () => {
   openServer({
     stored: [category('work '), ...Array.from({ length: 17 }, (_, index) => category(`${index}`))],

@@ -137,11 +137,13 @@ export const useCategoryDraft = () => {
       saveError.value = t('emailbrain.categories.errorEmpty')
       return false
     }
+    const isSameUser = brain.fence()
     saveBusy.value = true
     saveError.value = ''
     saved.value = false
     try {
       const newest = await readNewest()
+      if (!isSameUser()) return false
       if (newest) join(newest.categories)
       const sent = rows.value
       takeSaved(sent, await brain.saveCategories({ categories: sent.map(toCategory) }))
