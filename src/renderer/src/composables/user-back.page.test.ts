@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -24,4 +24,14 @@ test('a click into the frame of a message and back asks for nothing, a return to
   expect(catchUps).toBe(0)
   window.dispatchEvent(new Event('focus'))
   expect(catchUps).toBe(1)
+
+  // They can have left the window from there.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  heard.length = 0
+  await userEvent.click(find('iframe'))
+  await expect.poll(() => heard).toEqual(['blur'])
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await userEvent.click(find('input'))
+  await expect.poll(() => catchUps).toBe(2)
 })
