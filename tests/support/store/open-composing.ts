@@ -3,6 +3,7 @@
 import type { AiWriteParkedState } from '#renderer/compose/ai-write/park-store.ts'
 import type { Departure } from '#renderer/compose/composer-context.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef, ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { composeData } from '../compose-data.ts'
@@ -61,6 +62,10 @@ export const openComposing = async () => {
         replaceExpected(await arrival)
       },
       takeUploadedFiles() {},
+      copyFilesFromDraft(emailId) {
+        const attachments = own.content.attachments?.map(file => copyFromDraft(file, emailId))
+        own.content = { ...own.content, ...(attachments && { attachments }) }
+      },
       flushPendingForClose: () => {},
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,

@@ -2,7 +2,8 @@
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
+import { copyFromDraft, liesOnDraftOnly } from '#shared/mail/draft-files.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { SendAsRecoveryAction } from '#shared/types/op-queue.ts'
 import { _logEnqueueResult } from '../actions/action-log.ts'
 import { composeDataOf } from '../op-payload.ts'
@@ -64,11 +65,7 @@ const resendFromPrimary = async (
   const { fromAddress, clientSendId, emailId, draftId, draftRevision, originalMessageId, ...message } = data
   const replacedDraft = data.attachments?.some(liesOnDraftOnly) && emailId ? { emailId, draftId } : null
   const cleanupId = replacedDraft ? null : await queueDraftCleanup(context, run, data)
-  const attachments = data.attachments?.map(file =>
-    liesOnDraftOnly(file)
-      ? { ...file, id: null, originMessageId: emailId, originAttachmentId: file.id }
-      : file,
-  )
+  const attachments = data.attachments?.map(file => copyFromDraft(file, emailId))
   try {
     const opId = await queueSend(context, {
       ...message,
@@ -86,9 +83,6 @@ const resendFromPrimary = async (
     throw error
   }
 }
-
-const liesOnDraftOnly = ({ id, storageUrl, pageUrl, originAttachmentId }: ComposeAttachmentRef): boolean =>
-  Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId
 
 const queueDraftCleanup = async (
   context: OpsContext,

@@ -2,6 +2,7 @@
 // save that still names the old ones, so it is asked once how they are called.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { OpsRun } from '../ops-context.ts'
@@ -37,7 +38,7 @@ const readPresentFiles = async (
     !api ||
     !draftId ||
     providerKindFromAccountId(accountId) !== 'gmail' ||
-    !attachments?.some(isOnlyInDraft)
+    !attachments?.some(liesOnDraftOnly)
   )
     return null
   const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'
@@ -62,6 +63,3 @@ const readPresentFiles = async (
 
 const isAlike = (one: NamedFile, other: NamedFile): boolean =>
   one.filename === other.filename && one.size === other.size
-
-const isOnlyInDraft = ({ id, storageUrl, pageUrl, originAttachmentId }: ComposeAttachmentRef): boolean =>
-  Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId

@@ -4,6 +4,7 @@ import { computed } from 'vue'
 import { showToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { isShownInDraft } from '#renderer/mail/thread-files.ts'
+import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
@@ -54,6 +55,11 @@ export const createAttachmentList = ({ state, actions }: ComposerContext<'plainA
     removeAttachment(clientId: string | undefined): void {
       state.userTouchedAttachments = true
       state.attachments = state.attachments.filter(entry => entry.clientId !== clientId)
+    },
+
+    /** The message goes on as another draft. */
+    copyFilesFromDraft(emailId: string): void {
+      state.attachments = state.attachments.map(entry => copyFromDraft(entry, emailId))
     },
   }
 }

@@ -255,6 +255,20 @@ test('a file that still uploads replaces no words that another device has writte
   expect(gmail.find(draft.id)?.written?.html).toBe('<p>At night</p>')
 })
 
+test('words that stay apart from those of another device take the files of their draft along', async () => {
+  const { workspace, draft, gmail, mount, write, writeElsewhere } = await openWithDraft()
+  const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  gmail.deliver({ ...gmail.find(draft.id), attachments: [plan] })
+  await workspace.selectEmail(draft)
+  mount()
+  write('Stored', { attachments: [plan] })
+  workspace.onBaselineReady()
+  write('Written on')
+  await writeElsewhere('<p>At night</p>')
+  const apart = () => gmail.messages.find(({ subject }) => subject === 'Written on')
+  await expect.poll(() => apart()?.attachments).toMatchObject([{ filename: 'plan.txt' }])
+})
+
 test('a draft whose server keeps it a little otherwise than it was written stays one draft', async () => {
   const { workspace, compose, write, main, untilQueueRests, onServer } = await openComposing()
   main.intercept('readEmail', async answer => {
@@ -270,7 +284,7 @@ test('a draft whose server keeps it a little otherwise than it was written stays
   await untilQueueRests()
   write('Plan, written on')
   // Once after the save, and once when newer words of another device are looked for.
-  await expect.poll(() => main.callsOf('readEmail').length, { timeout: 10_000 }).toBeGreaterThan(1)
+  await expect.poll(() => main.callsOf('readEmail').length).toBeGreaterThan(1)
   await untilQueueRests()
   await workspace.triggerSave()
   await untilQueueRests()

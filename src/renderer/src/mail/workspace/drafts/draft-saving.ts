@@ -174,6 +174,7 @@ export const createDraftSaving = (context: Context) => {
 
   /** The open composer goes on with a draft of its own. */
   const saveApart = ({ session }: UnsavedDraft): Promise<boolean> => {
+    if (session.emailId) composerRef.value?.copyFilesFromDraft(session.emailId)
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
     state.composerEmailId = null
     state.composerDraftId = null

@@ -152,6 +152,8 @@ export type ComposerApi = Readonly<{
   ): Promise<void>
   /** From an earlier composer of the same draft. */
   takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void
+  /** Before the message goes on as another draft: the server copies its files out of the one that it leaves. */
+  copyFilesFromDraft(emailId: string): void
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
   /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
