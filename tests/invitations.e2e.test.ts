@@ -170,9 +170,9 @@ test('what is answered and moved on a card shows in the calendar, which reminds 
   expect(reminders.map(({ title }) => title).toSorted()).toEqual(titles)
 })
 
-test('an invitation that is open shows what a newer one has changed', async () => {
+test('an invitation that is open shows what a newer one has changed, and that the meeting is called off', async () => {
   const { gmail, card, ...screen } = await openScreen()
-  const receive = (sequence: number, summary: string) => {
+  const receive = (sequence: number, summary: string, method = 'REQUEST') => {
     const event = [
       'UID:odd',
       `SEQUENCE:${sequence}`,
@@ -182,7 +182,7 @@ test('an invitation that is open shows what a newer one has changed', async () =
     ]
     const file = [
       'BEGIN:VCALENDAR',
-      'METHOD:REQUEST',
+      `METHOD:${method}`,
       'BEGIN:VEVENT',
       ...event,
       'END:VEVENT',
@@ -198,4 +198,6 @@ test('an invitation that is open shows what a newer one has changed', async () =
   await card().getByText('Tea at nine').waitFor()
   receive(1, 'Tea at ten')
   await card().getByText('Tea at ten').waitFor()
+  receive(1, 'Tea at ten', 'CANCEL')
+  await card().getByText('This meeting is cancelled.').waitFor()
 })

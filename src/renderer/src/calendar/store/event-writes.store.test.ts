@@ -41,7 +41,7 @@ test('what somebody else has written is not written over after the user has chos
   expect(await calendar.writeEvent(event, { title: 'Coffee', etag })).toMatchObject({ success: false })
 })
 
-test('a series can be moved again, and get a reminder, before the calendar has answered its first move', async () => {
+test('a series can be moved again, and one date get a reminder and other titles, before the calendar has answered its first move', async () => {
   const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
   const { calendar, calendarApi } = await openWeek({
     title: 'Choir',
@@ -58,8 +58,12 @@ test('a series can be moved again, and get a reminder, before the calendar has a
     const reminder = { mode: 'custom', minutesBefore: 5 } as const
     return { success: true, data: await calendarApi.updateEvent({ eventId, platform, reminder }) }
   })
+  const renames = ['Rehearsal', 'Concert'].map(title =>
+    calendar.writeEvent(event, { title, etag: event.etag }),
+  )
   expect(await Promise.all(moves)).toEqual(['ok', 'ok'])
   expect(await readBack).toMatchObject({ startTime: at(14) })
+  expect(await Promise.all(renames)).toMatchObject([{ success: true }, { success: true }])
   await calendar.fetchEvents()
   expect(calendar.visibleEvents.map(({ startTime }) => startTime.slice(11, 13))).toEqual(['14', '14', '14'])
 })

@@ -93,8 +93,9 @@ export const eventWrites = ({
     const isSameUser = user.fence()
     return sendInOrder(event, async () => {
       if (!isSameUser()) return SIGNED_OUT
-      const answer = await send(newestOwnVersion(event))
-      if (answer.success && isSameUser()) noteOwnChange(event, answer.data.event, asked)
+      const now = newestOwnVersion(event)
+      const answer = await send(now)
+      if (answer.success && isSameUser()) noteOwnChange(now, answer.data.event, asked)
       return answer
     })
   }

@@ -144,7 +144,8 @@ const refreshShownInvitation = async (
       cacheOnly: true,
       skipSilentRefresh: true,
     })
-    if (news?.uid !== shown.uid || news.sequence <= shown.sequence) return
+    // Many a cancellation has the number of the invitation that it calls off.
+    if (news?.uid !== shown.uid || news.sequence < shown.sequence) return
     // The answer comes from the cache, and a push follows.
     await mail.openEmail({ emailId: detail.id, accountId, conversationView: false })
   } catch (error) {
