@@ -197,7 +197,7 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   await expect.element(page.getByText(/^Instead of Mon, May 6 · 6:00/)).toBeVisible()
   await expect.element(page.getByText('You might come')).toBeVisible()
   await expect.element(start).not.toBeInTheDocument()
-  expect(document.activeElement).not.toBe(document.body)
+  await expect.poll(() => document.activeElement).not.toBe(document.body)
   const sent = { proposedStart: '2024-05-07T13:30:00.000Z', proposedEnd: '2024-05-07T14:30:00.000Z' }
   expect(server.proposals).toEqual([1, 2].map(() => ({ ...ANSWER, ...sent, message: null })))
 
