@@ -172,6 +172,14 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     written.body = body
     card.state.isEdited = true
   }
+  /** The card goes while its server takes no saves. Timers stand still from then on. */
+  const leaveUnsaved = (body: string): void => {
+    errors.save = { message: 'The server is busy' }
+    type(body)
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    card.saveBeforeLeaving()
+  }
   const signOut = () => push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   const tellOfMailboxes = () => push('mail', 'onAccountsUpdated', { accounts })
   const connectMailbox = () => {
@@ -197,6 +205,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     card,
     written,
     type,
+    leaveUnsaved,
     writeInDrafts,
     renameDraft,
     project,
@@ -470,12 +479,8 @@ test('the words of a draft are saved in the mailbox also when its conversation w
 })
 
 test('words that could not be saved when the card went are in the mailbox later, also when the agent has written anew', async () => {
-  const { card, type, close, errors, saved, project } = await openCard()
-  errors.save = { message: 'The server is busy' }
-  type('<p>By hand.</p>')
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  card.saveBeforeLeaving()
+  const { card, close, errors, saved, project, leaveUnsaved } = await openCard()
+  leaveUnsaved('<p>By hand.</p>')
   close()
   await expect.poll(() => card.state.saveState).toBe('error')
   project.text = FILE.replace('ready', 'on their way')
@@ -491,12 +496,8 @@ test('words that could not be saved when the card went are in the mailbox later,
 })
 
 test('a save that fails as the user signs out is not tried again for the next one', async () => {
-  const { card, type, close, errors, saved, signOut } = await openCard()
-  errors.save = { message: 'The server is busy' }
-  type('<p>By hand.</p>')
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  card.saveBeforeLeaving()
+  const { card, close, saved, signOut, leaveUnsaved } = await openCard()
+  leaveUnsaved('<p>By hand.</p>')
   close()
   signOut()
   await expect.poll(() => card.state.saveState).toBe('error')
@@ -505,12 +506,8 @@ test('a save that fails as the user signs out is not tried again for the next on
 })
 
 test('words that could not be saved make one draft when their card opens again just as they are tried anew', async () => {
-  const { card, type, errors, saved, server, openAgain } = await openCard()
-  errors.save = { message: 'The server is busy' }
-  type('<p>By hand.</p>')
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  card.saveBeforeLeaving()
+  const { card, errors, saved, server, openAgain, leaveUnsaved } = await openCard()
+  leaveUnsaved('<p>By hand.</p>')
   await expect.poll(() => card.state.saveState).toBe('error')
   errors.save = undefined
   const listing = Promise.withResolvers<void>()
@@ -528,15 +525,11 @@ test('words that could not be saved make one draft when their card opens again j
 })
 
 test('words that are saved late do not replace the newer text that has its own card by then', async () => {
-  const { card, type, errors, saved, server, project, openAgain } = await openCard()
+  const { card, type, errors, saved, server, project, openAgain, leaveUnsaved } = await openCard()
   type('<p>Begun.</p>')
   await card.saveDraft()
   server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody: '<p>Begun.</p>' }
-  errors.save = { message: 'The server is busy' }
-  type('<p>Begun by hand.</p>')
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  card.saveBeforeLeaving()
+  leaveUnsaved('<p>Begun by hand.</p>')
   await expect.poll(() => card.state.saveState).toBe('error')
   errors.save = undefined
   project.text = FILE.replace('ready', 'on their way')
@@ -551,14 +544,10 @@ test('words that are saved late do not replace the newer text that has its own c
 })
 
 test('words that are saved late do not replace what the user has written in Drafts since', async () => {
-  const { card, type, close, errors, saved, server } = await openCard()
+  const { card, type, close, errors, saved, server, leaveUnsaved } = await openCard()
   type('<p>Begun.</p>')
   await card.saveDraft()
-  errors.save = { message: 'The server is busy' }
-  type('<p>Begun by hand.</p>')
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  card.saveBeforeLeaving()
+  leaveUnsaved('<p>Begun by hand.</p>')
   close()
   await expect.poll(() => card.state.saveState).toBe('error')
   errors.save = undefined
