@@ -114,8 +114,15 @@ test('an untouched event closes without a request', async () => {
   expect([server.confirmed, server.updates]).toEqual([[], []])
 })
 
-test('a reminder alone is one request, and the title that is saved with it meets no conflict', async () => {
-  const { server, results, tracked } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
+test.each([
+  ['meets no conflict', exampleEvent().title, '"2"'],
+  ['does not take the place of what somebody else has written since', 'Dinner', '"1"'],
+])('a reminder is one request, and the title that is saved with it %s', async (_, titleNow, etag) => {
+  const { server, results, tracked } = await openCard(
+    { event: edit({ reminder: { mode: 'none' } }) },
+    { title: titleNow },
+  )
+  useCalendar().events = [exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email })]
   await chooseReminder('15 minutes before')
   await title.fill('Lunch')
   await save.click()
@@ -126,7 +133,7 @@ test('a reminder alone is one request, and the title that is saved with it meets
     scope: 'event',
   })
   expect(server.updates.map(({ reminder }) => reminder)).toEqual([{ mode: 'custom', minutesBefore: 15 }])
-  expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([['"2"', 'Lunch']])
+  expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([[etag, 'Lunch']])
 })
 
 test('an event whose move the calendar has not answered yet is saved after that, without a conflict', async () => {
@@ -136,10 +143,11 @@ test('an event whose move the calendar has not answered yet is saved after that,
   calendar.events = [event]
   const move = Promise.withResolvers<IpcResult<CalendarMutationResult>>()
   void calendar.changeInOrder(event, {}, () => move.promise)
+  await chooseReminder('15 minutes before')
   await title.fill('Lunch')
   await save.click()
   await expect.element(page.getByRole('button', { name: 'Saving…' })).toBeVisible()
-  expect(server.confirmed).toEqual([])
+  expect([server.updates, server.confirmed]).toEqual([[], []])
   move.resolve({
     success: true,
     data: { eventId: event.id, htmlLink: '', event: { ...event, etag: '"2"' } },

@@ -4,6 +4,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { reminderToChoice } from '../../reminder-choice.ts'
+import { findLoadedEvent } from '../../store/loaded-event.ts'
 import { choiceToReminder, isEditForm } from '../confirm-request.ts'
 import { actionOf, type Card, isCreate, platformOf } from '../rules/card-mode.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
@@ -37,22 +38,19 @@ export const sendReminderOnly = async (card: Card): Promise<boolean> => {
   if (!eventId) return false
   const [platform, level] = [platformOf(card), levelOf(card)]
   const accountEmail = state.account?.email ?? state.action?.accountEmail
-  const reminder = choiceToReminder(state.reminder.choice)
-  const answer = await callMain(main =>
-    main.calendar?.updateEvent(
-      omitUndefined({
-        eventId,
-        platform,
-        accountEmail,
-        reminder,
-        editScope: level === 'series' ? ('all' as const) : undefined,
-      }),
-    ),
-  )
+  const { choice } = state.reminder
+  const reminder = choiceToReminder(choice)
+  const editScope = level === 'series' ? ('all' as const) : undefined
+  const save = (id: string) =>
+    callMain(main =>
+      main.calendar?.updateEvent(omitUndefined({ eventId: id, platform, accountEmail, reminder, editScope })),
+    )
+  const event = { id: eventId, source: platform, accountEmail, calendarId }
+  const row = findLoadedEvent(calendar.events, event)
+  // As it is listed, and not with the card's `etag`: what somebody else has written since, the rest of the form must meet.
+  const answer = await (row ? calendar.changeInOrder(row, {}, ({ id }) => save(id)) : save(eventId))
   if (!answer.success) return false
-  // The rest of the form is saved next, and must not run into a conflict with this.
-  state.etag = answer.data.event?.etag ?? state.etag
-  state.reminder.saved = { choice: state.reminder.choice, level }
-  calendar.patchEventReminder({ id: eventId, source: platform, accountEmail, calendarId }, reminder, level)
+  state.reminder.saved = { choice, level }
+  calendar.patchEventReminder(row ? calendar.newestOwnVersion(row) : event, reminder, level)
   return true
 }
