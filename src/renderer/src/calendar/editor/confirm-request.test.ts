@@ -114,7 +114,12 @@ test.each<[string, Partial<CalendarEvent>, Partial<ConfirmRules>, Partial<Qorcal
     { startTime: '2024-05-06T13:00:00', endTime: '2024-05-06T14:00:00', timezone: 'Europe/Berlin' },
   ],
   ['of one date', {}, { scope: 'single' }, { timezone: ZONE }],
-  ['of an Outlook series', { source: 'outlook' }, { scope: 'all' }, { timezone: ZONE }],
+  [
+    'of an Outlook series, which keeps its own,',
+    { source: 'outlook' },
+    { scope: 'all' },
+    { startTime: '2024-05-06T11:00:00.000Z', endTime: '2024-05-06T12:00:00.000Z', timezone: 'UTC' },
+  ],
   [
     'of a series in a zone that only its server knows',
     { timeZone: 'Customized' },

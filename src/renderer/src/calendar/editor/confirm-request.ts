@@ -161,16 +161,22 @@ const timeFields = (state: CardState, rules: ConfirmRules) => {
  */
 const inSeriesZone = (
   state: CardState,
-  { action: { seriesTimeZone }, scope = 'single' }: ConfirmRules,
+  { platform, action: { seriesTimeZone }, scope = 'single' }: ConfirmRules,
   times: readonly [string, string],
   timezone: string,
 ) => {
-  const isSetAnew = state.edited.timeZone !== state.baseline.timeZone || isRecurrenceChanged(state)
-  const isKept = seriesTimeZone && scope !== 'single' && !isSetAnew
-  const [startTime, endTime] = isKept
-    ? times.map(time => zonedWallClockISO(new Date(calendarTimeInstant(time, timezone)), seriesTimeZone))
-    : times
-  return { startTime, endTime, timezone: isKept ? seriesTimeZone : timezone }
+  const { edited, baseline } = state
+  const isSetAnew =
+    edited.timeZone !== baseline.timeZone || edited.allDay !== baseline.allDay || isRecurrenceChanged(state)
+  const isKept = scope !== 'single' && !isSetAnew
+  // Outlook does not tell the zone of a series, and keeps it when the new times are instants.
+  const zone = platform === 'outlook' ? 'UTC' : seriesTimeZone
+  if (!isKept || !zone) return { startTime: times[0], endTime: times[1], timezone }
+  const [startTime, endTime] = times.map(time => {
+    const instant = calendarTimeInstant(time, timezone)
+    return platform === 'outlook' ? instant : zonedWallClockISO(new Date(instant), zone)
+  })
+  return { startTime, endTime, timezone: zone }
 }
 
 const allDayField = (state: CardState, { verb, action, outOfOffice }: ConfirmRules): boolean | undefined => {
