@@ -95,10 +95,11 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
 })
 
 test('in windows of every width no column is too narrow, and none leaves a window that has room for all', async () => {
+  const SQUEEZED_DETAIL = 260
   const { widths, settings } = showExampleWorkspace()
   const among = (least: number, most: number) => Math.round(least + Math.random() * (most - least))
   for (let round = 0; round < 25; round++) {
-    const windowWidth = among(720, 2560)
+    const windowWidth = round === 0 ? 850 : among(720, 2560)
     const stored = { sidebarWidth: among(0, 900), listWidth: among(0, 900), aiWidth: among(0, 900) }
     Object.assign(widths, stored)
     settings.sidebarCollapsed = windowWidth < 1200
@@ -110,11 +111,13 @@ test('in windows of every width no column is too narrow, and none leaves a windo
       ([name]) => !(settings.sidebarCollapsed && name === 'Folders'),
     )
     const roomForAll = columns.reduce((sum, [, least]) => sum + least + 8, 24)
+    const spared = LEAST_WIDTHS['Open mail'] - SQUEEZED_DETAIL
     for (const [name, least] of columns) {
       const { width, right } = boxOf(name)
       const situation = JSON.stringify({ name, windowWidth, stored })
-      expect(width, situation).toBeGreaterThanOrEqual(least - 0.5)
-      if (roomForAll <= windowWidth) expect(right, situation).toBeLessThanOrEqual(windowWidth + 0.5)
+      const isSqueezed = name === 'Open mail' && roomForAll > windowWidth
+      expect(width, situation).toBeGreaterThanOrEqual((isSqueezed ? SQUEEZED_DETAIL : least) - 0.5)
+      if (roomForAll - spared <= windowWidth) expect(right, situation).toBeLessThanOrEqual(windowWidth + 0.5)
     }
   }
 })
