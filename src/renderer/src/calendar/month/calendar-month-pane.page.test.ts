@@ -169,8 +169,16 @@ test('an event that somebody asks for opens, also when its day has no room for i
   await expect.element(details).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await expect.poll(eventLayer).toBe('nothing')
+  const early = page.getByRole('dialog', { name: 'Early' })
   open(onDay(2, 'Early'))
-  await expect.element(page.getByRole('dialog', { name: 'Early' })).toBeVisible()
+  await expect.element(early).toBeVisible()
+
+  // Not over another one that is being edited.
+  await early.getByRole('button', { name: 'Edit', exact: true }).click()
+  await expect.poll(eventLayer).toBe('editor')
+  open(onDay(31, 'Event 29'))
+  await userEvent.keyboard('{Escape}')
+  await expect.element(details).toBeVisible()
 })
 
 test('a day leads to its week', async () => {
