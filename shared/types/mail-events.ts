@@ -36,6 +36,9 @@ export type FolderSyncStart = Readonly<{ accountId: string; folderId: string }>
 export type FolderSyncEnd = FolderSyncStart &
   Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }>
 
+/** The reason of an outage that lasts until the server, or its name in the settings, is another one. */
+export const INVALID_CERTIFICATE = 'invalid_certificate'
+
 export type ProviderHealthSnapshot = Readonly<{
   /** In the order in which they became degraded. */
   degraded: readonly Readonly<{

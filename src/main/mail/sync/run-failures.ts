@@ -4,6 +4,7 @@ import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
 import { classifyImapFailure, isIdentityFailure } from '#main/mail-api/direct/classify-failure.ts'
 import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
+import { INVALID_CERTIFICATE } from '#shared/types/mail-events.ts'
 import { _isImapAccount, findProgress } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import type { FolderRef, SyncContext, SyncFailure, SyncResult } from './sync-types.ts'
@@ -87,7 +88,7 @@ export const isImapHeldBack = (sync: SyncContext, accountId: string): boolean =>
 const noteImapFailure = (sync: SyncContext, accountId: string, error: unknown): void => {
   // Such a mailbox gets no mail until its server has a valid certificate again, and nobody would learn why.
   if (isIdentityFailure(error))
-    sync.rateLimitGate?.recordProviderOutage(accountId, { reason: 'invalid_certificate', backoff: false })
+    sync.rateLimitGate?.recordProviderOutage(accountId, { reason: INVALID_CERTIFICATE, backoff: false })
   const { classification } = classifyImapFailure(error)
   if (classification !== 'transport' && classification !== 'timeout') return
   const failures = Math.min(IMAP_RETRY_MAX_FAILURES, (sync.imapRetry.get(accountId)?.failures ?? 0) + 1)

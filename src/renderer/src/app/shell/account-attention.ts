@@ -2,11 +2,13 @@
 
 import { type ComputedRef, computed } from 'vue'
 import { accountNeedsAttention } from '#renderer/mail/account-rules.ts'
+import { useProviderHealth } from '#renderer/mail/provider-health.ts'
 import type { Account } from '#shared/types/account.ts'
+import { INVALID_CERTIFICATE } from '#shared/types/mail-events.ts'
 
 export type AccountIssue = Readonly<{
   account: Account
-  reason: 'needs_reauth' | 'suspended' | 'disconnected'
+  reason: 'needs_reauth' | 'suspended' | 'disconnected' | 'untrusted_server'
 }>
 
 export type AccountAttention = Readonly<{
@@ -17,10 +19,14 @@ export type AccountAttention = Readonly<{
 }>
 
 export const useAccountAttention = (accounts: () => readonly Account[]): AccountAttention => {
+  const { degraded } = useProviderHealth()
+  const isUntrusted = ({ id }: Account): boolean =>
+    degraded.value.some(({ accountId, reason }) => accountId === id && reason === INVALID_CERTIFICATE)
   const issues = computed(() =>
-    accounts()
-      .filter(accountNeedsAttention)
-      .map((account): AccountIssue => ({ account, reason: reasonOf(account) })),
+    accounts().flatMap((account): AccountIssue[] => {
+      if (accountNeedsAttention(account)) return [{ account, reason: reasonOf(account) }]
+      return isUntrusted(account) ? [{ account, reason: 'untrusted_server' }] : []
+    }),
   )
   const issuesKey = computed(() =>
     issues.value.map(({ account, reason }) => `${account.id} ${reason}`).join('\n'),

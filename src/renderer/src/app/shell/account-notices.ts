@@ -6,7 +6,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { dismissToast, type ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import { accountNeedsAttention, mailProviderForAccount } from '#renderer/mail/account-rules.ts'
+import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
@@ -29,11 +29,9 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   /** Whoever repairs a mailbox knows that it is broken. */
   const underRepair = new Set<string>()
 
-  const isHealthy = (accountId: string): boolean => {
-    const account = roster.accounts.find(({ id }) => id === accountId)
-    return account === undefined || !accountNeedsAttention(account)
-  }
-  const sweepToasts = () => accountToasts.sweep(id => (isHealthy(id) ? 'healthy' : 'broken'))
+  const isBroken = (accountId: string): boolean =>
+    issues.value.some(({ account }) => account.id === accountId)
+  const sweepToasts = () => accountToasts.sweep(id => (isBroken(id) ? 'broken' : 'healthy'))
 
   const showToastAbout = (accounts: readonly Account[], toast: ToastSpec): void => {
     if (!isSameUser()) return
@@ -56,7 +54,19 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   /** The only one that is broken. Several are repaired from their list in the settings. */
   const soleAccount = computed(() => (issues.value.length === 1 ? issues.value[0]?.account : undefined))
   const opensBrowser = computed(() => mailProviderForAccount(soleAccount.value) !== null)
-  const message = computed(() => t('mail.accountStatus.message', { email: listAddresses(issues.value) }))
+  const message = computed(() => {
+    const sentences = [
+      ['mail.accountStatus.message', issues.value.filter(({ reason }) => reason !== 'untrusted_server')],
+      [
+        'mail.accountStatus.untrustedServer',
+        issues.value.filter(({ reason }) => reason === 'untrusted_server'),
+      ],
+    ] as const
+    return sentences
+      .filter(([, told]) => told.length > 0)
+      .map(([key, told]) => t(key, { email: listAddresses(told) }))
+      .join(' ')
+  })
   const action = computed(() => ({
     label: t(opensBrowser.value ? 'mail.accountStatus.reconnectAction' : 'mail.accountStatus.reviewAction'),
     onClick: () =>
@@ -116,7 +126,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
     }),
   )
 
-  watch(() => roster.accounts, sweepToasts)
+  watch(issuesKey, sweepToasts)
   // Until the user is back from the browser, the mailbox can look well and broken again.
   watch(
     () => emailStore.addAccountPending,

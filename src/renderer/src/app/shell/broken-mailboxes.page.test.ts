@@ -78,6 +78,28 @@ test('a toast tells only of what has changed, and goes with the banner once all 
   await expect.element(page.getByRole('dialog')).toHaveTextContent('accounts imap@mail.test')
 })
 
+test('a mailbox whose server has no valid certificate is told of like one that needs a new sign-in', async () => {
+  const { push } = openFrame([GMAIL, IMAP])
+  const outage = {
+    accountId: IMAP.id,
+    provider: 'imap',
+    state: 'degraded',
+    since: 0,
+    lastOkAt: null,
+  } as const
+  const told = page.getByText(
+    /No new mail arrives for .*imap@mail.test.*: the mail server has no valid certificate/,
+  )
+  await expect.element(page.getByText('Mail', { exact: true })).toBeVisible()
+  push('mail', 'onProviderHealthChanged', { degraded: [{ ...outage, reason: 'provider_outage' }] })
+  push('mail', 'onProviderHealthChanged', { degraded: [{ ...outage, reason: 'invalid_certificate' }] })
+  await expect.element(told.first()).toBeVisible()
+  await expect.poll(toastLabels).toEqual(['Review'])
+  push('mail', 'onProviderHealthChanged', { degraded: [] })
+  await expect.poll(toastLabels).toEqual([])
+  await expect.element(told).not.toBeInTheDocument()
+})
+
 test('a link signs in to the mailbox that it names; any other leads to the list of them', async () => {
   const added = recordCalls<[string, object?]>()
   const { events, push } = openFrame([GMAIL, IMAP], added.answer)
