@@ -44,7 +44,8 @@ export const createHostEvents = ({ store, shell, intents, showMail, actions }: C
 
   const onMailIntent = ({ kind, payload }: ShellIntent): void => {
     if (kind === 'mail.openEmail') showEmail(parseOpenEmailRequest(payload))
-    else if (kind === 'mail.composeTo') actions.requestComposeTo(textOf(payload.address))
+    else if (kind === 'mail.composeTo')
+      actions.requestComposeTo(textOf(payload.address), { accountId: textOf(payload.accountId) })
     else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 

@@ -142,7 +142,11 @@ test('whoever writes to a guest gets to the mail without the details', async () 
   await page.getByRole('button', { name: 'cleo@example.com' }).click()
   await page.getByTitle('Write to cleo@example.com').click()
   expect(intents).toEqual([
-    { kind: 'mail.composeTo', target: 'mail', payload: { address: 'cleo@example.com' } },
+    {
+      kind: 'mail.composeTo',
+      target: 'mail',
+      payload: { address: 'cleo@example.com', accountId: 'gmail-a' },
+    },
   ])
   shown.active = false
   await expect.poll(eventLayer).toBe('nothing')
@@ -250,7 +254,10 @@ test('the menu of an event answers, writes to its people and colours it', async 
 
   await pick('Invitation', 'Reply to all')
   expect(intents).toMatchObject([
-    { kind: 'mail.composeEventReply', payload: { to: ['ben@example.com', 'cleo@example.com'] } },
+    {
+      kind: 'mail.composeEventReply',
+      payload: { to: ['ben@example.com', 'cleo@example.com'], accountId: 'gmail-a' },
+    },
   ])
 
   const basil = page.getByRole('menuitemradio', { name: 'Basil' })

@@ -186,12 +186,13 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     },
 
     joinMeeting: (meetingUrl: string): void => void openBodyLink(meetingUrl),
-    composeTo(address: string): void {
-      intents.post({ kind: 'mail.composeTo', target: 'mail', payload: { address } })
+    composeTo({ accountId }: CalendarEvent, address: string): void {
+      intents.post({ kind: 'mail.composeTo', target: 'mail', payload: { address, accountId } })
     },
     composeReply(event: CalendarEvent, mode: EventReplyMode): void {
       const seed = buildEventReplyComposeSeed(event, calendar.referenceTz, mode)
-      if (seed) intents.post({ kind: 'mail.composeEventReply', target: 'mail', payload: seed })
+      const payload = { ...seed, accountId: event.accountId }
+      if (seed) intents.post({ kind: 'mail.composeEventReply', target: 'mail', payload })
     },
     openEmail(email: OpenEmailRequest): void {
       closeEventPopover()

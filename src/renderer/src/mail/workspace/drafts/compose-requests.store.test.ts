@@ -54,6 +54,20 @@ test('what a link in a mail asks to write is text', async () => {
     })
 })
 
+test('the people of an event get mail from the account that the event belongs to', async () => {
+  const { workspace, intents, outlook } = await openWorkspace()
+  const { accountId } = outlook
+  for (const payload of [
+    { kind: 'mail.composeEventReply', to: ['ada@x.example'], subject: 'Re: Visit', body: '' },
+    { kind: 'mail.composeTo', address: 'ben@x.example' },
+  ]) {
+    intents.post({ kind: payload.kind, target: 'mail', payload: { ...payload, accountId } })
+    await expect
+      .poll(() => workspace.state.composer)
+      .toMatchObject({ accountId, prefillTo: [payload.address ?? 'ada@x.example'] })
+  }
+})
+
 test('an answer waits for the text that it quotes, and gives way to whatever the user opens meanwhile', async () => {
   const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
   const previous = gmail.deliver({ subject: 'Plan' })

@@ -80,9 +80,10 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       store.pendingCompose = { mode: 'new', prefillTo: [address], alsoTo, cc, subject, body, accountId }
     },
 
-    composeEventReply({ to, subject, body }: Readonly<Record<string, unknown>>): void {
+    composeEventReply({ to, subject, body, accountId }: Readonly<Record<string, unknown>>): void {
       showMail()
       void actions.openComposer('new', {
+        accountId: textOf(accountId),
         prefillTo: Array.isArray(to) ? listOf(to).map(textOf) : [textOf(to)].filter(Boolean),
         prefillSubject: textOf(subject),
         prefillBody: textOf(body),
