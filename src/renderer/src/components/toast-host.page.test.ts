@@ -63,6 +63,30 @@ test('what lies under a toast takes what is dragged there', async () => {
   await expect.poll(isOnTop).toBe(true)
 })
 
+test('a toast that waits to be closed leaves the buttons of a dialog free, in a small window too', async () => {
+  const [width, height] = [innerWidth, innerHeight]
+  onTestFinished(() => page.viewport(width, height))
+  const isOpen = ref(false)
+  const remove = h('button', { style: 'align-self: start' }, 'Delete')
+  const fields = h('div', { style: 'block-size: 900px' })
+  const dialog = () => h(AppDialog, { title: 'Event' }, () => [fields, remove])
+  showComponent({ render: () => [h(ToastHost), isOpen.value && dialog()] })
+  for (const text of ['Not sent', 'Not saved']) showToast({ tone: 'error', text })
+  const toast = page.getByText('Not sent')
+  const isAtFoot = () => toast.element().getBoundingClientRect().top > innerHeight / 2
+  await expect.poll(isAtFoot).toBe(true)
+  isOpen.value = true
+  for (const size of [
+    [1280, 800],
+    [640, 480],
+  ] as const) {
+    await page.viewport(...size)
+    await page.getByRole('button', { name: 'Delete' }).click()
+  }
+  isOpen.value = false
+  await expect.poll(isAtFoot).toBe(true)
+})
+
 test('two actions with long names leave their text its room', async () => {
   showComponent(ToastHost)
   showToast({
