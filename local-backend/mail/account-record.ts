@@ -90,7 +90,8 @@ const imapFields = (store: UserStore, { accountId, address }: MailAccount) => {
 /** Gmail and Outlook. */
 const grantFields = (store: UserStore, account: MailAccount) => {
   const { accountId, provider, address } = account
-  const name = store.of(mailboxes).find(accountId)?.owner.name
+  const { owner, sharedThrough } = store.of(mailboxes).find(accountId) ?? {}
+  const name = owner?.name
   const sendAs = sendAsOf(account)
   const missing = store.of(missingPermissions).get(accountId) ?? []
   return {
@@ -99,9 +100,13 @@ const grantFields = (store: UserStore, account: MailAccount) => {
     default_sender_name: name,
     display_email: address,
     ...(provider === 'outlook' && { account_type: 'enterprise' }),
-    has_email_scope: true,
-    has_calendar_scope: !missing.includes('calendar'),
-    has_contacts_scope: !missing.includes('contacts'),
+    ...(sharedThrough
+      ? { is_shared: true, shared_owner_email: sharedThrough }
+      : {
+          has_email_scope: true,
+          has_calendar_scope: !missing.includes('calendar'),
+          has_contacts_scope: !missing.includes('contacts'),
+        }),
     send_as: sendAs,
     self_addresses: sendAs.map(identity => identity.address),
     preferred_from_address: store.of(senderSettings).get(accountId)?.preferredFromAddress ?? null,
@@ -151,11 +156,14 @@ const folderTree = (mailbox: Mailbox) => {
   return { primary: below(null).map(branchOf), more: [] }
 }
 
-const groupsOf = (mailbox: Mailbox) => [
-  {
-    id: SAMPLE_GROUP.id,
-    display_name: SAMPLE_GROUP.name,
-    email: SAMPLE_GROUP.address,
-    unread_count: countsOf(mailbox, GROUP_FOLDER).unread_count,
-  },
-]
+const groupsOf = (mailbox: Mailbox) => {
+  if (!mailbox.folders.includes(GROUP_FOLDER)) return []
+  return [
+    {
+      id: SAMPLE_GROUP.id,
+      display_name: SAMPLE_GROUP.name,
+      email: SAMPLE_GROUP.address,
+      unread_count: countsOf(mailbox, GROUP_FOLDER).unread_count,
+    },
+  ]
+}

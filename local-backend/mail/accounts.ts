@@ -35,7 +35,7 @@ export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts' 
     Object.fromEntries(
       sample
         .mailboxes()
-        .filter(({ provider }) => provider === 'outlook')
+        .filter(({ provider, sharedThrough }) => provider === 'outlook' && !sharedThrough)
         .map(({ accountId }) => [accountId, ['contacts']]),
     ),
 )
@@ -55,9 +55,18 @@ export const findAccount = (store: UserStore, accountId: string): MailAccount | 
   return mailbox && { accountId, provider: mailbox.provider, address: mailbox.owner.address }
 }
 
+/** A shared mailbox has the troubles of the one through which it is reached. */
+const troubleOf = (store: UserStore, accountId: string): AccountTrouble | undefined => {
+  const { known } = store.of(mailboxes)
+  const through = known.find(mailbox => mailbox.accountId === accountId)?.sharedThrough
+  const owner = through && known.find(mailbox => mailbox.owner.address === through)
+  const troubles = store.of(accountTroubles)
+  return troubles.get(accountId) ?? (owner ? troubles.get(owner.accountId) : undefined)
+}
+
 /** Also after a restart that has taken the password. */
 export const needsSignIn = (store: UserStore, { accountId }: Pick<MailAccount, 'accountId'>): boolean =>
-  store.of(accountTroubles).get(accountId)?.needsReauth ??
+  troubleOf(store, accountId)?.needsReauth ??
   (store.of(imapAccounts).find(accountId) !== undefined && store.of(imapPasswords).isLost(accountId))
 
 /** In the order in which they were connected. */
@@ -73,7 +82,7 @@ export const findAccountByAddress = (
 ): MailAccount | undefined =>
   allAccounts(store).find(account => account.provider === provider && sameEmail(account.address, address))
 
-/** With its settings. False when there is no such account. */
+/** With its settings, and the shared mailboxes that are reached through it. False when there is no such account. */
 export const removeAccount = (store: UserStore, accountId: string): boolean =>
   store.transaction(() => {
     const order = store.of(accountOrder)
@@ -85,6 +94,9 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     store.of(watchLeases).end(accountId)
     store.of(snoozes).forgetAccount(accountId)
     for (const forget of store.of(accountRemovals)) forget(accountId)
+    const address = store.of(mailboxes).find(accountId)?.owner.address
+    const shared = store.of(mailboxes).all.filter(({ sharedThrough }) => address && sharedThrough === address)
+    for (const mailbox of shared) removeAccount(store, mailbox.accountId)
     return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
   })
 
@@ -96,8 +108,7 @@ export const dropAccount = (store: UserStore, accountId: string): void => {
 
 /** Ends the route when the provider would not let it at the account's mail. */
 export const assertProviderAdmits = (store: UserStore, accountId = ''): void => {
-  const { needsReauth, isGrantRevoked, isTenantBlocked, isGone } =
-    store.of(accountTroubles).get(accountId) ?? {}
+  const { needsReauth, isGrantRevoked, isTenantBlocked, isGone } = troubleOf(store, accountId) ?? {}
   if (isGone) throw new Refusal(404, 'account_not_found', 'This mailbox no longer exists')
   if (isTenantBlocked) {
     const code = 'tenant_resource_disabled'

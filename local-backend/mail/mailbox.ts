@@ -36,6 +36,7 @@ export class Mailbox {
   readonly accountId: string
   readonly provider: SampleMailbox['provider']
   readonly owner: SampleMailbox['owner']
+  readonly sharedThrough: SampleMailbox['sharedThrough']
   /** Addresses of the newsletters that the owner no longer wants. */
   readonly unsubscribedSenders = new Set<string>()
   /** By message, the Gmail labels that it does not show while it lies in spam or trash. */
@@ -48,12 +49,13 @@ export class Mailbox {
   #newestFirst: readonly SampleMessage[] | undefined
 
   constructor(
-    { accountId, provider, owner, folders, messages }: SampleMailbox,
+    { accountId, provider, owner, sharedThrough, folders, messages }: SampleMailbox,
     record: (change: MailChange) => void,
   ) {
     this.accountId = accountId
     this.provider = provider
     this.owner = owner
+    this.sharedThrough = sharedThrough
     this.#folders = [...folders]
     this.#messages = new Map(messages.map(message => [message.id, message]))
     this.#record = record

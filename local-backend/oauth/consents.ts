@@ -73,7 +73,7 @@ export const offeredAddresses = (
   if (!store.sample) return []
   const { platform } = OAUTH_PROVIDERS[provider]
   const { all, known } = store.of(mailboxes)
-  const own = known.filter(mailbox => mailbox.provider === platform)
+  const own = known.filter(mailbox => mailbox.provider === platform && !mailbox.sharedThrough)
   const hinted = own.find(({ owner }) => sameEmail(owner.address, hint))
   if (hinted) return [hinted.owner.address]
   const removed = own.filter(mailbox => !all.includes(mailbox))
@@ -89,6 +89,7 @@ export const connectMailbox = (store: UserStore, provider: OauthProvider, addres
     mail.known.find(({ provider, owner }) => provider === platform && owner.address === address) ??
     mail.add(store.sample.furtherMailbox(platform, address))
   mail.reconnect(accountId)
+  for (const shared of mail.known) if (shared.sharedThrough === address) mail.reconnect(shared.accountId)
   store.of(accountTroubles).delete(accountId)
   store.of(calendarTroubles).delete(accountId)
   store.of(missingPermissions).delete(accountId)

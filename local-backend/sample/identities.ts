@@ -10,6 +10,12 @@ export const SAMPLE_GROUP = {
   address: 'project-office@ellison-partner.example',
 } as const
 
+/** A mailbox that the office shares. The user reaches it through their own Outlook mailbox. */
+export const SAMPLE_SHARED_MAILBOX = {
+  name: 'Ellison & Partner',
+  address: 'hello@ellison-partner.example',
+} as const
+
 /** No server stands behind it: the password only brings the sample mailbox back after it was removed. */
 export const SAMPLE_IMAP_LOGIN = {
   /** Mail for a domain of one's own can lie with any provider. This one has calendars too. */

@@ -10,6 +10,7 @@ import { anyThread, conversation, openInvitations, type Thread, type ThreadKind 
 export type MailboxPlan = Readonly<{
   provider: SampleMailbox['provider']
   owner: SampleContact
+  sharedThrough?: string | undefined
   /** About this many messages: the last thread comes in whole. */
   size: number
   /** Further mail is made until the inbox holds this many. */
@@ -64,12 +65,13 @@ const addressedToGroup = (thread: Thread): Thread => {
 }
 
 export const createMailbox = (
-  { provider, owner, size, inboxSize = 0, recent }: MailboxPlan,
+  { provider, owner, sharedThrough, size, inboxSize = 0, recent }: MailboxPlan,
   random: Random,
   now: number,
 ): SampleMailbox => {
   const scene = { random, owner, now: recent?.sinceMs ?? now }
-  const { folders, placeIn } = foldersOf(provider, random, recent?.ownFolders)
+  const { folders: allFolders, placeIn } = foldersOf(provider, random, recent?.ownFolders)
+  const folders = sharedThrough ? allFolders.filter(folder => folder !== GROUP_FOLDER) : allFolders
   const accountId = `${provider}-${owner.address}`
   const ids = idMaker(accountId, random)
   const messages: SampleMessage[] = []
@@ -119,5 +121,5 @@ export const createMailbox = (
     missing -= thread.letters.filter(({ from }) => from.address !== owner.address).length
   }
   messages.sort((one, other) => other.date - one.date)
-  return { accountId, provider, owner, folders, messages }
+  return { accountId, provider, owner, sharedThrough, folders, messages }
 }

@@ -98,6 +98,8 @@ export type SampleMailbox = Readonly<{
   accountId: string
   provider: 'gmail' | 'outlook' | 'imap'
   owner: SampleContact
+  /** Of a shared mailbox: the address of the mailbox through whose sign-in the user reaches it. */
+  sharedThrough?: string | undefined
   folders: readonly SampleFolder[]
   /** Newest first. */
   messages: readonly SampleMessage[]

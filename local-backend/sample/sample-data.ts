@@ -1,4 +1,4 @@
-import { SAMPLE_IMAP_LOGIN } from './identities.ts'
+import { SAMPLE_IMAP_LOGIN, SAMPLE_SHARED_MAILBOX } from './identities.ts'
 import { createMailbox } from './mailbox.ts'
 import { Random } from './random.ts'
 import { createRecentMail } from './recent/recent-mail.ts'
@@ -17,6 +17,8 @@ export type SampleOptions = Readonly<{
   isLifelike?: boolean
   /** False where no server stands behind that mailbox: the application asks the server itself. */
   hasImapMailbox?: boolean
+  /** As lifelike data has by itself. */
+  hasSharedMailbox?: boolean
 }>
 
 export type SampleData = Readonly<{
@@ -34,11 +36,16 @@ const USER: SampleUser = {
   email: 'mara.ellison@mailmoor.example',
 }
 
-const MAILBOXES = [
-  { provider: 'gmail', address: USER.email },
-  { provider: 'outlook', address: 'm.ellison@ellison-partner.example' },
-  { provider: 'imap', address: SAMPLE_IMAP_LOGIN.address },
-] as const
+const OFFICE_ADDRESS = 'm.ellison@ellison-partner.example'
+
+type Place = Pick<SampleMailbox, 'provider' | 'owner' | 'sharedThrough'>
+
+const MAILBOXES: readonly Place[] = [
+  { provider: 'gmail', owner: { name: USER.name, address: USER.email } },
+  { provider: 'outlook', owner: { name: USER.name, address: OFFICE_ADDRESS } },
+  { provider: 'imap', owner: { name: USER.name, address: SAMPLE_IMAP_LOGIN.address } },
+  { provider: 'outlook', owner: SAMPLE_SHARED_MAILBOX, sharedThrough: OFFICE_ADDRESS },
+]
 
 const FURTHER_MAILBOX_SIZE = 400
 
@@ -49,6 +56,7 @@ export const createSampleData = ({
   gmailInboxSize,
   isLifelike = false,
   hasImapMailbox = true,
+  hasSharedMailbox = isLifelike,
 }: SampleOptions = {}): SampleData => {
   let mailboxes: readonly SampleMailbox[] | undefined
   let nextSeed = seed + MAILBOXES.length
@@ -56,13 +64,19 @@ export const createSampleData = ({
     user: USER,
     isLifelike,
     mailboxes: () => {
-      const wanted = MAILBOXES.filter(({ provider }) => hasImapMailbox || provider !== 'imap')
-      mailboxes ??= wanted.map(({ provider, address }, index) => {
-        const owner = { name: USER.name, address }
+      const wanted = MAILBOXES.filter(
+        ({ provider, sharedThrough }) =>
+          (hasImapMailbox || provider !== 'imap') && (hasSharedMailbox || !sharedThrough),
+      )
+      mailboxes ??= wanted.map((place, index) => {
+        const { provider, owner, sharedThrough } = place
         const random = new Random(seed + index)
+        const size = sharedThrough ? Math.min(messagesPerMailbox, FURTHER_MAILBOX_SIZE) : messagesPerMailbox
         const inboxSize = provider === 'gmail' ? gmailInboxSize : undefined
-        const recent = isLifelike ? createRecentMail(provider, { random, owner, now }) : undefined
-        return createMailbox({ provider, owner, size: messagesPerMailbox, inboxSize, recent }, random, now)
+        const recent = isLifelike
+          ? createRecentMail(sharedThrough ? 'shared' : provider, { random, owner, now })
+          : undefined
+        return createMailbox({ ...place, size, inboxSize, recent }, random, now)
       })
       return mailboxes
     },

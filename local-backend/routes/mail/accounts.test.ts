@@ -6,7 +6,9 @@ import { runBackendProcess } from '#tests/support/app/backend-process.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { testKeychain } from '#tests/support/test-keychain.ts'
+import { accountTroubles, removeAccount } from '../../mail/accounts.ts'
 import { imapAccounts } from '../../mail/imap/imap-accounts.ts'
+import { connectMailbox } from '../../oauth/consents.ts'
 import { startLocalBackend } from '../../server.ts'
 import { sessions } from '../../sessions.ts'
 import { Users } from '../../users.ts'
@@ -105,4 +107,17 @@ test('ids that climb, bodies of another shape and the things of another user are
     const answer = await fetch(address, { method, headers: { cookie }, body: JSON.stringify(body) })
     expect([method, path, answer.status]).toEqual([method, path, status])
   }
+})
+
+test('a shared mailbox needs a sign-in, goes and returns with the one through which it is reached', async () => {
+  const { api, backend, mail } = await openMailApi({ messagesPerMailbox: 5, hasSharedMailbox: true })
+  const { accountId, owner } = mail.of('outlook')
+  const readShared = async () => (await api.listAccounts()).find(({ isShared }) => isShared)
+  expect(await readShared()).toMatchObject({ sharedOwnerEmail: owner.address, needsReauth: false })
+  backend.store.of(accountTroubles).set(accountId, { needsReauth: true })
+  expect(await readShared()).toMatchObject({ needsReauth: true })
+  removeAccount(backend.store, accountId)
+  expect(await readShared()).toBeUndefined()
+  connectMailbox(backend.store, 'microsoft', owner.address)
+  expect(await readShared()).toMatchObject({ needsReauth: false })
 })

@@ -7,6 +7,7 @@ import { english } from '../languages/english.ts'
 import type { Language } from '../languages/language.ts'
 import type { SampleMailbox } from '../records.ts'
 import { bulk, conversation, type Scene, type Thread } from '../threads.ts'
+import { ENQUIRIES } from './enquiries.ts'
 import { createHomeMail } from './home-mail.ts'
 import { MEETING_MAIL } from './meeting-mail.ts'
 import { OFFICE_MAIL } from './office-mail.ts'
@@ -14,19 +15,20 @@ import { recapMailOf } from './recap-mail.ts'
 import { type Script, threadOf } from './script.ts'
 import { createStudioMail } from './studio-mail.ts'
 
-type Provider = SampleMailbox['provider']
+type Mailbox = SampleMailbox['provider'] | 'shared'
 
 const DAY_MS = 86_400_000
 const SCRIPTED_MS = 4 * DAY_MS
 const EVERYDAY_MS = 24 * DAY_MS
 
-const SCRIPTS: Readonly<Record<Provider, () => readonly Script[]>> = {
+const SCRIPTS: Readonly<Record<Mailbox, () => readonly Script[]>> = {
   gmail: () => [...createStudioMail(), ...MEETING_MAIL, ...STUDIO_EVENTS.flatMap(recapMailOf)],
   outlook: () => OFFICE_MAIL,
   imap: createHomeMail,
+  shared: () => ENQUIRIES,
 }
 
-const OWN_FOLDERS: Readonly<Record<Provider, OwnFolders>> = {
+const OWN_FOLDERS: Readonly<Record<Mailbox, OwnFolders>> = {
   gmail: [
     ['Projects', null],
     ['Harbour footbridge', 'Projects'],
@@ -44,12 +46,16 @@ const OWN_FOLDERS: Readonly<Record<Provider, OwnFolders>> = {
     ['Family', null],
     ['House', null],
   ],
+  shared: [
+    ['Press', null],
+    ['Suppliers', null],
+  ],
 }
 
-export const createRecentMail = (provider: Provider, scene: Scene) => ({
-  threads: [...SCRIPTS[provider]().map(script => threadOf(script, scene)), ...createEverydayMail(scene)],
+export const createRecentMail = (mailbox: Mailbox, scene: Scene) => ({
+  threads: [...SCRIPTS[mailbox]().map(script => threadOf(script, scene)), ...createEverydayMail(scene)],
   sinceMs: scene.now - SCRIPTED_MS - EVERYDAY_MS,
-  ownFolders: OWN_FOLDERS[provider],
+  ownFolders: OWN_FOLDERS[mailbox],
 })
 
 const createEverydayMail = (scene: Scene): Thread[] => {
