@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { effectScope, h, provide } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
+import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -136,7 +137,9 @@ test('the buttons below a new message take files, and keep “Send” in sight i
   await expect.element(page.getByText('Plan.txt')).toBeInTheDocument()
 })
 
-test('a signature that was changed on another device is there on the next day', async () => {
+test('signatures and prompts are there as another device has left them once the user is back, or on the next day', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   const signature = { id: 's', isDefault: true, source: null, appliedAccounts: [], isDefaultFor: [] }
   const dates = { createdAt: '', updatedAt: '' }
   let content = 'Old number'
@@ -152,6 +155,14 @@ test('a signature that was changed on another device is there on the next day', 
         },
       }),
     },
+    aiShortcuts: {
+      list: () => ({
+        success: true,
+        data: [
+          { id: 'p', name: 'Call', instruction: content, category: 'general', is_active: true, order: 0 },
+        ],
+      }),
+    },
   })
   showComponent({
     setup() {
@@ -159,13 +170,16 @@ test('a signature that was changed on another device is there on the next day', 
       return () => h(MailWorkspace)
     },
   })
-  const store = useSignatures()
-  await store.ensureLoaded()
+  const [signatures, prompts] = [useSignatures(), useAiShortcuts()]
+  await Promise.all([signatures.ensureLoaded(), prompts.ensureLoaded()])
+  const readTexts = () => [signatures.globalDefault?.content, prompts.shortcuts[0]?.instruction]
   content = 'New number'
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
-  onTestFinished(() => void vi.useRealTimers())
   window.dispatchEvent(new Event('focus'))
-  await expect.poll(() => store.globalDefault?.content).toBe('New number')
+  await expect.poll(readTexts).toEqual(['New number', 'New number'])
+  content = 'Newest number'
+  vi.setSystemTime(Date.now() + 86_400_000)
+  vi.advanceTimersByTime(10_000)
+  await expect.poll(readTexts).toEqual(['Newest number', 'Newest number'])
 })
 
 test('a message that was scheduled on another device can be reached once the user is back', async () => {
