@@ -9,7 +9,7 @@ import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { notificationState } from '../mail/notification-state.ts'
 import { deliver, startDelivery } from '../mail/sending/delivery.ts'
-import { SAMPLE_ALIAS } from '../sample/identities.ts'
+import { SAMPLE_ALIAS, SAMPLE_SHARED_MAILBOX } from '../sample/identities.ts'
 import { sessions } from '../sessions.ts'
 import { openCalendar } from './calendar-route.ts'
 import { startReminders } from './reminders.ts'
@@ -705,4 +705,12 @@ test('a link without an end can be booked for years, but not for ever', async ()
     return link && slotsOn(scheduling.context, link, monday).length > 0
   }
   expect([4, 6, 7000].map(isOpenIn)).toEqual([true, false, false])
+})
+
+test('an event of the second Outlook mailbox stands in the calendar of that one', async () => {
+  const { api } = await openCalendarApi({ messagesPerMailbox: 0, hasSharedMailbox: true })
+  const accountEmail = SAMPLE_SHARED_MAILBOX.address
+  const event = { platform: 'outlook', accountEmail, title: 'Open day', timezone: 'UTC' }
+  const [startTime, endTime] = ['2030-05-06T09:00:00Z', '2030-05-06T10:00:00Z']
+  expect(await api.createEvent({ ...event, startTime, endTime })).toMatchObject({ event: { accountEmail } })
 })

@@ -95,7 +95,10 @@ export class Calendars {
   /** CalDAV calendars are known by their ids alone. */
   ownerAt(platform: string, calendarId: string, address?: string | null): CalendarOwner {
     const source = this.owners.find(
-      owner => owner.provider === platform && this.findCalendar(owner, calendarId) !== undefined,
+      owner =>
+        this.#sources.has(owner.accountId) &&
+        owner.provider === platform &&
+        this.findCalendar(owner, calendarId) !== undefined,
     )
     return source ?? this.mailboxAt(platform, address)
   }
