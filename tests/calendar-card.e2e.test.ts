@@ -18,6 +18,9 @@ test('an event is created with a guest, and its open card notices what others do
   await title.fill('Soup for everybody')
   await page.getByRole('combobox', { name: 'Add guests' }).fill('grace')
   await page.getByRole('option', { name: /Grace Adeyemi/ }).click()
+  // This one is hidden at first.
+  await page.getByRole('dialog').getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('menuitemradio', { name: 'Family' }).click()
   await button('Create event').click()
   const chip = page.locator('.day-column [data-event-id]', { hasText: 'Soup for everybody' })
   const eventId = `${await chip.getAttribute('data-event-id')}`

@@ -5,6 +5,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { isCalendarShown } from './visible-events.ts'
@@ -132,6 +133,13 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     },
     toggleCalendarVisibility,
     setAccountEnabled,
+    /** For a new event: in a hidden calendar it would seem to be lost, and the user would make it again. */
+    showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
+      if (state.disabledAccountIds.has(accountId)) setAccountEnabled(accountId, true)
+      const calendar = findListed(accountId, calendarId)
+      if (calendar && !isCalendarShown(calendar, state.calendarVisibility))
+        toggleCalendarVisibility(accountId, calendarId)
+    },
     knownAccounts: computed(() => accounts.accounts),
     enabledAccountIds: computed(
       (): ReadonlySet<string> =>

@@ -141,6 +141,7 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
     const { data } = answer
     forward.succeeded(data.forwardEffect)
     if (data.event) calendar.mergeMutationEvent(data.event)
+    if (data.event && isCreate(card)) calendar.showCalendarOf(data.event)
     return finish(card, data, request)
   }
   const { error } = answer
