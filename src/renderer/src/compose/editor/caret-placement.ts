@@ -1,7 +1,7 @@
 // Where the caret goes when the user has not put it anywhere.
 
 import type { ComposerContext } from '../composer-context.ts'
-import { findSignature } from '../signatures/signature-placement.ts'
+import { findSignature, listSignatureBlocks } from '../signatures/signature-placement.ts'
 import { captureRangeIn, rangeAtEnd, restoreSelection } from './links.ts'
 
 export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>) => {
@@ -15,7 +15,7 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
     ensureSelectionAnchoredInEditor,
 
     parkCaretBeforeSignature(): void {
-      const signature = editor.value && findSignature(editor.value)
+      const signature = editor.value && (findSignature(editor.value) ?? listSignatureBlocks(editor.value)[0])
       if (!signature) {
         ensureSelectionAnchoredInEditor()
         return

@@ -92,6 +92,7 @@ test.for([
   ['<p>a</p><p><br></p><div> </div><div id="vedovud-signature">S</div>', 1],
   ['<p>a</p><div class="email-signature">S</div>', 1],
   ['<p><br></p>a<div id="vedovud-signature">S</div>', 2],
+  ['<p>a</p><div><br></div><div data-vdv-sig="1">Sent with Vedovud</div>', 1],
   // Somebody else's signature.
   ['<p>a</p><blockquote type="cite"><div id="vedovud-signature">S</div></blockquote>', 2],
   ['<p>a</p>', 1],
