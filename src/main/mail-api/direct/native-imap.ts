@@ -79,8 +79,12 @@ export type NativeMoveResult = Readonly<{
   didMove: boolean
 }>
 
-/** Where a move notes its copy, so that another attempt finds it, even after the application has ended in between. */
+/**
+ * Where a move notes its copy, so that another attempt finds it, even after the application has ended in between. And what
+ * finds a message again that has another id by now.
+ */
 export type CopyNotes = Readonly<{
+  messageIdOf(ref: string): Promise<string | undefined>
   earlier: CopyAttempt | undefined
   /** Never fails. */
   note(attempt: CopyAttempt): Promise<unknown>

@@ -88,6 +88,7 @@ type Reads = Readonly<{
     accountId: string,
     reference: Readonly<{ threadId?: string; emailId?: string }>,
   ): Promise<boolean>
+  readMessageId(emailId: string): Promise<string | undefined>
   /** Whether the change feed has told of the message in a run that began later. */
   hasFeedNewsSince(emailId: string, sinceMs: number): boolean
   isSendConfirmed(emailId: string): Promise<boolean>

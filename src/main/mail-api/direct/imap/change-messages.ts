@@ -11,6 +11,7 @@ import { _fetchUids } from './fetch-messages.ts'
 import { COPY_QUERY, InterruptedMoves, readFolderEnd } from './interrupted-moves.ts'
 import { _select } from './open-folder.ts'
 import { refusalOf } from './refused-command.ts'
+import { findRenumbered, hasLostFolder } from './renumbered-mail.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUids, searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
@@ -50,37 +51,53 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
   const runChange = <Result>(op: string, folder: string, change: (client: ImapFlow) => Promise<Result>) =>
     context._afterMailChange(context._run(op, folder, 'foreground', change))
 
+  const mutate: NativeImap['mutate'] = async (refs, action, folderHint, destination, copyNotes) => {
+    const refsByFolder = new Map<string, string[]>()
+    for (const ref of refs) {
+      const folder = await context.resolveFolder(ref, folderHint)
+      refsByFolder.getOrInsert(folder, []).push(ref)
+    }
+    const target = MOVES_TO_ROLE.includes(action) ? await context.destination(action) : destination
+    const results: NativeMoveResult[] = []
+    for (const [folder, refsOfFolder] of refsByFolder) {
+      const group = parseGroup(credentials.account_id, folder, refsOfFolder)
+      const moved = await runChange(`mutate_${action}`, folder, async client => {
+        await _select(client, folder, group.validity, { readOnly: false })
+        const rows = await _fetchUids(
+          client,
+          credentials,
+          uidsOf(group),
+          FLAG_CHANGES[action] ? {} : COPY_QUERY,
+        )
+        const present = new Set(rows.map(({ uid }) => uid))
+        const gone = group.messages.filter(({ uid }) => !present.has(uid))
+        if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
+        const change = { credentials, action, target, interrupted, copyNotes }
+        const messages = group.messages.filter(({ uid }) => present.has(uid))
+        const changed =
+          messages.length > 0 ? await applyAction(client, { ...group, messages }, change, rows) : []
+        return [...changed, ...(await changeMoved(client, { ...group, messages: gone }, change))]
+      })
+      results.push(...moved)
+    }
+    return results
+  }
+
   return {
     async mutate(refs, action, folderHint, destination, copyNotes) {
-      const refsByFolder = new Map<string, string[]>()
-      for (const ref of refs) {
-        const folder = await context.resolveFolder(ref, folderHint)
-        refsByFolder.getOrInsert(folder, []).push(ref)
+      try {
+        return await mutate(refs, action, folderHint, destination, copyNotes)
+      } catch (error) {
+        const present =
+          copyNotes && hasLostFolder(error) && (await findRenumbered(context, refs, copyNotes.messageIdOf))
+        if (!present) throw error
+        const formerRefs = new Map([...present].map(([former, ref]) => [ref, former]))
+        const results = await mutate([...present.values()], action, undefined, destination, copyNotes)
+        return results.map(result => ({
+          ...result,
+          sourceId: formerRefs.get(result.sourceId) ?? result.sourceId,
+        }))
       }
-      const target = MOVES_TO_ROLE.includes(action) ? await context.destination(action) : destination
-      const results: NativeMoveResult[] = []
-      for (const [folder, refsOfFolder] of refsByFolder) {
-        const group = parseGroup(credentials.account_id, folder, refsOfFolder)
-        const moved = await runChange(`mutate_${action}`, folder, async client => {
-          await _select(client, folder, group.validity, { readOnly: false })
-          const rows = await _fetchUids(
-            client,
-            credentials,
-            uidsOf(group),
-            FLAG_CHANGES[action] ? {} : COPY_QUERY,
-          )
-          const present = new Set(rows.map(({ uid }) => uid))
-          const gone = group.messages.filter(({ uid }) => !present.has(uid))
-          if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
-          const change = { credentials, action, target, interrupted, copyNotes }
-          const messages = group.messages.filter(({ uid }) => present.has(uid))
-          const changed =
-            messages.length > 0 ? await applyAction(client, { ...group, messages }, change, rows) : []
-          return [...changed, ...(await changeMoved(client, { ...group, messages: gone }, change))]
-        })
-        results.push(...moved)
-      }
-      return results
     },
 
     markFolderRead: (folder, clickedAtMs) =>

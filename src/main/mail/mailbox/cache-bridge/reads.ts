@@ -33,6 +33,8 @@ export const bridgeReads = (mailbox: MailboxContext) =>
     listFolderIdsForEmails: async (accountId, emailIds) =>
       (await mailbox.storage?.listFolderIdsForEmails(accountId, emailIds)) ?? new Map(),
 
+    readMessageId: async emailId => (await mailbox.storage?.getEmail(emailId))?.messageId ?? undefined,
+
     hasFeedNewsSince: (emailId, sinceMs) =>
       (mailbox.syncManager?.context.feedNews.get(emailId) ?? -Infinity) > sinceMs,
 

@@ -311,6 +311,47 @@ test('an IMAP archive that the server made before a kill is no failure when it i
   expect(await mail.shownIn(archive, 'moved')).not.toBeNull()
 })
 
+test.for(['has another name', 'is numbered anew'])(
+  'changes reach their IMAP mail also when its folder %s before they leave',
+  async change => {
+    const { ops, accountId, storage, ...mail } = await openImapOpsMail()
+    const client = await mail.connectOtherClient()
+    const subjectsIn = async (folder: string, flags = {}) => {
+      await client.mailboxOpen(folder)
+      const uids = (await client.search({ all: true, ...flags })) || []
+      const messages = uids.length > 0 ? await client.fetchAll(uids, { envelope: true }) : []
+      return messages.map(({ envelope }) => envelope?.subject)
+    }
+    await client.mailboxCreate('Plans')
+    for (const subject of ['archived', 'read', 'deleted'])
+      await client.append('Plans', `Message-ID: <${subject}@mail.test>\r\n${plainMessage(subject)}`)
+    await mail.pull(accountId, 'Plans')
+    const { emails } = await storage.getEmailsForFolder(accountId, 'Plans')
+    const find = (subject: string) => {
+      const { id: emailId, threadId = '' } = emails.find(email => email.subject === subject) ?? { id: '' }
+      return { accountId, emailId, threadId: threadId ?? '', sourceFolder: 'Plans' }
+    }
+    await ops.removeFiber(accountId)
+    await ops.archive(find('archived'))
+    await ops.markRead({ ...find('read'), isRead: true })
+    await ops.threadTrash(find('deleted'))
+
+    await client.mailboxRename('Plans', 'Ideas')
+    if (change === 'is numbered anew') {
+      await client.mailboxCreate('Plans')
+      await client.mailboxOpen('Ideas')
+      await client.messageMove('1:*', 'Plans')
+    }
+    mail.wakeAll()
+    await ops.flushHeldOps()
+    await mail.untilSettled()
+    expect(await subjectsIn('Archive')).toEqual(['archived'])
+    expect(await subjectsIn('Trash')).toEqual(['deleted'])
+    const present = change === 'is numbered anew' ? 'Plans' : 'Ideas'
+    expect(await subjectsIn(present, { seen: true })).toEqual(['read'])
+  },
+)
+
 test('an IMAP move is taken back also when it ends while the way back is being queued', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId, bridge } = mail

@@ -43,6 +43,7 @@ export const messageTargetOf = (
   accountId,
   accountEmail: payload?.accountEmail || cache?.resolveAccountEmail(accountId) || accountEmail,
   copyNotes: {
+    messageIdOf: async ref => cache?.readMessageId(ref),
     earlier: payload?.copyAttempt,
     note: attempt =>
       tryOrWarn(log, `noteCopyAttempt failed op_id:${id} msg:`, () =>
