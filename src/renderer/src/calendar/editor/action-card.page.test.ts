@@ -88,6 +88,24 @@ test.each<[choice: string | null, sent: object]>([
   }
 })
 
+test('a series is shown on the days on which it falls here, and saved on those of its own zone', async () => {
+  const night = {
+    startTime: '2024-05-05T20:00:00Z',
+    endTime: '2024-05-05T21:00:00Z',
+    timeZone: 'Europe/Berlin',
+  }
+  const rule = { frequency: 'weekly', interval: 1, weekdays: ['SU'], until: '2024-06-30' } as const
+  const { server } = await openCard({ event: edit({ ...night, recurring: true, recurrenceRule: rule }) })
+  await expect.element(page.getByRole('button', { name: 'Monday' })).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(page.getByLabelText('Last date')).toHaveValue('2024-07-01')
+  await page.getByRole('button', { name: 'Wednesday' }).click()
+  await save.click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ recurrence: { weekdays: ['TU', 'SU'], until: '2024-06-30' } }])
+  expect(server.confirmed[0]).not.toHaveProperty('timezone')
+})
+
 test('a series that would end before it starts is not saved, and says why', async () => {
   const { server, results, tracked } = await openCard({ event: CREATE })
   await page.getByRole('radio', { name: 'Custom' }).click()

@@ -11,8 +11,9 @@ import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { AttendeeInput, EventReminder, RecurringScope } from '#shared/types/calendar-event.ts'
 import { addDays } from '../days.ts'
 import type { ReminderChoice } from '../reminder-choice.ts'
-import type { CardState } from './card-state.ts'
+import type { CardState, EditedEvent } from './card-state.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
+import { toSeriesDays } from './recurrence/series-days.ts'
 
 /** What the card's rules make of its state. Absent for what the card does not ask or offer. */
 export type ConfirmRules = Readonly<{
@@ -130,16 +131,19 @@ const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules)
   const { edited, baseline } = state
   if (verb === 'create') return edited.description !== ''
   if (isEditForm(state)) return edited.description !== baseline.description
+  if (verb !== 'modify') return false
   // What a proposal leaves out stays as it is, unless the user writes something there.
-  return verb === 'modify' && (Boolean(action.description?.trim()) || hasText(edited.description))
+  if (action.description?.trim()) return true
+  return edited.description !== baseline.description && hasText(edited.description + baseline.description)
 }
 
 /** An editor that was emptied can keep the elements of a line. */
 const hasText = (html: string): boolean => html.replace(/<[^>]*>|&nbsp;/g, '').trim() !== ''
 
 const locationField = (state: CardState, { action, location }: ConfirmRules): string | null => {
-  if (isSeriesForm(state) && location === (action.location ?? '')) return null
-  return location || (action.action === 'modify' && action.location !== null ? '' : null)
+  const isLeftOut = !state.isForm && action.location === null
+  if ((isSeriesForm(state) || isLeftOut) && location === state.baseline.wholeLocation) return null
+  return location || (action.action === 'modify' && (isLeftOut || action.location !== null) ? '' : null)
 }
 
 const timeFields = (state: CardState, rules: ConfirmRules) => {
@@ -217,11 +221,19 @@ const listAttendees = ({
 const changedFields = (state: CardState): Partial<QorcalConfirmPayload> => {
   const { edited, baseline } = state
   return {
-    recurrence: isRecurrenceChanged(state) ? edited.recurrence : undefined,
+    recurrence: isRecurrenceChanged(state) ? changedRecurrence(state) : undefined,
     addOnlineMeeting:
       edited.addOnlineMeeting === baseline.addOnlineMeeting ? undefined : edited.addOnlineMeeting,
     colorId: edited.eventColorId === baseline.eventColorId ? undefined : (edited.eventColorId ?? ''),
   }
+}
+
+/** New times go along in the zone of the form, and then its days are those of the series. */
+const changedRecurrence = (state: CardState): EditedEvent['recurrence'] => {
+  const { edited, action } = state
+  return edited.recurrence && action && !areTimesChanged(state)
+    ? toSeriesDays(edited.recurrence, action)
+    : edited.recurrence
 }
 
 const outOfOfficeFields = (

@@ -18,12 +18,14 @@ import { reminderToChoice } from '../../reminder-choice.ts'
 import { showsReminder } from '../confirm/reminder-save.ts'
 import { isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
+import { normalizeAttendeeEmail } from '../guests.ts'
 import { hasSameDescription } from '../host/event-fingerprints.ts'
+import { toShownDays } from '../recurrence/series-days.ts'
 import { hostsProviderMeeting } from '../seeds.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { refreshCreationTargets } from './create-targets.ts'
 import { useSavedPermissions } from './guest-rules.ts'
-import { completeTimes } from './seeding.ts'
+import { completeTexts, completeTimes } from './seeding.ts'
 
 const SECOND_TRY_MS = 1000
 
@@ -168,7 +170,7 @@ const readRecurrence = async (card: Card, accountLookup: Promise<void>): Promise
   if (!action.accountEmail) await accountLookup
   const detail = await readEvent(card, { eventId: action.eventId })
   if (!detail?.recurrenceRule || state.edited.recurrence !== undefined) return
-  const recurrence = normalizeRule(detail.recurrenceRule)
+  const recurrence = toShownDays(normalizeRule(detail.recurrenceRule), action)
   state.baseline = { ...state.baseline, recurrence }
   state.edited.recurrence = recurrence
 }
@@ -217,14 +219,26 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
   state.isNamedEventLoading = true
   await accountLookup
   const read = lacksNamedEvent(card) ? readNeededEvent : readEvent
-  const event = await read(card, { eventId, ...(calendarId && { calendarId }) })
+  const event = await read(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
   if (event) {
     state.namedEvent = event
     completeTimes(card, event)
+    completeTexts(card, event)
+    if (knowsItsGuests(card, event)) state.etag = event.etag ?? state.etag
   } else if (lacksNamedEvent(card)) {
     state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
   }
   state.isNamedEventLoading = false
+}
+
+/**
+ * A proposal can lie for days, and each answer of a guest makes a new version of its event. It is saved for the version
+ * that the card shows. Only whoever was invited since must not lose the invitation to a list that lacks them.
+ */
+const knowsItsGuests = ({ state }: Card, { attendees = [], organizerEmail = '' }: CalendarEvent): boolean => {
+  const named = state.action?.attendees ?? []
+  const known = new Set([...named, organizerEmail].map(normalizeAttendeeEmail))
+  return named.length === 0 || attendees.every(guest => known.has(normalizeAttendeeEmail(guest)))
 }
 
 /** Only the calendar knows which dates of a subscribed series can be changed. */

@@ -15,6 +15,7 @@ import type { CardState, EditedEvent } from '../card-state.ts'
 import { areTimesChanged, isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
 import { normalizeAttendeeEmail } from '../guests.ts'
+import { toShownDays } from '../recurrence/series-days.ts'
 import { emptyQorcalEventForCreate } from '../seeds.ts'
 import { qorcalWallClockInput } from '../time-input.ts'
 import { addMinutes, endAfterStart, laterOf, minutesBetween } from '../time-range.ts'
@@ -79,6 +80,25 @@ export const completeTimes = ({ state }: Card, event: CalendarEvent): void => {
   state.baseline = { ...state.baseline, startLocal, endLocal }
 }
 
+/** What a proposal leaves out shows as the event has it. In an empty field, a note would replace all that is there. */
+export const completeTexts = ({ state }: Card, event: CalendarEvent): void => {
+  const { action, edited, baseline } = state
+  if (action?.action !== 'modify') return
+  const { location: wholeLocation = '', description = '', descriptionHtml, descriptionContentType } = event
+  const isPlaceUntouched =
+    edited.location === baseline.location && edited.meetingLink === baseline.meetingLink
+  if (action.location === null && isPlaceUntouched) {
+    const place = splitLocation(wholeLocation)
+    Object.assign(edited, place)
+    state.baseline = { ...state.baseline, ...place, wholeLocation }
+  }
+  if (!action.description?.trim() && edited.description === baseline.description) {
+    const text = calendarDescriptionEditorHtml(description, descriptionHtml, descriptionContentType)
+    edited.description = text
+    state.baseline = { ...state.baseline, description: text }
+  }
+}
+
 /** The card as it was before the user changed anything, with what was read since. */
 export const untouchedState = (state: CardState): CardState => {
   const { action, baseline, edited } = state
@@ -129,9 +149,10 @@ const seededFields = (card: Card, action: QorcalAction, timeZone: string): Parti
 }
 
 /** An unknown rule must not read as "does not repeat": saving that would end the series. */
-const recurrenceOf = (card: Card, { recurrenceRule }: QorcalAction): EditedEvent['recurrence'] => {
+const recurrenceOf = (card: Card, action: QorcalAction): EditedEvent['recurrence'] => {
   if (isCreate(card)) return null
-  return card.hasNewerFeatures() ? (recurrenceRule ?? undefined) : undefined
+  const { recurrenceRule } = action
+  return card.hasNewerFeatures() && recurrenceRule ? toShownDays(recurrenceRule, action) : undefined
 }
 
 /** Declining answers every organiser in the user's name, so it begins switched off. */
