@@ -98,3 +98,13 @@ test('a signature without words is read out by its name', async () => {
   showComponent(SignatureCard, { signature: { ...signature, content: logo } })
   await expect.element(page.getByRole('img', { name: 'Old' })).toBeVisible()
 })
+
+test.each(['Old', 'The one for clients '.repeat(20)])(
+  'the menu stands at the end of the card of “%s”',
+  name => {
+    showComponent(SignatureCard, { signature: { ...signature, name } })
+    const menu = page.getByRole('button').element()
+    const endOf = (element: Element | null | undefined) => element?.getBoundingClientRect().right ?? 0
+    expect(endOf(menu.closest('li')) - endOf(menu)).toBeLessThan(10)
+  },
+)
