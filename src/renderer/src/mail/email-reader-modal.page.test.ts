@@ -124,6 +124,6 @@ test('its files are in reach, and an answer or a message to somebody is asked of
   answer('m2', opened('m2', { htmlBody: '<a id="link" href="mailto:mira@example.com">Mira</a>' }))
   await waitForBody()
   findLink()?.click()
-  expect(emails.pendingCompose).toEqual({ mode: 'new', prefillTo: ['mira@example.com'] })
+  expect(emails.pendingCompose).toMatchObject({ mode: 'new', prefillTo: ['mira@example.com'] })
   await expect.element(modal).not.toBeInTheDocument()
 })

@@ -280,8 +280,8 @@ test('offers the actions that its host answers, and hands it the links to people
   clickInBody('#share')
   expect(links).toEqual([['https://example.com/']])
   expect(onComposeTo.mock.calls).toEqual([
-    ['ada@example.com', { subject: 'a+b+c', body: '<b>' }],
-    ['', { subject: 'Look' }],
+    ['ada@example.com', { subject: 'a+b+c', body: '<b>', accountId: 'gmail-ada@example.com' }],
+    ['', { subject: 'Look', accountId: 'gmail-ada@example.com' }],
   ])
 })
 
