@@ -86,6 +86,16 @@ test('an account that is gone leaves the registry once, and its mail stays until
   expect(mailOf(accountId)).toEqual([])
 })
 
+test('a mailbox that another device removes and adds again at once goes on here', async () => {
+  const { accountId, mail, refuse, settle, refresh, isFlagged } = await openRefused()
+  mail.disconnect(accountId)
+  await refuse(3)
+  await settle()
+  mail.reconnect(accountId)
+  await refresh()
+  expect([isFlagged(), isAccountAuthBlocked(accountId)]).toEqual([false, false])
+})
+
 const validatedOn = (day: number) => ({ last_validated_at: `2026-01-0${day}T00:00:00Z` })
 
 test.each<[AuthBlockReason, 'gmail' | 'imap', readonly string[]]>([

@@ -49,7 +49,12 @@ const pauseAccount = (
   if (isFirst) tellWindows(mailbox, account, reason, blockReason)
   // The refresh may be refused, because the last one was a moment ago.
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(mailbox) })
-  void refreshAccountsFromServer(mailbox, { reason: 'needs_reauth' })
+  void refreshAccountsFromServer(mailbox, {
+    // Whoever removes a mailbox on another device to add it again does so at once, and only a list that lacks it in
+    // between proves its return.
+    force: blockReason === 'account_not_connected',
+    reason: 'needs_reauth',
+  })
 }
 
 /** A new sign-in would be refused in the same way, so the account is never flagged for one. */
