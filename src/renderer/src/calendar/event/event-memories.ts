@@ -24,8 +24,8 @@ export type FetchedDescription = Readonly<{
 
 export type AnswerNote = Readonly<{ text: string; isOpen: boolean; answer: InvitationAnswer | null }>
 
-/** Both times such as "2024-05-06T10:00". */
-export type ProposeForm = Readonly<{ startLocal: string; endLocal: string; message: string }>
+/** Both times such as "2024-05-06T10:00", by the clock of the zone. */
+export type ProposeForm = Readonly<{ startLocal: string; endLocal: string; zone: string; message: string }>
 
 export const useEventMemories = defineStore('eventMemories', () => {
   const user = useUserScope()

@@ -172,7 +172,7 @@ test('one answer an event is on its way at a time, and none reaches the next use
 })
 
 test("another time is proposed on the calendar's clock, whatever the computer's is", async () => {
-  const { server, host } = showInvitation()
+  const { server, host, calendar } = showInvitation()
   await choose('Propose another time')
   await expect.element(page.getByRole('button', { name: /^Start date/ })).toHaveFocus()
   const start = page.getByRole('combobox', { name: 'Start time' })
@@ -191,10 +191,13 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   await expect.element(start).not.toBeInTheDocument()
   host.event = invitation()
   await expect.element(start).toHaveValue('9:30 AM')
+  // It is still the same time when the calendar follows the computer into another zone.
+  calendar.setReferenceTz('America/Chicago')
+  await expect.element(start).toHaveValue('8:30 AM')
   server.isDown = false
   await button('Send proposal').click()
-  await expect.element(page.getByText(/^You proposed Tue, May 7 · 9:30/)).toBeVisible()
-  await expect.element(page.getByText(/^Instead of Mon, May 6 · 6:00/)).toBeVisible()
+  await expect.element(page.getByText(/^You proposed Tue, May 7 · 8:30/)).toBeVisible()
+  await expect.element(page.getByText(/^Instead of Mon, May 6 · 5:00/)).toBeVisible()
   await expect.element(page.getByText('You might come')).toBeVisible()
   await expect.element(start).not.toBeInTheDocument()
   await expect.poll(() => document.activeElement).not.toBe(document.body)

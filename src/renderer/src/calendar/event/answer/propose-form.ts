@@ -27,11 +27,11 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
   const eventKey = computed(() => calendarEventKey(event()))
   const opened = shallowRef<Readonly<{ key: string; form: ProposeForm }>>()
   /** What the user has written there is kept until it is sent, also while the event is closed. */
-  const form = computed(
-    () =>
-      proposeForms.get(eventKey.value) ??
-      (opened.value?.key === eventKey.value ? opened.value.form : undefined),
-  )
+  const form = computed(() => {
+    const own = opened.value?.key === eventKey.value ? opened.value.form : undefined
+    const kept = proposeForms.get(eventKey.value) ?? own
+    return kept && toCalendarZone(kept)
+  })
   const close = (key: string): void => {
     proposeForms.delete(key)
     if (opened.value?.key === key) opened.value = undefined
@@ -45,6 +45,17 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
   const toWallClock = (instant: string): string =>
     zonedWallClockISO(new Date(instant), calendar.referenceTz).slice(0, WALL_CLOCK_LENGTH)
 
+  /** The calendar may have followed the computer into another zone since the user chose the times. */
+  const toCalendarZone = (kept: ProposeForm): ProposeForm => {
+    const zone = calendar.referenceTz
+    if (kept.zone === zone) return kept
+    const convert = (time: string): string => {
+      const timeMs = calendarTimeMs(time, kept.zone)
+      return timeMs === null ? time : toWallClock(new Date(timeMs).toISOString())
+    }
+    return { ...kept, zone, startLocal: convert(kept.startLocal), endLocal: convert(kept.endLocal) }
+  }
+
   const toggle = (): void => {
     if (form.value) {
       close(eventKey.value)
@@ -55,7 +66,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
     const end = toWallClock(toInstant(endTime) ?? new Date(0).toISOString())
     const isEndUsable = end > startLocal
     const seed = { startLocal, endLocal: isEndUsable ? end : startLocal, message: '' }
-    opened.value = { key: eventKey.value, form: seed }
+    opened.value = { key: eventKey.value, form: { ...seed, zone: calendar.referenceTz } }
   }
 
   const change = (changes: Partial<ProposeForm>): void => {
