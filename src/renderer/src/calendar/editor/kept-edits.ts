@@ -2,6 +2,7 @@
 // version, unless that very field was changed there too.
 
 import type { CardState, EditedEvent } from './card-state.ts'
+import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
 import { hasSameDescription } from './host/event-fingerprints.ts'
 import type { ReviewValues } from './review-change.ts'
 import {
@@ -49,7 +50,9 @@ export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): v
     const mine: ReviewValues[Name] = readValue(from, field)
     if (isUnchangedElsewhere(from, state, field)) setValue(state, field, mine)
   }
-  for (const field of fields) take(field)
+  for (const field of fields)
+    if (field === 'attendees') setValue(state, field, joinGuests(from, state))
+    else take(field)
 
   const [before, now] = [untouchedState(from), untouchedState(state)]
   const takeOwn = <Name extends OwnField>(field: Name): void => {
@@ -63,6 +66,33 @@ export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): v
   if (areGuestPermissionsTouched && isSameValue(before.guestPermissions, now.guestPermissions))
     Object.assign(state, { guestPermissions, areGuestPermissionsTouched })
 }
+
+type Guests = ReviewValues['attendees']
+
+/** Whom the user has added or taken out, in the newest list: somebody else may have invited another guest. */
+const joinGuests = (from: CardState, state: CardState): Guests => {
+  const earlier = listGuests(readBaseline(from, 'attendees'))
+  const own = listGuests(readValue(from, 'attendees'))
+  const joined = listGuests(readBaseline(state, 'attendees'))
+  for (const [key, guest] of own) {
+    const isMine = !isSameValue(earlier.get(key), guest)
+    if (isMine && (joined.has(key) || !earlier.has(key))) joined.set(key, guest)
+  }
+  for (const key of earlier.keys()) if (!own.has(key)) joined.delete(key)
+  const guests = [...joined]
+  return {
+    attendees: guests.map(([, { entry }]) => entry).join(', '),
+    optional: guests.filter(([, { isOptional }]) => isOptional).map(([key]) => key),
+  }
+}
+
+const listGuests = ({ attendees, optional }: Guests) =>
+  new Map(
+    splitGuests(attendees).map(entry => {
+      const key = normalizeAttendeeEmail(entry) || entry
+      return [key, { entry, isOptional: optional.includes(key) }]
+    }),
+  )
 
 const isUnchangedElsewhere = (one: CardState, other: CardState, field: Field): boolean =>
   field === 'description'

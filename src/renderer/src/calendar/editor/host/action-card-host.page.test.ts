@@ -6,7 +6,12 @@ import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
-import type { CalendarEvent, GetEventParams, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import type {
+  CalendarAttendee,
+  CalendarEvent,
+  GetEventParams,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { CALENDARS } from '#tests/support/page/calendar-card.ts'
@@ -111,24 +116,38 @@ test('an event that changes elsewhere is replaced under the hand, and only offer
 
 test('the newest version keeps what the user has written where nobody else has changed anything', async () => {
   const { host, server, change } = openHost()
-  const series = { ...EVENT, recurring: true, location: 'Shed' }
+  const [cleo, dan, eve] = ['cleo', 'dan', 'eve'].map(name => ({
+    email: `${name}@example.com`,
+    optional: false,
+  })) as [CalendarAttendee, CalendarAttendee, CalendarAttendee]
+  const series = { ...EVENT, recurring: true, location: 'Shed', attendees: [cleo] }
   change(series)
   host.open(series, 'modify')
   await title.fill('Mine')
+  await page.getByRole('combobox', { name: 'Add guests' }).fill(dan.email)
+  await userEvent.keyboard('{Enter}')
   await page.getByRole('radio', { name: 'The whole series' }).click()
   await page.getByRole('option', { name: 'Tomato' }).click()
   await page.getByRole('combobox', { name: /^Reminder/ }).click()
   await page.getByRole('option', { name: '30 minutes before' }).click()
   const place = page.getByRole('combobox', { name: 'Location' })
   await place.fill('My shed')
-  change({ ...series, etag: '2', location: 'Pier 4' })
+  change({ ...series, etag: '2', location: 'Pier 4', attendees: [cleo, eve] })
   await page.getByRole('button', { name: 'Show the newest version' }).click()
   await expect.element(place).toHaveValue('Pier 4')
   await expect.element(title).toHaveValue('Mine')
   await save.click()
   await expect
     .poll(() => server.confirmed)
-    .toMatchObject([{ etag: '2', title: 'Mine', scope: 'all', colorId: '11' }])
+    .toMatchObject([
+      {
+        etag: '2',
+        title: 'Mine',
+        scope: 'all',
+        colorId: '11',
+        attendeeChanges: { add: [dan.email], remove: [] },
+      },
+    ])
   expect(server.reminders).toEqual([{ mode: 'custom', minutesBefore: 30 }])
 })
 
