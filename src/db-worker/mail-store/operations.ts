@@ -14,6 +14,7 @@ import { folderRead } from './folders/folder-read.ts'
 import { syncState } from './folders/sync-state.ts'
 import { folderPages } from './lists/folder-pages.ts'
 import { listWindow } from './lists/list-window.ts'
+import { meetingMail } from './lists/meeting-mail.ts'
 import { mergedLists } from './lists/merged-lists.ts'
 import { recentUnread } from './lists/recent-unread.ts'
 import { unfiledMail } from './lists/unfiled-mail.ts'
@@ -49,6 +50,7 @@ export const createOperations = joinOperations({
   folderRead,
   keyRenames,
   listWindow,
+  meetingMail,
   mergedLists,
   overlayRows,
   pendingDrafts,

@@ -3,6 +3,7 @@
 import { locateEmailAccount } from '#main/mail/mailbox/accounts/identity.ts'
 import { getFolderStats } from '#main/mail/mailbox/accounts/small-reads.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { withPresentMeeting } from '#main/mail/mailbox/reading/present-meeting.ts'
 import { readEmail } from '#main/mail/mailbox/reading/read-email.ts'
 import { getLocalThreadMembers, listThreadMessages } from '#main/mail/mailbox/reading/thread-members.ts'
 import { countDraftsInFolder, countInboxUnread } from '#main/mail/mailbox/unread/coalesced-count.ts'
@@ -15,18 +16,19 @@ export const readingHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
   return {
     openEmail: (_window, query) =>
-      answerMail(mailService, 'openEmail', () =>
-        openEmail(mailbox, {
+      answerMail(mailService, 'openEmail', async () => {
+        const opened = await openEmail(mailbox, {
           emailId: requireText(query?.emailId),
           ...requireAccount(mailService, query.accountId),
           ...readFolderContext(query),
           threadId: filledText(query.threadId),
           conversationView: query.conversationView !== false,
-        }),
-      ),
+        })
+        return { ...opened, email: await withPresentMeeting(mailbox, opened.email) }
+      }),
     readEmail: (_window, query) =>
-      answerMail(mailService, 'readEmail', () =>
-        readEmail(mailbox, {
+      answerMail(mailService, 'readEmail', async () => {
+        const email = await readEmail(mailbox, {
           emailId: requireText(query?.emailId),
           ...requireAccount(mailService, query.accountId),
           ...readFolderContext(query),
@@ -37,8 +39,9 @@ export const readingHandlers = ({ mailService }: MailServices) => {
           cacheOnly: query.cacheOnly === true,
           forceRemote: query.forceRemote === true,
           skipSilentRefresh: query.skipSilentRefresh === true,
-        }),
-      ),
+        })
+        return withPresentMeeting(mailbox, email)
+      }),
     listThreadMessages: (_window, query) =>
       answerMail(mailService, 'listThreadMessages', () =>
         listThreadMessages(mailbox, {

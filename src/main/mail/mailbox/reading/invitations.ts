@@ -16,6 +16,7 @@ import { getAccountEmail } from '../accounts/lookups.ts'
 import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { formatRefreshFailure, shortenEmailId } from './cached-messages.ts'
+import { findPresentInvitation } from './present-meeting.ts'
 
 /** What a server was asked for before the user answered would take the answer back. */
 export const keepLaterAnswer = <Email extends Pick<EmailRow, 'id' | 'calendarInvitation'>>(
@@ -29,8 +30,9 @@ export const keepLaterAnswer = <Email extends Pick<EmailRow, 'id' | 'calendarInv
 
 export const respondCalendarInvite = async (
   mailbox: MailboxContext,
-  answer: InviteAnswer,
+  given: InviteAnswer,
 ): Promise<InviteResponse> => {
+  const answer = { ...given, emailId: await findPresentInvitation(mailbox, given.emailId) }
   const { accountId, emailId, platform, response, scope } = answer
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const accountEmail = getAccountEmail(mailbox, accountId)
@@ -48,7 +50,7 @@ export const respondCalendarInvite = async (
   await recordAnswer(mailbox, answer, outcome, isCurrent).catch(error =>
     mailbox.log.warn(`respondCalendarInvite cache_patch_failed ${formatRefreshFailure(emailId, error)}`),
   )
-  mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { emailId, accountId })
+  mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { emailId: given.emailId, accountId })
   const provider = canonicalPlatform(platform)
   if (providerUpdated && (provider === 'gmail' || provider === 'outlook'))
     mailbox.sendToRenderers('calendar', 'onEventsChanged', {
@@ -67,6 +69,7 @@ export const importCalendarInvite = async (
   const accountEmail = getAccountEmail(mailbox, target.accountId)
   const outcome = await mailbox.api.importCalendarInvite({
     ...target,
+    emailId: await findPresentInvitation(mailbox, target.emailId),
     fromAccount: accountEmail ?? undefined,
   })
   const reason = outcome.imported ? 'none' : outcome.reason

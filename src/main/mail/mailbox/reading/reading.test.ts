@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ok } from '#local-backend/answers.ts'
 import { emailRecord } from '#local-backend/mail/email-record.ts'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
@@ -11,7 +12,9 @@ import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { listFromRemote } from '../lists/remote-page.ts'
 import { listWindowRead } from '../lists/window-read.ts'
+import { respondCalendarInvite } from './invitations.ts'
 import { openEmail } from './open-email.ts'
+import { withPresentMeeting } from './present-meeting.ts'
 import { readEmail, readStaleDetail } from './read-email.ts'
 import { SILENT_REFRESH_SETTLE_MS } from './silent-refresh.ts'
 import { _stampResurfaceListSortTs } from './snooze-guards.ts'
@@ -555,4 +558,45 @@ test('an invitation that this device has read stays readable while the backend i
   backend.faults.plan(prepare, { drop: 'before-effect' }, 100)
   expect(await openAgain()).toEqual(known)
   expect(backend.requests.to(prepare).length).toBeGreaterThan(asked)
+})
+
+test('an earlier IMAP invitation shows the meeting as its organiser has moved it, is answered for that, and is called off with it', async () => {
+  const { mailbox, accountId, account, open, stores, connectOtherClient, query } = await createImapMailbox({
+    messagesPerMailbox: 0,
+    longPollOptions: { enabled: false },
+  })
+  const other = await connectOtherClient()
+  await open()
+  let hour = 0
+  const receive = async (subject: string, method: string, sequence: number, from = account.address) => {
+    const lines = [
+      ...[`From: ${from}`, `Subject: ${subject}`, `Message-ID: <${subject}@post.example>`],
+      ...[`Date: Mon, 5 Jul 2027 0${++hour}:00:00 +0000`, 'Content-Type: text/calendar; charset=utf-8', ''],
+      ...['BEGIN:VCALENDAR', `METHOD:${method}`, 'BEGIN:VEVENT', 'UID:tea', `SEQUENCE:${sequence}`],
+      ...[`SUMMARY:${subject}`, `ORGANIZER:mailto:${account.address}`, `ATTENDEE:mailto:${account.address}`],
+      ...[`DTSTART:20270705T1${sequence}0000Z`, 'DTEND:20270705T200000Z', 'END:VEVENT', 'END:VCALENDAR', ''],
+    ]
+    await other.append('INBOX', lines.join('\r\n'))
+    await stores().syncManager.updateFolder(accountId, 'INBOX', { force: true })
+    const [emailId = ''] = query('SELECT id FROM emails WHERE subject = ?', subject).map(String)
+    const { email } = await openEmail(mailbox, { emailId, accountId, accountEmail: account.address })
+    return email
+  }
+  const shown = async ({ id }: EmailRow) => {
+    const email = await readEmail(mailbox, { emailId: id, accountId, accountEmail: account.address })
+    return (await withPresentMeeting(mailbox, email)).calendarInvitation
+  }
+
+  const first = await receive('first', 'REQUEST', 1)
+  const moved = await receive('moved', 'REQUEST', 2)
+  await receive('forged', 'REQUEST', 3, 'mallory@post.example')
+  expect(await shown(first)).toMatchObject({ summary: 'moved', startTime: '2027-07-05T12:00:00.000Z' })
+  const answer = { accountId, emailId: first.id, platform: 'imap', response: 'ACCEPTED' } as const
+  await respondCalendarInvite(mailbox, answer)
+  expect([await shown(first), await shown(moved)]).toMatchObject([
+    { userResponseStatus: 'ACCEPTED', status: 'CONFIRMED' },
+    { userResponseStatus: 'ACCEPTED', status: 'CONFIRMED' },
+  ])
+  await receive('off', 'CANCEL', 2)
+  expect(await shown(first)).toMatchObject({ summary: 'moved', status: 'CANCELLED' })
 })
