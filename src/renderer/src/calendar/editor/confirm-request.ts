@@ -138,7 +138,7 @@ const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules)
 }
 
 /** An editor that was emptied can keep the elements of a line. */
-const hasText = (html: string): boolean => html.replace(/<[^>]*>|&nbsp;/g, '').trim() !== ''
+export const hasText = (html: string): boolean => html.replace(/<[^>]*>|&nbsp;/g, '').trim() !== ''
 
 const locationField = (state: CardState, { action, location }: ConfirmRules): string | null => {
   const isLeftOut = !state.isForm && action.location === null

@@ -12,7 +12,7 @@ import { wordOf } from '#shared/read-fields.ts'
 import type { CalendarEvent, InvitationAnswer } from '#shared/types/calendar-event.ts'
 import { addDays } from '../../days.ts'
 import type { CardState, EditedEvent } from '../card-state.ts'
-import { areTimesChanged, isEditForm } from '../confirm-request.ts'
+import { areTimesChanged, hasText, isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
 import { normalizeAttendeeEmail } from '../guests.ts'
 import { toShownDays } from '../recurrence/series-days.ts'
@@ -92,7 +92,7 @@ export const completeTexts = ({ state }: Card, event: CalendarEvent): void => {
     Object.assign(edited, place)
     state.baseline = { ...state.baseline, ...place, wholeLocation }
   }
-  if (!action.description?.trim() && edited.description === baseline.description) {
+  if (!action.description?.trim() && !hasText(edited.description)) {
     const text = calendarDescriptionEditorHtml(description, descriptionHtml, descriptionContentType)
     edited.description = text
     state.baseline = { ...state.baseline, description: text }

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openCard, ZONE } from '#tests/support/page/calendar-card.ts'
+
+const save = page.getByRole('button', { name: 'Save', exact: true })
+const description = page.getByRole('textbox', { name: 'Add a description' })
+
+const fileOf = (values: Readonly<Record<string, string>>): string =>
+  Object.entries({
+    action: 'modify',
+    provider: 'google',
+    'event-id': 'event',
+    etag: '"1"',
+    'start-time': '2024-05-06T15:00',
+    'time-zone-name': ZONE,
+    ...values,
+  })
+    .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+    .join('\n')
+
+const GUESTS = ['ann@example.com', 'ben@example.com'].map(email => ({ email, optional: false }))
+
+test.each([
+  ['guests have answered since', {}, '"7"'],
+  ['its guests are still the same', { attendees: 'Ann@example.com, ben@example.com' }, '"7"'],
+  ['it would uninvite a guest of whom it does not know', { attendees: 'ann@example.com' }, '"1"'],
+])('a proposal is saved for the version of the event that the card shows (%s)', async (_, values, etag) => {
+  const { server } = await openCard(
+    { content: fileOf(values) },
+    {
+      etag: '"7"',
+      attendees: [...GUESTS, { email: 'ada@example.com', optional: false }],
+      organizerEmail: 'ada@example.com',
+    },
+  )
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ etag }])
+})
+
+test('what a proposal leaves out stays, and shows as the event has it, so that a note joins it', async () => {
+  const event = { location: 'Boat house', description: 'Bring the drawings' }
+  const untouched = await openCard({ content: fileOf({}) }, event)
+  await expect.element(description).toHaveTextContent('Bring the drawings')
+  await save.click()
+  await expect.poll(() => untouched.server.confirmed).toMatchObject([{ location: null, description: null }])
+
+  const { server } = await openCard({ content: fileOf({ summary: 'Lunch' }) }, event)
+  await expect.element(description.last()).toHaveTextContent('Bring the drawings')
+  await page.getByRole('textbox', { name: 'Meeting link' }).last().fill('https://meet.example/1')
+  await description.last().click()
+  await userEvent.keyboard('{Control>}{End}{/Control} and boots')
+  await save.last().click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([
+      {
+        location: 'Boat house, https://meet.example/1',
+        description: expect.stringContaining('Bring the drawings and boots'),
+      },
+    ])
+})
