@@ -13,6 +13,12 @@ export const accountOrder = ({ transport }: MailApi) => {
   let heldOrder: readonly string[] | undefined
   let generation = 0
 
+  const readOrder = async (): Promise<readonly string[]> => {
+    const action = 'getAccountOrder'
+    const { settings } = unwrapAnswer(await transport.get(action, SETTINGS_PATH), action)
+    return stringsIn(recordOf(settings).account_order)
+  }
+
   return {
     /** The held order stays until the caller clears it. */
     async reorderAccounts(accountIds: readonly string[]): Promise<void> {
@@ -22,15 +28,19 @@ export const accountOrder = ({ transport }: MailApi) => {
       log.info(`[MailApi] ${action} succeeded count:${accountIds.length}`)
     },
 
-    async getAccountOrder(): Promise<readonly string[]> {
-      if (heldOrder) return heldOrder
-      const action = 'getAccountOrder'
+    /** `renew` asks the backend again: another device may have changed the order. Without an answer the held one stays. */
+    async getAccountOrder({ renew = false } = {}): Promise<readonly string[]> {
+      if (heldOrder && !renew) return heldOrder
       const askedIn = generation
-      const { settings } = unwrapAnswer(await transport.get(action, SETTINGS_PATH), action)
-      const order = stringsIn(recordOf(settings).account_order)
-      // After a clearing this answer is an older order, or another user's.
-      if (askedIn === generation) heldOrder = order
-      return order
+      try {
+        const order = await readOrder()
+        // After a clearing this answer is an older order, or another user's.
+        if (askedIn === generation) heldOrder = order
+        return order
+      } catch (error) {
+        if (heldOrder) return heldOrder
+        throw error
+      }
     },
 
     clearAccountOrderCache(): void {

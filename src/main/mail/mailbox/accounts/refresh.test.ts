@@ -205,6 +205,17 @@ test("the user's order holds, and a degraded provider is marked without being he
   expect(mailbox.rateLimitGate.isThrottled(outlook)).toBe(false)
 })
 
+test('the order of another device holds once the user is back, and stays while nobody tells it', async () => {
+  const { service, api, backend, gmail, outlook } = await openWithMail()
+  await service.refreshAccountsFromServer(FORCED)
+  await api.reorderAccounts([outlook, gmail])
+  const listFirst = async (reason: string) =>
+    (await service.refreshAccountsFromServer({ force: true, reason }))[0]?.id
+  expect(await listFirst('window-focus')).toBe(outlook)
+  backend.faults.plan('GET /api/vu-zodar/settings', { answer: json({}, 500) })
+  expect(await listFirst('window-focus')).toBe(outlook)
+})
+
 test('a refresh by hand shows at once what another device has made of the folders of an IMAP mailbox', async () => {
   const world = await createImapMailbox(QUIET)
   const { service, mailbox, accountId, connectOtherClient } = world

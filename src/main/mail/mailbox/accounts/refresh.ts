@@ -31,6 +31,8 @@ const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
 const ACCOUNTS_REFRESH_BACKOFF_CAP_MS = 5 * 60_000
 /** The user, or a server's refusal, says that the known folders are out of date. */
 const FOLDER_REASONS: ReadonlySet<string> = new Set(['manual', 'folder-vanished'])
+/** The user is here again, and may have put the mailboxes into another order on another device. */
+const RETURN_REASONS: ReadonlySet<string> = new Set(['manual', 'window-focus'])
 const BIND_REFRESH_REASONS: ReadonlySet<string> = new Set(['oauth-bind', 'imap-smtp-connected'])
 
 export type AccountsRefreshOptions = Readonly<{
@@ -126,7 +128,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
         includeGroups: true,
         renewFolders: FOLDER_REASONS.has(reason),
       }),
-      api.getAccountOrder().catch(error => {
+      api.getAccountOrder({ renew: RETURN_REASONS.has(reason) }).catch(error => {
         log.warn(`getAccountOrder failed, falling back to server order err:${messageOf(error)}`)
         return []
       }),
