@@ -62,6 +62,7 @@ const editing = (fields: Partial<CardState['edited']>) => (state: CardState) => 
   Object.assign(state.edited, fields)
 }
 
+const WEEKLY = { frequency: 'weekly', interval: 1, weekdays: ['MO'] } as const
 const AT_SEVEN = { startTime: '2024-05-06T19:00:00', timezone: ZONE }
 
 test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<QorcalConfirmPayload>]>([
@@ -80,6 +81,11 @@ test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<Qor
     { description: '<p>Hi</p>', descriptionContentType: 'html' },
   ],
   ['no repetition', { recurrence: null }, { recurrence: null }],
+  [
+    'a repetition, by the clock of the form',
+    { recurrence: WEEKLY },
+    { ...AT_SEVEN, endTime: '2024-05-06T20:00:00', recurrence: WEEKLY },
+  ],
   ['a colour', { eventColorId: '3' }, { colorId: '3' }],
   ['a meeting', { addOnlineMeeting: true }, { addOnlineMeeting: true }],
 ])('saving an event sends only what was changed: %s', (_, change, sent) => {

@@ -101,10 +101,14 @@ const isTitleLeftOut = (state: CardState): boolean => {
 export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
   (['startLocal', 'endLocal', 'allDay', 'timeZone'] as const).some(field => edited[field] !== baseline[field])
 
+/** By the clock that the form shows. The event may have been made in another zone, and would be repeated by that one. */
+const beginsToRepeat = ({ action, edited }: CardState): boolean =>
+  action?.recurring === false && Boolean(edited.recurrence)
+
 /** A start without its end and its zone would be read as another time. */
 export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   if (verb === 'create') return true
-  if (isEditForm(state)) return areTimesChanged(state)
+  if (isEditForm(state)) return areTimesChanged(state) || beginsToRepeat(state)
   const isStated = action.startTime !== null || action.endTime !== null
   return verb === 'modify' && isStated && state.edited.startLocal !== ''
 }
