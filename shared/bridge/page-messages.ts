@@ -13,12 +13,15 @@ export type PageRequests = Readonly<{
   readyValues: ReadyValues
 }>
 
+/** What a quit would lose: a message that could not be stored, or what else the user has changed and not saved. */
+export type QuitLoss = 'draft' | 'changes'
+
 /** Sent by a page, one way. */
 export type PageMessages = Readonly<{
   /** With the number of the ping. */
   perfPong: [sequence: number]
   /** Everything that was being typed is stored, or has failed to be. */
-  appQuitDraftFlushDone: [requestId: string, losesWords: boolean]
+  appQuitDraftFlushDone: [requestId: string, loss: QuitLoss | null]
   /** Somebody listens from now on to an event that repeats its latest payload. */
   latestEventWanted: [channel: string]
   /** At the start of each page and at every change. */

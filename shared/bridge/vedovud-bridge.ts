@@ -26,8 +26,9 @@ export type VedovudBridge = BridgeNamespaces &
 
 type QuitDraftFlush = Readonly<{
   /**
-   * Has the function run before the application ends, which then waits for it. It answers false when words would be lost.
-   * The last ones do not run before it is certain that the application ends. The answer here tells how to take it back.
+   * Has the function run before the application ends, which then waits for it. It answers false when words would be
+   * lost, and "draft" when these are of a message. The last ones do not run before it is certain that the application
+   * ends. The answer here tells how to take it back.
    */
   registerQuitDraftFlush(flush: () => unknown, order?: 'last'): () => void
 }>

@@ -1,4 +1,4 @@
-import type { PageRequests } from '#shared/bridge/page-messages.ts'
+import type { PageRequests, QuitLoss } from '#shared/bridge/page-messages.ts'
 
 type Flush = () => unknown
 type FlushRequest = PageRequests['appQuitDraftFlushRequest']
@@ -7,7 +7,7 @@ type FlushRequest = PageRequests['appQuitDraftFlushRequest']
 const LOSS_KNOWN_MS = 2_500
 
 /** Stores what is being typed when the application is about to end, and says when all of it has been tried. */
-export const createQuitDrafts = (done: (requestId: string, losesWords: boolean) => void) => {
+export const createQuitDrafts = (done: (requestId: string, loss: QuitLoss | null) => void) => {
   const flushes = new Set<Flush>()
   const lastFlushes = new Set<Flush>()
   return {
@@ -19,18 +19,20 @@ export const createQuitDrafts = (done: (requestId: string, losesWords: boolean) 
     async flush(request: Partial<FlushRequest> | undefined): Promise<void> {
       const requestId: unknown = request?.requestId
       if (typeof requestId !== 'string') return
-      let losesWords = false
+      let loss = null as QuitLoss | null
       const run = async (flush: Flush): Promise<void> => {
-        if ((await flush()) === false) losesWords = true
+        const answer = await flush()
+        if (answer === 'draft') loss = answer
+        else if (answer === false) loss ??= 'changes'
       }
       const storing = Promise.allSettled([...flushes].map(run))
       // Something else may hang until the window is gone, such as a request to the server.
       if (!request?.isCertain) await settledInTime(storing)
-      if (request?.isCertain || !losesWords) {
+      if (request?.isCertain || !loss) {
         await Promise.allSettled([...lastFlushes].map(run))
         await storing
       }
-      done(requestId, losesWords)
+      done(requestId, loss)
     },
   }
 }

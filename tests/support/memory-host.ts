@@ -20,7 +20,7 @@ export const createMemoryHost = (
       startValues,
       call: async (channel, args) => structuredClone(await call(channel, structuredClone(args))),
       send(channel, args) {
-        if (channel === 'appQuitDraftFlushDone') hearBeforeQuit(args[1] === true)
+        if (channel === 'appQuitDraftFlushDone') hearBeforeQuit(args[1] !== null)
         send(channel, structuredClone(args))
       },
       listen(listener) {

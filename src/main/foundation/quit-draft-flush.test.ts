@@ -43,7 +43,7 @@ test('it ends as soon as every window has answered, and asks each once', async (
     windows: 3,
     acked: 3,
     rendererTimedOut: false,
-    losesWords: false,
+    loss: null,
     mainPending: 0,
     mainTimedOut: false,
   })

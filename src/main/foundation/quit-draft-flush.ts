@@ -2,6 +2,7 @@
 // typed, then the writes that the main process already holds are waited for. Both within one budget.
 
 import { randomUUID } from 'node:crypto'
+import type { QuitLoss } from '#shared/bridge/page-messages.ts'
 import type { Log } from '#shared/types/log.ts'
 
 export const QUIT_DRAFT_FLUSH_BUDGET_MS = 3_000
@@ -24,13 +25,13 @@ export type FlushResult = Readonly<{
   windows: number
   acked: number
   rendererTimedOut: boolean
-  /** A window could not store what is being typed there, as on a full disk. */
-  losesWords: boolean
+  /** What a window could not store, as on a full disk. */
+  loss: QuitLoss | null
   mainPending: number
   mainTimedOut: boolean
 }>
 
-type Question = Readonly<{ waitingFor: Set<number>; losing: Set<number>; complete: () => void }>
+type Question = Readonly<{ waitingFor: Set<number>; losses: Set<QuitLoss>; complete: () => void }>
 
 class QuitDraftFlushCoordinator {
   readonly #questions = new Map<string, Question>()
@@ -49,10 +50,10 @@ class QuitDraftFlushCoordinator {
   }
 
   /** A window has saved its drafts. Late and unknown answers change nothing. */
-  ack(windowId: number, requestId: unknown, losesWords = false): void {
+  ack(windowId: number, requestId: unknown, loss: QuitLoss | null = null): void {
     const question = typeof requestId === 'string' ? this.#questions.get(requestId) : undefined
     if (!question?.waitingFor.delete(windowId)) return
-    if (losesWords) question.losing.add(windowId)
+    if (loss) question.losses.add(loss)
     if (question.waitingFor.size === 0) question.complete()
   }
 
@@ -74,9 +75,9 @@ class QuitDraftFlushCoordinator {
   async #askWindows({ getTargets }: FlushCollaborators, isCertain: boolean, timeoutMs: number) {
     const requestId = randomUUID()
     const waitingFor = new Set<number>()
-    const losing = new Set<number>()
+    const losses = new Set<QuitLoss>()
     const { promise: answered, resolve: complete } = Promise.withResolvers<void>()
-    this.#questions.set(requestId, { waitingFor, losing, complete })
+    this.#questions.set(requestId, { waitingFor, losses, complete })
     const targets = tryOnWindow(getTargets) ?? []
     for (const { id, send } of targets) {
       const wasSent = tryOnWindow(() => {
@@ -95,7 +96,7 @@ class QuitDraftFlushCoordinator {
       windows: targets.length,
       acked: targets.length - waitingFor.size,
       rendererTimedOut: waitingFor.size > 0,
-      losesWords: losing.size > 0,
+      loss: losses.has('draft') ? 'draft' : ([...losses][0] ?? null),
     }
   }
 }

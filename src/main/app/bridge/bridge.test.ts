@@ -118,10 +118,13 @@ test('before the end every window stores what is being typed, and one failure ke
     pages[0]?.window.push('appQuitDraftFlushRequest', odd)
   }
   const answered = { windows: 2, acked: 2, rendererTimedOut: false }
-  expect(await flush(5_000)).toMatchObject({ ...answered, losesWords: false })
+  expect(await flush(5_000)).toMatchObject({ ...answered, loss: null })
   expect(stored).toEqual(['a letter'])
   registerQuitDraftFlush(async () => false)
-  expect(await flush(5_000)).toMatchObject({ ...answered, losesWords: true })
+  expect(await flush(5_000)).toMatchObject({ ...answered, loss: 'changes' })
+  registerQuitDraftFlush(async () => 'draft')
+  registerQuitDraftFlush(async () => false)
+  expect(await flush(5_000)).toMatchObject({ ...answered, loss: 'draft' })
 })
 
 test('a page answers each ping with its number', () => {

@@ -3,7 +3,7 @@ import { notePageVisibility } from '../windows/page-visibility.ts'
 import type { MessageReceivers } from './registrar.ts'
 
 export const pageReceivers: MessageReceivers = {
-  appQuitDraftFlushDone: (window, requestId, losesWords) =>
-    quitDraftFlush.ack(window.id, requestId, losesWords === true),
+  appQuitDraftFlushDone: (window, requestId, loss) =>
+    quitDraftFlush.ack(window.id, requestId, loss === 'draft' || loss === 'changes' ? loss : null),
   perfPageVisibility: (window, isVisible) => notePageVisibility(window, isVisible === true),
 }

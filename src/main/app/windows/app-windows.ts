@@ -18,7 +18,7 @@ import type { Shell } from '#platform/system/shell.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { WindowClosedError } from '#platform/windows/window-closed-error.ts'
-import { mayLoseDraft } from '../lifecycle/lost-draft-question.ts'
+import { mayLose } from '../lifecycle/lost-words-question.ts'
 import { flushDraftsForQuit } from '../lifecycle/quit.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { openMainWindow } from './main-window.ts'
@@ -146,11 +146,11 @@ export class AppWindows {
     return this.#endQuestion
   }
   async #askBeforeLoss(): Promise<boolean> {
-    const { losesWords } = await this.flushDrafts(QUESTION_FOLLOWS)
-    if (!losesWords || this.#isEnding) return true
+    const { loss } = await this.flushDrafts(QUESTION_FOLLOWS)
+    if (!loss || this.#isEnding) return true
     // It can be hidden, and the question with it.
     this.showMain()
-    if (!(await mayLoseDraft(this.showMessageBox, this.#main))) return false
+    if (!(await mayLose(loss, this.showMessageBox, this.#main))) return false
     // The window may close before the quit asks it for the last time.
     await this.flushDrafts()
     return true

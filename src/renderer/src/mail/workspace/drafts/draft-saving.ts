@@ -227,8 +227,8 @@ export const createDraftSaving = (context: Context) => {
     return { isSaved, draft }
   }
 
-  /** False when words would be lost. */
-  const saveBeforeQuit = async (): Promise<boolean> => {
+  /** Names what would be lost. */
+  const saveBeforeQuit = async (): Promise<'draft' | undefined> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
     void startLastSaves()
@@ -239,7 +239,7 @@ export const createDraftSaving = (context: Context) => {
     })
     await Promise.race([Promise.all(saves), timeout.promise])
     clearTimeout(timer)
-    return !hasFailed
+    return hasFailed ? 'draft' : undefined
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
 

@@ -2,15 +2,22 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 import { t } from '#main/foundation/translations.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
+import type { QuitLoss } from '#shared/bridge/page-messages.ts'
 
-/** Asks whether to quit although words would be lost: a draft could not be stored, or a form is not saved. */
-export const mayLoseDraft = async (
+const TITLES = {
+  draft: 'mail.toast.draftNotSaved',
+  changes: 'calendar.scheduling.discardTitle',
+} as const
+
+/** Asks whether to quit although words would be lost. */
+export const mayLose = async (
+  loss: QuitLoss,
   showMessageBox: ShowMessageBox,
   window: PlatformWindow | undefined,
 ): Promise<boolean> => {
   const options = {
     kind: 'warning',
-    title: t('calendar.scheduling.discardTitle'),
+    title: t(TITLES[loss]),
     buttons: [t('main.menu.quit', { name: envProvider.appName }), t('common.cancel')],
     defaultButton: 1,
   } as const
