@@ -16,7 +16,7 @@ const SENT: FeedbackResult = { success: true, feedbackId: 'f1', logs: 'attached'
 const openService = (...answers: (FeedbackResult | Error | Promise<FeedbackResult>)[]) => {
   const events = recordCalls<[name: string, properties: object]>()
   const submissions: FeedbackSubmission[] = []
-  openPageBridge({
+  const { wouldQuitLoseWords } = openPageBridge({
     tracking: { event: events.answer },
     feedback: {
       getMailContext() {
@@ -31,7 +31,7 @@ const openService = (...answers: (FeedbackResult | Error | Promise<FeedbackResul
     },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  return { submissions, events: events.calls }
+  return { submissions, events: events.calls, wouldQuitLoseWords }
 }
 
 const showCrash = (notice: Partial<CrashNotice>) => {
@@ -193,11 +193,18 @@ test('a report that could not be sent keeps its text and pictures, and one witho
   const slow = Promise.withResolvers<FeedbackResult>()
   const failed = { success: false, logs: 'not_requested' } as const
   const withoutLogs: FeedbackResult = { ...SENT, logs: 'failed', logsFailureStage: 'put' }
-  openService(slow.promise, { ...failed, error: 'HTTP 500' }, new Error('no line'), withoutLogs)
+  const { wouldQuitLoseWords } = openService(
+    slow.promise,
+    { ...failed, error: 'HTTP 500' },
+    new Error('no line'),
+    withoutLogs,
+  )
   showForm()
   await textBox.fill('   ')
   await expect.element(button('Send')).toBeDisabled()
+  expect(await wouldQuitLoseWords()).toBe(false)
   await textBox.fill('It is slow.')
+  expect(await wouldQuitLoseWords()).toBe(true)
   paste(transferOf([await drawPhoto(30, 20)]))
   await expect.poll(thumbnails).toHaveLength(1)
 

@@ -50,7 +50,7 @@ const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) 
   await page.viewport(900, 700)
   const server = { skills: success([BILLS, skillNamed('Digest')]) as object }
   const listRuleActivity = vi.fn(() => success({ dezarudDelegation: canDelegate } as RuleActivityPage))
-  openPageBridge({
+  const { wouldQuitLoseWords } = openPageBridge({
     emailBrain: { getSkills: () => server.skills as never, listRuleActivity },
     nativeAgent: {
       dezarudChatAgents: () => success({ ownerId: 'ada', agents: [DESK] }),
@@ -60,30 +60,27 @@ const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) 
     userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
   })
   const isOpen = ref(false)
-  const request = ref('')
   const agent = shallowRef<DezarudChatAgent | null>(null)
-  showComponent({
-    setup: () => () =>
-      isOpen.value &&
-      h(SmartRulePanel, {
-        request: request.value,
-        'onUpdate:request': (text: string) => {
-          request.value = text
-        },
-        agent: agent.value,
-        'onUpdate:agent': (chosen: DezarudChatAgent | null) => {
-          agent.value = chosen
-        },
-        onClose() {
-          isOpen.value = false
-        },
-      }),
-  })
+  const open = (shell: ReturnType<typeof useNativeAgentShellStore>) =>
+    h(SmartRulePanel, {
+      request: shell.automationRequest,
+      'onUpdate:request': (text: string) => {
+        shell.automationRequest = text
+      },
+      agent: agent.value,
+      'onUpdate:agent': (chosen: DezarudChatAgent | null) => {
+        agent.value = chosen
+      },
+      onClose() {
+        isOpen.value = false
+      },
+    })
+  showComponent({ setup: () => () => isOpen.value && open(useNativeAgentShellStore()) })
   await setDogfoodPref('vedovud-dezarud-agent-enabled', isAgentFeatureOn)
   const user = useInternalUser()
   await expect.poll(() => user.isDogfood).toBe(true)
   isOpen.value = true
-  return { server, listRuleActivity, isOpen, request, shell: useNativeAgentShellStore() }
+  return { server, listRuleActivity, isOpen, shell: useNativeAgentShellStore(), wouldQuitLoseWords }
 }
 
 const closePanel = async () => {
@@ -125,10 +122,14 @@ test('the agent of the team that the user has chosen stays when the panel closes
 })
 
 test('without the feature nobody asks whether an agent of the team could run a rule', async () => {
-  const { listRuleActivity, request } = await openPanel({ canDelegate: true, isAgentFeatureOn: false })
+  const { listRuleActivity, shell, wouldQuitLoseWords } = await openPanel({
+    canDelegate: true,
+    isAgentFeatureOn: false,
+  })
   await expect.element(row('Bills')).toBeVisible()
   expect(listRuleActivity).not.toHaveBeenCalled()
+  expect(await wouldQuitLoseWords()).toBe(false)
   await page.getByRole('textbox').fill('Star bills')
   await closePanel()
-  expect(request.value).toBe('Star bills')
+  expect([shell.automationRequest, await wouldQuitLoseWords()]).toEqual(['Star bills', true])
 })
