@@ -76,11 +76,11 @@ test('a toast that waits to be closed leaves the buttons of a dialog free, in a 
   const isAtFoot = () => toast.element().getBoundingClientRect().top > innerHeight / 2
   await expect.poll(isAtFoot).toBe(true)
   isOpen.value = true
-  for (const size of [
+  for (const [shownWidth, shownHeight] of [
     [1280, 800],
     [640, 480],
   ] as const) {
-    await page.viewport(...size)
+    await page.viewport(shownWidth, shownHeight)
     await page.getByRole('button', { name: 'Delete' }).click()
   }
   isOpen.value = false
