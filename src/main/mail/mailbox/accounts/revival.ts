@@ -112,8 +112,9 @@ export const _retryRevalidatedAccounts = (
   { api, bodyPrefetchWorker, log }: MailboxContext,
   accounts: readonly Account[],
   revalidated: ReadonlySet<string>,
-): readonly Account[] =>
-  accounts.map(account => {
+): readonly Account[] => {
+  for (const id of revalidated) bodyPrefetchWorker?.resumeAccount(id)
+  return accounts.map(account => {
     const { id } = account
     if (!revalidated.has(id) || getAuthBlockReason(id) !== 'needs_reauth') return account
     if (!grantRetryOnNewCredential(id)) return account
@@ -122,3 +123,4 @@ export const _retryRevalidatedAccounts = (
     bodyPrefetchWorker?.wake()
     return { ...account, needsReauth: false }
   })
+}

@@ -18,6 +18,7 @@ const START = 'POST /api/oauth/bind/start'
 const COMPLETE = 'POST /api/oauth/bind/complete'
 const USER_TOKEN = 'GET /api/personalization/get_installed_custom_tools'
 const ACCOUNTS = 'GET /api/vu-zodar/mailbox/accounts'
+const THREAD = 'POST /api/vu-zodar/mailbox/thread/messages'
 const NEW_ADDRESS = 'mara@ellison-prints.example'
 const NEW_ID = `gmail-${NEW_ADDRESS}`
 
@@ -270,6 +271,25 @@ test('a reconnected mailbox brings at once what it has missed', async () => {
   const { id } = outlook.deliver()
   await world.follow(await world.consent())
   await expect.poll(() => world.stores().storage.getEmail(id)).toMatchObject({ id })
+})
+
+test('a reconnected mailbox gets its texts at once for a time without a network', async () => {
+  const world = await openAdding({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const { backend, mail, prefetchClock, query } = world
+  const { accountId } = mail.of('outlook')
+  await world.addAccount('outlook', { reconnectAccountId: accountId })
+  backend.store.of(accountTroubles).set(accountId, { isGrantRevoked: true })
+  const { id, threadId } = mail.of('outlook').deliver()
+  const row = { id, threadId, accountId, date: new Date().toISOString(), folderId: 'none' }
+  await world.stores().storage.setEmails([row])
+  const drain = async () => {
+    await prefetchClock.advance(2000)
+    const answered = backend.requests.to(THREAD).length > 0 && prefetchClock.armedDelays().length === 0
+    return [answered, query('SELECT has_full_body FROM emails WHERE id = ?', id)[0]]
+  }
+  await expect.poll(drain).toEqual([true, 0])
+  await world.follow(await world.consent())
+  await expect.poll(drain).toEqual([true, 1])
 })
 
 test('a reconnect asks for exactly its mailbox, or for the owner of a shared one', async () => {

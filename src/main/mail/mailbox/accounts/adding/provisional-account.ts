@@ -1,6 +1,5 @@
 // Lists a mailbox that was just connected at once: an outage of its provider can hold the backend's account list up.
 
-import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -23,9 +22,8 @@ export const registerBoundAccountsAndRefresh = async (
 ): Promise<void> => {
   const added = bound && mailbox.userId !== null ? buildProvisionalAccounts(mailbox, bound) : []
   const reconnectedIds = bound ? listBoundAccountIds(mailbox, bound) : []
-  // While the user was at the consent page, the old sign-in was refused again.
-  for (const accountId of reconnectedIds)
-    if (isAccountAuthBlocked(accountId)) clearAuthFailuresForAccount(mailbox, accountId)
+  // While the user was at the consent page, the old sign-in was refused again. One refusal already rests the prefetch.
+  for (const accountId of reconnectedIds) clearAuthFailuresForAccount(mailbox, accountId)
   if (added.length > 0) {
     registerAddedAccounts(mailbox, added)
     mailbox.log.info(`addAccount provisional_registered platform:${bound?.platform} count:${added.length}`)
