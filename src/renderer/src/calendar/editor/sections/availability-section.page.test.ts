@@ -43,3 +43,41 @@ test('when guests have time is asked only once the backend allows it', async () 
   await expect.element(freeTimes).toBeVisible()
   await expect.poll(() => dates).toHaveLength(1)
 })
+
+test('a meeting whose move the agent has proposed does not stand in its own way', async () => {
+  const meeting = { start: '2024-05-06T10:00:00Z', end: '2024-05-06T11:00:00Z', status: 'busy' } as const
+  const times = { suggestions: [], queried: 1, total: 1, coverage: 'full', throttled: false } as const
+  openPageBridge({
+    tracking: { event: recordCalls().answer },
+    userCenter: { getInfo: async () => ({ attendeeFreeBusyEnabled: true }) as UserCenterInfo },
+    mail: {
+      searchContacts: async () => ({ success: true, data: [] }),
+      searchContactsRemote: async () => ({ success: true, data: [] }),
+    },
+    calendar: {
+      attendeeFreeBusy: async () => ({
+        success: true,
+        data: { ...times, schedules: [{ email: 'ben@example.com', status: 'known', blocks: [meeting] }] },
+      }),
+    },
+  })
+  const values = {
+    action: 'modify',
+    provider: 'google',
+    'event-id': 'event',
+    'start-time': '2024-05-06T10:30',
+    'end-time': '2024-05-06T11:30',
+    'time-zone-name': 'UTC',
+    attendees: 'ben@example.com',
+  }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  showComponent({
+    setup() {
+      const card = useCard(undefined, tags.join(''))
+      const attendees = [{ email: 'ben@example.com', optional: false }]
+      Object.assign(card.state, { isAccountLookupDone: true, namedEvent: exampleEvent({ attendees }) })
+      return () => h(AvailabilitySection, { card })
+    },
+  })
+  await expect.element(page.getByText('Everybody is free from 10:30 to 11:30.')).toBeVisible()
+})
