@@ -7,7 +7,7 @@ import { normalizeRule, WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'
 import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
 import { addDays, dayOf, daysBetween } from '../../days.ts'
 
-type SeriesDate = Pick<QorcalAction, 'startTime' | 'timeZone' | 'seriesTimeZone'>
+type SeriesDate = Pick<QorcalAction, 'startTime' | 'timeZone' | 'seriesTimeZone' | 'allDay'>
 
 export const toShownDays = (rule: RecurrenceRule, date: SeriesDate): RecurrenceRule =>
   moveDays(rule, -daysAhead(date))
@@ -15,9 +15,10 @@ export const toShownDays = (rule: RecurrenceRule, date: SeriesDate): RecurrenceR
 export const toSeriesDays = (rule: RecurrenceRule, date: SeriesDate): RecurrenceRule =>
   moveDays(rule, daysAhead(date))
 
-const daysAhead = ({ startTime, timeZone, seriesTimeZone }: SeriesDate): number => {
+/** Whole days are the same everywhere. */
+const daysAhead = ({ startTime, timeZone, seriesTimeZone, allDay }: SeriesDate): number => {
   const startMs = startTime && timeZone ? calendarTimeMs(startTime, timeZone) : null
-  if (!startTime || startMs === null || !seriesTimeZone) return 0
+  if (!startTime || startMs === null || !seriesTimeZone || allDay) return 0
   return daysBetween(startTime.slice(0, 10), dayOf(new Date(startMs), seriesTimeZone))
 }
 
