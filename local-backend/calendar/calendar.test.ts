@@ -216,6 +216,28 @@ test('a moved Outlook series keeps its zone, also when one date has another', as
   expect(await move(1, 24, 'all')).toEqual(['2027-03-23T09:00', '2027-03-30T03:00', '2027-04-06T08:00'])
 })
 
+test('a series that gets another time zone is on the day that was asked for', async () => {
+  const { create, update, list } = await open()
+  const recurrence = { frequency: 'weekly', interval: 1, weekdays: ['MO'], count: 3 } as const
+  await create({ ...WEEKLY, timezone: 'Asia/Tokyo', recurrence })
+  const change = async (startTime: string, endTime: string, isAllDay = false) => {
+    const [first] = await list(...SPRING, 'Plans')
+    if (!first) throw new Error('The series is not there')
+    await update(first, { editScope: 'all', timezone: 'America/New_York', startTime, endTime, isAllDay })
+    return startsOf(await list(...SPRING, 'Plans')).map(start => start.slice(5))
+  }
+  expect(await change('2027-03-21T20:00:00', '2027-03-21T21:00:00')).toEqual([
+    '03-22T00:00',
+    '03-29T00:00',
+    '04-05T00:00',
+  ])
+  expect(await change('2027-03-22', '2027-03-22', true)).toEqual([
+    '03-22T00:00',
+    '03-29T00:00',
+    '04-05T00:00',
+  ])
+})
+
 test('writes to an old state, to a foreign meeting and of a draft that is there are told apart', async () => {
   const { api, gmail, create, list, update } = await open()
   const draft = { startTime: '2027-05-03T09:00:00', endTime: '2027-05-03T10:00:00', draftId: 'one' }

@@ -59,7 +59,6 @@ const changeWhole = (
   const { timeZone = event.timeZone } = changes
   const inZone = (clockTime: string, from: string): string =>
     from === timeZone ? clockTime : clockTimeOf(instantOf(clockTime, from), timeZone)
-  const seriesStart = inZone(event.start, event.timeZone)
   const ownStart = inZone(occurrence.start, occurrence.timeZone)
   const newStart = changes.start && inZone(changes.start, changes.timeZone ?? occurrence.timeZone)
   const shift = Temporal.PlainDateTime.from(ownStart).until(newStart ?? ownStart)
@@ -67,7 +66,7 @@ const changeWhole = (
     String(Temporal.PlainDateTime.from(inZone(clockTime, from)).add(shift))
 
   const start = move(event.start)
-  const newRule = rule === undefined ? event.rule && moveRule(event.rule, seriesStart, start) : rule
+  const newRule = rule === undefined ? event.rule && moveRule(event.rule, event.start, start) : rule
   const changed: StoredEvent = {
     ...event,
     ...changes,
