@@ -257,6 +257,19 @@ test('the preview of an invitation follows what becomes of its event in the cale
   await waitFor('the change', () => event.value?.title === 'Postponed')
 })
 
+test('the form of a meeting that was changed elsewhere meanwhile opens again with its newest version', async () => {
+  const { window, interactions, previewed } = await openHome()
+  previewed.event = exampleEvent({ etag: '"1"' })
+  const { events, quickAction, closeQuickAction } = interactions
+  events.onCalendarFollowUp(followUp('cal-modify'))
+  expect(quickAction.value).toMatchObject({ event: { etag: '"1"' } })
+  window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent({ etag: '"2"' }) }))
+  closeQuickAction()
+  await waitFor('the newest version', () => events.event.value?.etag === '"2"')
+  events.onCalendarFollowUp(followUp('cal-modify'))
+  expect(quickAction.value).toMatchObject({ event: { etag: '"2"' } })
+})
+
 test('a skill goes into the prompt with its text, and one that cannot be read is told', async () => {
   const { main, asked, previewed, interactions, todo } = await openHome()
   previewed.event = exampleEvent()

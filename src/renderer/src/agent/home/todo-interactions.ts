@@ -124,6 +124,8 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
     /** Null while the dialog is closed. */
     quickAction: readonly(quickAction),
     closeQuickAction(): void {
+      // A change of an older version is refused, and the user is told to open the newest one.
+      if (quickAction.value?.action === 'event') void events.readAnew()
       quickAction.value = null
     },
     /** The dialog has changed the user's calendar. */
