@@ -45,6 +45,8 @@ export type CalendarEventsChange = Readonly<{
   calendarId?: string
   /** Whose calendar it is, where that is known. */
   accountEmail: string | null
+  /** Of the meeting whose invitation was answered. */
+  icalUid?: string
 }>
 
 type CalendarPlatform = 'google' | 'outlook'

@@ -46,7 +46,10 @@ test('an answer shows in the cached message at once, for the series or for one d
   expect(await cachedAnswers()).toEqual([null, 'DECLINED', 'NEEDS-ACTION'])
   expect(takePushes()).toEqual([
     { name: 'onEmailDetailUpdated', payload: { emailId: message.id, accountId } },
-    { name: 'onEventsChanged', payload: { action: 'rsvp', platform: 'google', accountEmail } },
+    {
+      name: 'onEventsChanged',
+      payload: { action: 'rsvp', platform: 'google', accountEmail, icalUid: message.invitation?.uid },
+    },
   ])
   await respond({ scope: 'all' })
   expect(await cachedAnswers()).toEqual(['ACCEPTED', null, 'ACCEPTED'])

@@ -52,11 +52,13 @@ export const respondCalendarInvite = async (
   )
   mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { emailId: given.emailId, accountId })
   const provider = canonicalPlatform(platform)
+  const icalUid = mailbox.invitationAnswers.get(emailId)?.calendarInvitation.uid
   if (providerUpdated && (provider === 'gmail' || provider === 'outlook'))
     mailbox.sendToRenderers('calendar', 'onEventsChanged', {
       action: 'rsvp',
       platform: provider === 'outlook' ? 'outlook' : 'google',
       accountEmail,
+      ...(icalUid && { icalUid }),
     })
   return outcome
 }

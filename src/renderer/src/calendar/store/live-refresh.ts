@@ -19,6 +19,7 @@ export const liveRefresh = (
     | 'fetchConnection'
     | 'fetchEvents'
     | 'forgetConfirmedEvents'
+    | 'forgetMeetingChanges'
     | 'isRosterComplete'
     | 'pollCalendarSources'
     | 'readRosterChoices'
@@ -66,13 +67,14 @@ export const liveRefresh = (
       await actions.fetchEvents({ quiet: true })
   }
 
-  const takeEventsChange = ({ action, platform }: CalendarEventsChange): void => {
+  const takeEventsChange = ({ action, platform, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
     // A series has changed, and what was confirmed of one of its dates before would lie on top of that.
     if (action === 'update')
       actions.forgetConfirmedEvents(
         ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
       )
+    if (icalUid) actions.forgetMeetingChanges(icalUid)
     void actions.fetchEvents({ quiet: true })
     if (action === 'create') void actions.showNewOnDevice()
   }

@@ -98,3 +98,24 @@ test('of two answers the later one shows, also while the lists know only one of 
   answer('b', 'tentative', { broad: false, alsoIds: ['a'] })
   expect(shown()).toMatchObject({ a: 'tentative', b: 'tentative' })
 })
+
+test('an answer in the mail holds at once, also for a meeting that was answered or removed here just before', async () => {
+  const { calendar, main } = await openCalendar()
+  const invitation = exampleEvent({ icalUid: 'tea', etag: '1', myResponseStatus: 'needsAction' })
+  let listed = invitation
+  main.calendar.intercept('listEvents', async () => ({ success: true, data: { events: [listed] } }))
+  await calendar.init()
+  const answerInMail = (myResponseStatus: AttendeeResponse) => {
+    listed = { ...invitation, etag: myResponseStatus, myResponseStatus }
+    main.calendar.push('onEventsChanged', { action: 'rsvp', accountEmail: null, icalUid: 'tea' })
+  }
+  const shown = () => calendar.events.map(event => event.myResponseStatus)
+
+  calendar.patchEventResponseStatus(invitation.id, 'accepted', invitation)
+  calendar.mergeMutationEvent({ ...invitation, etag: '2', myResponseStatus: 'accepted' })
+  answerInMail('declined')
+  await expect.poll(shown).toEqual(['declined'])
+  calendar.removeEvent(invitation.source, invitation.id)
+  answerInMail('accepted')
+  await expect.poll(shown).toEqual(['accepted'])
+})

@@ -10,6 +10,7 @@ import { withPendingColour } from './event-colours.ts'
 import { findLoadedEvent } from './loaded-event.ts'
 import { patchRow } from './patch-row.ts'
 import { answersLeft, pendingAnswerOf } from './pending-answers.ts'
+import { seriesKeyOf } from './series-key.ts'
 import type { AskedAt } from './shared-actions.ts'
 import type { ConfirmedEvent, PendingReminder } from './state.ts'
 
@@ -93,7 +94,7 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       pending.times = entriesSince(pending.times, new Map(accepted))
       retireConfirmedEvents(rows, asked.time)
       pending.deletions = new Map(
-        [...pending.deletions].filter(([, deletedAt]) => asked.time - deletedAt <= LISTS_CATCH_UP_MS),
+        [...pending.deletions].filter(([, { at }]) => asked.time - at <= LISTS_CATCH_UP_MS),
       )
       Object.assign(pending, answersLeft(pending, asked.pending, rows, Date.now()))
     },
@@ -113,6 +114,17 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       showPendingChanges()
     },
 
+    /** The user has answered the invitation in its mail. That holds, whatever they have done with the meeting here. */
+    forgetMeetingChanges(icalUid: string): void {
+      const isMeant = (other: Pick<CalendarEvent, 'icalUid'>): boolean => other.icalUid === icalUid
+      const rows = state.events.filter(isMeant)
+      const [keys, seriesKeys] = [new Set(rows.map(calendarEventKey)), new Set(rows.map(seriesKeyOf))]
+      pending.answers = new Map([...pending.answers].filter(([key]) => !keys.has(key)))
+      pending.seriesAnswers = new Map([...pending.seriesAnswers].filter(([key]) => !seriesKeys.has(key)))
+      pending.deletions = new Map([...pending.deletions].filter(([, deletion]) => !isMeant(deletion)))
+      actions.forgetConfirmedEvents(isMeant)
+    },
+
     /** From the window only. */
     removeEvent(source: CalendarSource, eventId: string): void {
       const isMeant = (event: CalendarEvent): boolean => event.id === eventId && event.source === source
@@ -123,8 +135,10 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       }
       // Another mailbox of the user may keep its copy, and only the next list tells.
       if (new Set(removed.map(({ accountId }) => accountId)).size === 1) {
-        const now = Date.now()
-        const deletions = removed.map(event => [calendarEventKey(event), now] as const)
+        const at = Date.now()
+        const deletions = removed.map(
+          event => [calendarEventKey(event), { at, icalUid: event.icalUid }] as const,
+        )
         pending.deletions = new Map([...pending.deletions, ...deletions])
       }
       state.events = state.events.filter(event => !isMeant(event))

@@ -94,6 +94,7 @@ export type SharedActions = Readonly<{
   mergeMutationEvent(event: CalendarEvent | undefined): void
   /** For events that have changed again since a provider confirmed them, and nobody has told how they are now. */
   forgetConfirmedEvents(hasChanged: (event: CalendarEvent) => boolean): void
+  forgetMeetingChanges(icalUid: string): void
   /** With an `etag`, the change is refused when the event is no longer the one that the user has seen. */
   writeEvent(event: CalendarEvent, change: EventWrite): Promise<IpcResult<CalendarMutationResult>>
 }>

@@ -227,8 +227,8 @@ export type PendingChanges = {
   answers: ReadonlyMap<string, PendingAnswer>
   /** By series. */
   seriesAnswers: ReadonlyMap<string, PendingSeriesAnswer>
-  /** By event: when it was deleted, in epoch milliseconds. */
-  deletions: ReadonlyMap<string, number>
+  /** By event. `at` is in epoch milliseconds. */
+  deletions: ReadonlyMap<string, Readonly<{ at: number; icalUid: string | undefined }>>
 }
 
 export const createPendingChanges = (): PendingChanges => ({
