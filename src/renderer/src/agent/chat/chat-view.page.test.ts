@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -145,6 +146,45 @@ test('the keyboard goes on in the box when the last message that waits is remove
   remove.element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(box).toHaveFocus()
+})
+
+test('what is sent with a skill while the agent works is its next task', async () => {
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const sent = recordCalls<[AgentSendRequest]>()
+  const inject = recordCalls()
+  const report = { slug: 'report', label: 'Site report', enabled: true, preset: false } as NativeAgentSkill
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages: [], history: [], currentSessionId: null, compactSessionId: null }),
+      homeLibrarySkills: () => success([]),
+      homeSkills: () => success([report]),
+      homeSkillBody: () => success('Sum up the sites'),
+      resume: resumed.answer,
+      send: sent.answer,
+      inject: inject.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  const tell = (event: AgentEvent) => push('nativeAgent', 'onEvent', event)
+  tell({ reqId, kind: 'status', state: 'ready' })
+  tell({ reqId, kind: 'project', projectId: 'past' })
+  tell({ reqId, kind: 'ack', accepted: true, askId: 'a' })
+  const box = page.getByRole('textbox')
+  await box.fill('/site')
+  await page.getByRole('option', { name: /Site report/ }).click()
+  await expect.element(page.getByRole('button', { name: 'Remove Site report' })).toBeVisible()
+  await box.fill('for May')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('for May')).toBeVisible()
+  expect(sent.calls).toEqual([])
+  tell({ reqId, kind: 'ask-ended', askId: 'a', reason: 'completed' })
+  await expect
+    .poll(() => sent.calls)
+    .toMatchObject([[{ prompt: expect.stringMatching(/Sum up the sites.*for May/s) }]])
+  expect(inject.calls).toEqual([])
 })
 
 test('the keyboard stays on the card of a rule that is read again', async () => {
