@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ScheduleSendButton from './schedule-send-button.vue'
@@ -72,6 +72,20 @@ test('a wheel that turns far by itself changes no choice, and one that the user 
   vi.setSystemTime(new Date(2026, 2, 12, 22, 58))
   await picker.getByRole('button', { name: 'Schedule' }).click()
   expect(scheduled).toEqual([toIso(2026, 2, 12, 23, 5)])
+})
+
+test('the chosen day stays the one that shows when the computer has travelled meanwhile', async () => {
+  const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
+  onTestFinished(async () => void (await travelTo('')))
+  await travelTo('Europe/Berlin')
+  const scheduled = await openAt(2026, 2, 12, 12, 32)
+  await clock.click()
+  await page.getByRole('menuitem', { name: 'Pick date and time' }).click()
+  await findWheel('Date').getByText('Sat, Mar 14').click()
+  await expect.poll(readMiddle).toEqual(['Sat, Mar 14', '12', '40'])
+  await travelTo('America/New_York')
+  await picker.getByRole('button', { name: 'Schedule' }).click()
+  expect(scheduled).toEqual([toIso(2026, 2, 14, 12, 40)])
 })
 
 test('tomorrow morning stays the day that the menu names, or the first free time after it', async () => {
