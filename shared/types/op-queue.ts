@@ -97,6 +97,8 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   /** Waits until the earlier steps of the same undo are done. */
   undoAfter?: true
   silentSuccess?: true
+  /** Not made by the user: nobody waits for it. */
+  silentFailure?: true
   /** An earlier attempt may have reached the server. */
   maybeApplied?: true
   /** Of a move in an IMAP mailbox, from the moment before its copy. */
@@ -191,6 +193,7 @@ type NewOp<Type extends OpType> = Readonly<{
   accountEmail?: string
   provisional?: boolean
   silentSuccess?: boolean
+  silentFailure?: boolean
   /** Makes this a step of an undo. Later steps wait until the earlier ones are done. */
   undoOf?: Readonly<{ opId: string; createdAt: number; after?: boolean }>
   initialAttemptCount?: number

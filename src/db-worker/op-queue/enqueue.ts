@@ -196,6 +196,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     undoOf: input.undoOf?.opId,
     undoAfter: input.undoOf?.after || undefined,
     silentSuccess: input.silentSuccess || undefined,
+    silentFailure: input.silentFailure || undefined,
     maybeApplied:
       isMarked('maybeApplied') || folded.some(row => hasBroughtBack(row, input.accountId)) || undefined,
     copyAttempt: earlier.findLast(payload => payload.copyAttempt)?.copyAttempt as OpPayload['copyAttempt'],

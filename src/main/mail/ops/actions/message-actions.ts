@@ -48,10 +48,19 @@ export type NotSpamInput = SpamInput &
     restoreFolderId?: string | undefined
   }>
 
+/** The source of a mark that comes with the opening of a message. */
+const READ_BY_OPENING = 'auto_read'
+
 export const markRead = (context: OpsContext, input: MarkReadInput): Promise<void> => {
   const { accountId, emailId, accountEmail, isRead, source } = input
-  const change = { accountId, emailId, accountEmail, opType: 'mark-read', apply: { isRead } } as const
-  return setFlag(context, change, { source, value: isRead })
+  const message = { accountId, emailId, accountEmail }
+  // A folder that others share for reading alone keeps its mail unread.
+  const silentFailure = source === READ_BY_OPENING
+  return setFlag(
+    context,
+    { ...message, opType: 'mark-read', apply: { isRead }, silentFailure },
+    { source, value: isRead },
+  )
 }
 
 export const toggleStar = (context: OpsContext, input: StarInput): Promise<void> => {

@@ -19,6 +19,7 @@ import { RETRY_DELAYS } from './retry-delays.ts'
 
 const ARCHIVE = 'POST /api/vu-zodar/emails/archive-batch'
 const JUNK = 'POST /api/vu-zodar/emails/move-to-junk'
+const MARK_READ = 'POST /api/vu-zodar/emails/mark-read-batch'
 const SEND = 'POST /api/vu-zodar/emails/send'
 const STAR = 'POST /api/vu-zodar/emails/toggle-star-batch'
 
@@ -85,6 +86,21 @@ test('of a batch, what is missing or put off is sent again, and what is refused 
   expect(batchSizes()).toEqual([5, 3])
   expect((await storage.listOutbox()).map(row => row.attemptCount)).toEqual([0, 0, 1, 0])
   expect(heard.failures).toMatchObject([{ groups: [{ opType: 'archive', errorClass: 'gone', count: 1 }] }])
+})
+
+test('a mark that comes with the opening of a message fails silently: some shared folders take none', async () => {
+  const { ops, wake, box, backend, heard, storage } = await openQueue()
+  const { accountId } = box
+  const { id: emailId } = box.deliver()
+  const failed = [{ email_id: emailId, error_code: 'invalid_request' }]
+  for (const route of [MARK_READ, STAR] as const)
+    backend.faults.plan(route, { answer: ok({ results: { success: [], failed } }) })
+  await ops.markRead({ accountId, emailId, isRead: true, source: 'auto_read' })
+  wake(accountId)
+  await waitFor('the refusal', async () => (await storage.listOutbox()).length === 0)
+  await ops.toggleStar({ accountId, emailId, isStarred: true })
+  await waitFor('the report', () => heard.failures[0])
+  expect(heard.failures).toMatchObject([{ groups: [{ opType: 'star' }] }])
 })
 
 type Next = Readonly<{ attempts: number; waitS: number; maybeApplied?: true; lastError?: string }> | 'dropped'

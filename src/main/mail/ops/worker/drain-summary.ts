@@ -58,7 +58,7 @@ export class DrainReport {
     if (opType === 'send') this.#sendFailures.push(describeSendFailure(op, result))
     else if (this.#deps.isOpRetired?.(id))
       this.#log.info(`Failure not surfaced reason:undone op_id:${id} op_type:${opType}`)
-    else this.#failures.push({ opType, errorClass })
+    else if (!parsePayload(op)?.silentFailure) this.#failures.push({ opType, errorClass })
     this.#emitDraftSync(op, { state: 'failed', errorClass })
   }
 
