@@ -62,6 +62,8 @@ const openSharing = (fields: Partial<ProjectShareState> = {}) => {
     shell,
     open,
     saves,
+    changeElsewhere: (id: string, change: Partial<ProjectShareState>) =>
+      stored.set(id, { ...read(id), ...change }),
     setReachable(value: boolean) {
       isReachable = value
     },
@@ -116,6 +118,19 @@ test('with the keyboard alone people are invited, get another role, and lose the
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog()).not.toBeInTheDocument()
+})
+
+test('whom another device has taken out meanwhile stays out when somebody is invited here', async () => {
+  const { open, saves, changeElsewhere } = openSharing()
+  open('a')
+  await expect.poll(people).toEqual(['ada@example.com', ANN, TOM])
+  changeElsewhere('a', { writePermissions: [] })
+  await field().fill('new@example.com')
+  await page.getByRole('button', { name: 'Invite', exact: true }).click()
+  await expect.poll(() => saves.length).toBe(1)
+  expect([saves[0]?.readPermissions, saves[0]?.writePermissions].flat()).toEqual([TOM, 'new@example.com'])
+  saves[0]?.end()
+  await expect.poll(people).toEqual(['ada@example.com', 'new@example.com', TOM])
 })
 
 test('a second change waits for the first, and what is refused leaves all as it was', async () => {

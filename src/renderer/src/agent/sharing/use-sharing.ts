@@ -28,6 +28,8 @@ export type RunningSaves = Map<string, Promise<unknown>>
 /** With the address of the person whose access changes. */
 type Change = Partial<Omit<ProjectSharing, 'projectId'>> & Readonly<{ email?: string }>
 
+type ChangeOf = (current: ProjectShareState) => Change
+
 type Flash = Readonly<{ tone: 'info' | 'error' | 'success'; text: string }>
 
 type State = {
@@ -76,19 +78,26 @@ export const useSharing = ({
     state.isLoading = false
   }
 
+  /** The server stores whole lists. Somebody whom another device has taken out since must not be in them again. */
+  const changeNewest = async (changeOf: ChangeOf) => {
+    const newest = await callMain(main => main.nativeAgent?.getProjectShareState({ projectId }))
+    if (!newest.success) return newest
+    const { isPrivate, readPermissions, writePermissions } = { ...newest.data, ...changeOf(newest.data) }
+    const next = { projectId, isPrivate, readPermissions, writePermissions }
+    return callMain(main => main.nativeAgent?.updateProjectShareState(next))
+  }
+
   /** Answers whether the server has taken it. */
-  const save = async (change: Change): Promise<boolean> => {
+  const save = async (changeOf: ChangeOf): Promise<boolean> => {
     if (!state.snapshot || !isOwner.value) return false
     if (state.change) {
       state.flash = { tone: 'info', text: t('agent.share.saveInProgress') }
       return false
     }
-    const { isPrivate, readPermissions, writePermissions } = { ...state.snapshot, ...change }
-    const next = { projectId, isPrivate, readPermissions, writePermissions }
-    state.change = change
+    state.change = changeOf(state.snapshot)
     state.flash = undefined
     const isSameUser = shell.fence()
-    const saving = callMain(main => main.nativeAgent?.updateProjectShareState(next))
+    const saving = changeNewest(changeOf)
     runningSaves.set(projectId, saving)
     const answer = await saving
     runningSaves.delete(projectId)
@@ -129,20 +138,20 @@ export const useSharing = ({
       if (present.length > 0) return refuse('agent.share.alreadyHasAccess', present)
       const own = emails.filter(isAmong([snapshot.currentUserEmail ?? '']))
       if (own.length > 0) return refuse('agent.share.cannotInviteSelf', own)
-      if (!(await save(permissionsAfterInvite(snapshot, emails, role)))) return false
+      if (!(await save(current => permissionsAfterInvite(current, emails, role)))) return false
       const key = role === 'editor' ? 'agent.share.invitedEditor' : 'agent.share.invitedViewer'
       state.flash = { tone: 'success', text: t(key, { count: emails.length }, emails.length) }
       return true
     },
 
     async changeRole(email: string, role: ShareRole): Promise<void> {
-      if (state.snapshot) await save({ ...permissionsAfterRoleChange(state.snapshot, email, role), email })
+      await save(current => ({ ...permissionsAfterRoleChange(current, email, role), email }))
     },
     async removeAccess(email: string): Promise<void> {
-      if (state.snapshot) await save({ ...permissionsAfterRemove(state.snapshot, email), email })
+      await save(current => ({ ...permissionsAfterRemove(current, email), email }))
     },
     async choosePrivacy(isPrivate: boolean): Promise<void> {
-      if (state.snapshot && state.snapshot.isPrivate !== isPrivate) await save({ isPrivate })
+      if (state.snapshot && state.snapshot.isPrivate !== isPrivate) await save(() => ({ isPrivate }))
     },
   }
 }
