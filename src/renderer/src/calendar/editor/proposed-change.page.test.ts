@@ -59,3 +59,9 @@ test('what a proposal leaves out stays, and shows as the event has it, so that a
       },
     ])
 })
+
+test('the place that an event has by now stands above the one that the proposal would give it', async () => {
+  await openCard({ content: fileOf({ location: 'Studio' }) }, { location: 'Boat house' })
+  await expect.element(page.getByText('Boat house')).toBeVisible()
+  await expect.element(page.getByRole('combobox', { name: 'Location' })).toHaveValue('Studio')
+})
