@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, WeekdayCode } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { type CardState, createCardState } from './card-state.ts'
 import { buildConfirmPayload, type ConfirmRules } from './confirm-request.ts'
@@ -137,6 +137,21 @@ test.each<[string, Partial<CalendarEvent>, Partial<ConfirmRules>, Partial<Qorcal
   const series = { recurring: true, timeZone: 'Europe/Berlin', ...event }
   expect(intentOf(later, series, rules)).toMatchObject(sent)
   expect(intentOf(editing({ timeZone: 'UTC' }), series, rules)).toMatchObject({ timezone: 'UTC' })
+})
+
+test('an Outlook series that was on another day in its zone is repeated by the clock of the form once that has its day', () => {
+  const onDays = (before: readonly WeekdayCode[], now: readonly WeekdayCode[]) =>
+    intentOf(
+      ({ baseline, edited }) => {
+        baseline.recurrence = { ...WEEKLY, weekdays: before }
+        edited.recurrence = { ...WEEKLY, weekdays: now }
+      },
+      { source: 'outlook', recurring: true },
+      { scope: 'all' },
+    )
+  expect(onDays(['SU'], ['MO'])).toMatchObject(AT_SEVEN)
+  expect(onDays(['SU'], ['SU', 'WE'])).not.toHaveProperty('timezone')
+  expect(onDays(['MO'], ['MO', 'WE'])).not.toHaveProperty('timezone')
 })
 
 test('guests come and go one by one, and only a CalDAV server gets the whole list', () => {

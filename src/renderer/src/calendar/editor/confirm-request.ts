@@ -4,7 +4,7 @@ import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-acti
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { calendarTimeInstant } from '#shared/calendar/event-time.ts'
 import { type GuestPermissionKey, guestPermissionsPatch } from '#shared/calendar/guest-permissions.ts'
-import { sameRule } from '#shared/calendar/recurrence.ts'
+import { sameRule, weekdayCodeForDate } from '#shared/calendar/recurrence.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
@@ -101,14 +101,22 @@ const isTitleLeftOut = (state: CardState): boolean => {
 export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
   (['startLocal', 'endLocal', 'allDay', 'timeZone'] as const).some(field => edited[field] !== baseline[field])
 
-/** By the clock that the form shows. The event may have been made in another zone, and would be repeated by that one. */
-const beginsToRepeat = ({ action, edited }: CardState): boolean =>
-  action?.recurring === false && Boolean(edited.recurrence)
+/**
+ * By the clock that the form shows. An event may have been made in another zone, and would be repeated by that one. Of an
+ * Outlook series only its day tells that: it was another one than the form shows, until the user chose this.
+ */
+const repeatsByForm = ({ action, edited, baseline }: CardState): boolean => {
+  if (!action || !edited.recurrence) return false
+  const shownDay = weekdayCodeForDate(edited.startLocal)
+  const { weekdays: daysBefore = [shownDay] } = baseline.recurrence ?? {}
+  const isDayNew = !daysBefore.includes(shownDay) && edited.recurrence.weekdays?.includes(shownDay) === true
+  return !action.recurring || (isDayNew && !action.seriesTimeZone)
+}
 
 /** A start without its end and its zone would be read as another time. */
 export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   if (verb === 'create') return true
-  if (isEditForm(state)) return areTimesChanged(state) || beginsToRepeat(state)
+  if (isEditForm(state)) return areTimesChanged(state) || repeatsByForm(state)
   const isStated = action.startTime !== null || action.endTime !== null
   return verb === 'modify' && isStated && state.edited.startLocal !== ''
 }
