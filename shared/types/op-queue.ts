@@ -350,7 +350,13 @@ export type SendSuccess = Readonly<{
 
 export type SendFailure = SendSuccess &
   SendRecovery &
-  Readonly<{ errorClass: OpErrorClass; message: string; code?: string }>
+  Readonly<{
+    errorClass: OpErrorClass
+    message: string
+    code?: string
+    /** Its mailbox has gone. The text is a draft of the mailbox with this address now. */
+    keptIn?: string | undefined
+  }>
 
 /** What has failed for good in one pass over an account's queue. */
 export type OpsDrainSummary = Readonly<{

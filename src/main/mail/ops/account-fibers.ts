@@ -2,7 +2,13 @@
 
 import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { ACCOUNT_DISCONNECTED, isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
+import {
+  ACCOUNT_DISCONNECTED,
+  isMaybeApplied,
+  type QueuedOp,
+  type SendFailure,
+} from '#shared/types/op-queue.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { _openResultBatch } from './commit/result-telemetry.ts'
 import { _onFiberResult, dropFiberResult } from './commit/side-effects.ts'
@@ -10,6 +16,7 @@ import { dispatchBatchAndHold } from './dispatch/dispatch-batch.ts'
 import type { DispatchContext } from './dispatch/dispatch-context.ts'
 import { dispatchAndHold } from './dispatch/dispatch-one.ts'
 import { rejection } from './dispatch/dispatch-result.ts'
+import { composeDataOf } from './op-payload.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
@@ -48,11 +55,18 @@ export const removeFiber = async ({ fibers }: OpsContext, accountId: string): Pr
   await fiber?.stop()
 }
 
+/** Saves a message as a draft of another mailbox, and answers whose. Null when there is none. */
+export type KeepElsewhere = (data: ComposeEmailData) => Promise<string | null>
+
 /**
  * When the quarantine fails, the account gets no worker until a later disconnect succeeds: else the changes of the
  * removed account would leave once an account of the same id is added.
  */
-export const disconnectAccount = async (context: OpsContext, accountId: string): Promise<void> => {
+export const disconnectAccount = async (
+  context: OpsContext,
+  accountId: string,
+  keepElsewhere?: KeepElsewhere,
+): Promise<void> => {
   const { run, pendingDisconnects, deferredFiberStarts } = context
   void removeFiber(context, accountId)
   if (!run) {
@@ -66,7 +80,7 @@ export const disconnectAccount = async (context: OpsContext, accountId: string):
     run.opQueueStorage.quarantineAccountForDisconnect(accountId),
   ])
   context.summary.noteChange()
-  tellUnsent(context, run, accountId, waiting)
+  await tellUnsent(context, run, accountId, waiting, keepElsewhere)
   if (pendingDisconnects.get(accountId) !== job) return
   pendingDisconnects.delete(accountId)
   const accountEmail = deferredFiberStarts.get(accountId)
@@ -75,19 +89,28 @@ export const disconnectAccount = async (context: OpsContext, accountId: string):
 }
 
 /** No screen shows them while their mailbox is gone. */
-const tellUnsent = (
+const tellUnsent = async (
   { log }: OpsContext,
-  { onDrainSummary }: OpsRun,
+  { onDrainSummary, opQueueStorage }: OpsRun,
   accountId: string,
   waiting: readonly QueuedOp[],
-): void => {
-  const sendFailures = waiting
-    .filter(({ opType, status }) => opType === 'send' && status === 'queued')
-    .map(op => {
-      // The answer to an attempt was lost.
-      const code = isMaybeApplied(op) ? 'send_outcome_unknown' : undefined
-      return describeSendFailure(op, { ...rejection(ACCOUNT_DISCONNECTED), code })
+  keepElsewhere?: KeepElsewhere,
+): Promise<void> => {
+  const sendFailures: SendFailure[] = []
+  for (const op of waiting) {
+    if (op.opType !== 'send' || op.lastError === ACCOUNT_DISCONNECTED) continue
+    const data = composeDataOf(op)
+    const keptIn = await tryOrWarn(log, `unsent text not kept op_id:${op.id} reason:`, async () => {
+      const address = data && (await keepElsewhere?.(data))
+      if (address) await opQueueStorage.remove(op.id)
+      return address || undefined
     })
+    // The user knows of one that has failed before.
+    if (op.status !== 'queued' && !keptIn) continue
+    // The answer to an attempt was lost.
+    const code = isMaybeApplied(op) ? 'send_outcome_unknown' : undefined
+    sendFailures.push({ ...describeSendFailure(op, { ...rejection(ACCOUNT_DISCONNECTED), code }), keptIn })
+  }
   if (sendFailures.length > 0)
     callListener(log, 'onDrainSummary', () => onDrainSummary?.({ accountId, groups: [], sendFailures }))
 }

@@ -17,7 +17,13 @@ import type {
   UndoRemovalRequest,
   UndoRemovalResult,
 } from '#shared/types/op-queue.ts'
-import { disconnectAccount, ensureFiberFor, removeFiber, retryAwaitedServers } from './account-fibers.ts'
+import {
+  disconnectAccount,
+  ensureFiberFor,
+  type KeepElsewhere,
+  removeFiber,
+  retryAwaitedServers,
+} from './account-fibers.ts'
 import { onOpSettled } from './actions/action-log.ts'
 import * as batches from './actions/batch-actions.ts'
 import * as folderReads from './actions/folder-read.ts'
@@ -140,8 +146,8 @@ export class OpsService {
     return removeFiber(this.#context, accountId)
   }
 
-  disconnectAccount(accountId: string): Promise<void> {
-    return disconnectAccount(this.#context, accountId)
+  disconnectAccount(accountId: string, keepElsewhere?: KeepElsewhere): Promise<void> {
+    return disconnectAccount(this.#context, accountId, keepElsewhere)
   }
 
   undoRemoval(request: UndoRemovalRequest): Promise<UndoRemovalResult> {

@@ -6,6 +6,9 @@ import type { Account } from '#shared/types/account.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { removalKeyOf } from './server-removal.ts'
+import { keepUnsentIn } from './unsent-texts.ts'
+
+type StoredPlace = Readonly<{ email?: string | null; platform?: string | null }>
 
 /**
  * Deletes the stored accounts that a successful refresh did not list, with their mail and logins. `previousIds` are
@@ -20,27 +23,37 @@ export const _pruneOrphanedAccountRows = async (
   const { storage, opQueueStorage, cache, log } = mailbox
   if (!storage || !opQueueStorage || !cache) return
   const isSameSession = captureSessionLease(mailbox)
+  const wasRemovalAsked = ({ email, platform }: StoredPlace = {}) =>
+    mailbox.unconfirmedAccountRemovals.has(removalKeyOf({ email: email ?? '', platform: platform ?? '' }))
   // The registry counts too: an account may be added while an earlier one is deleted.
   const isWanted = (accountId: string) =>
     authoritative.some(({ id }) => id === accountId) ||
     mailbox.accounts.has(accountId) ||
     mailbox.accountsRefreshPreserveLeases.has(accountId)
   try {
-    // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
-    for (const id of await opQueueStorage.listAccountIds()) {
-      if (!isSameSession()) return
-      if (!isWanted(id) && previousIds?.has(id) === false) await mailbox.opsService?.disconnectAccount(id)
+    const stored = await storage.getAccounts()
+    const disconnect = (accountId: string) => {
+      const account = stored.find(({ id }) => id === accountId)
+      const keepElsewhere = keepUnsentIn(mailbox, authoritative, account?.sharedOwnerEmail)
+      return mailbox.opsService?.disconnectAccount(
+        accountId,
+        wasRemovalAsked(account) ? undefined : keepElsewhere,
+      )
     }
-    for (const { id, email, platform } of await storage.getAccounts()) {
+    // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
+    const withChanges = await opQueueStorage.listAccountIds()
+    for (const id of withChanges) {
+      if (!isSameSession()) return
+      if (!isWanted(id) && previousIds?.has(id) === false) await disconnect(id)
+    }
+    for (const account of stored) {
+      const { id } = account
       if (!isSameSession()) return
       if (!id || isWanted(id)) continue
-      const wasRemovalAsked = mailbox.unconfirmedAccountRemovals.has(
-        removalKeyOf({ email: email ?? '', platform: platform ?? '' }),
-      )
       // Also without waiting changes: a message that has failed must know that its draft goes.
-      if (wasRemovalAsked || previousIds?.has(id) === false) await mailbox.opsService?.disconnectAccount(id)
+      if (wasRemovalAsked(account) || previousIds?.has(id) === false) await disconnect(id)
       // It may be missing from this one answer only, also from the first after a start.
-      else if (await storage.hasOwnMail(id)) continue
+      else if (withChanges.includes(id) || (await storage.hasOwnMail(id))) continue
       if (!isSameSession() || isWanted(id)) continue
       // A removal that was cut short has left it behind.
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)

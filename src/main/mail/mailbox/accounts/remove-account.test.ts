@@ -157,7 +157,7 @@ test.each([
   await expect.poll(() => query('SELECT op_type FROM op_queue')).toEqual(fate === 'kept' ? ['star'] : [])
 })
 
-test('a failed message can be moved to Drafts also when another device has removed its mailbox for a while', async () => {
+test('a failed message can be moved to Drafts also when its mailbox was removed for a while', async () => {
   const world = await openForRemoval()
   const { accountId, gmail, backend, mail, query } = world
   const { opsService } = world.stores()
@@ -166,9 +166,7 @@ test('a failed message can be moved to Drafts also when another device has remov
   const opId = await opsService.queueSend(message)
   const listDrafts = () => query(`SELECT subject FROM emails WHERE draft_state IS NOT NULL OR is_draft = 1`)
   await expect.poll(listDrafts).toContain('Unsent')
-  removeOnBackend(backend.store, accountId)
-  await world.refresh()
-  await world.refresh()
+  await world.remove()
   expect(listDrafts()).not.toContain('Unsent')
   mail.reconnect(accountId)
   await world.refresh()

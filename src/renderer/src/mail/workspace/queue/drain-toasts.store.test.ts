@@ -55,6 +55,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [SENDER, /Verify the sender/],
   [{ code: 'needs_reauth' }, /^“Plans” was not sent$/, /password/],
   [{ code: 'attachment_unavailable' }, /^“Plans” was not sent$/, /Attach it again/],
+  [{ keptIn: 'me@x' }, /^“Plans” was not sent$/, /no longer connected.+Drafts of me@x/],
   [{ code: 'send_outcome_unknown' }, /may have been sent/],
   [{ code: 'send_outcome_unknown', unresolvedRecipients: GUESSES }, /^“Plans” did not reach al, bo\.$/],
   [{ code: 'http_5xx', message: 'sendEmail HTTP 503' }, /may have been sent/],

@@ -11,7 +11,7 @@ export const selectSendFailureToast = (failure: SendFailure, t: Translate): Fail
   const subject = failure.subject || t('mail.toast.untitledSubject')
   const subtext = failure.attachmentsUnsupportedForGroupReply
     ? t('mail.toast.groupReplyAttachmentsUnsupported')
-    : undefined
+    : failure.keptIn && t('mail.toast.draftInOtherMailbox', { email: failure.keptIn })
   return { subtext, ...describeByCode(failure, subject, t) }
 }
 
