@@ -1,7 +1,7 @@
 // Which folders take the mail that is dragged.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { takesMovedMail } from '../shown-folders.ts'
 import type { MailDragPayload } from './mail-drag.ts'
@@ -16,6 +16,8 @@ const canDropOnFolder = (
   const { folderId, key } = target
   if (emailIds.length === 0 || !folderId || target.accountId !== accountId) return false
   if (isVirtualFolderId(folderId) || isGroupFolderId(folderId, accountId)) return false
+  // No place to move into: what is dropped there is archived.
+  if (folderId === GMAIL_SYNTHETIC_ARCHIVE_ID) return sourceFolderId === 'INBOX'
   return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId, key)
 }
 

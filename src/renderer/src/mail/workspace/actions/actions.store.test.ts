@@ -7,6 +7,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { failureOf } from '#tests/support/store/open-list.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { resolveDropFolderId } from '../../drag/drop-rules.ts'
 import type { MailListApi } from '../../list/list-types.ts'
 
 /** Newest first: A, B and C, all unread, in one folder of the Gmail account. */
@@ -463,6 +464,22 @@ test('dropped mail moves and can be moved back; the same drop twice counts as fa
   await expect.poll(() => [a, b].map(foldersOf)).toEqual([['TRASH'], ['TRASH']])
   await undo()
   await expect.poll(() => [a, b].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
+})
+
+test("mail that is dropped on Gmail's archive is archived, with its labels, and comes back", async () => {
+  const { workspace, main, gmail, a, b, foldersOf, undo } = await openFolder()
+  const labelled = ['Label_1', 'INBOX']
+  gmail.update(a.id, { folderIds: labelled })
+  const { accountId } = gmail
+  const drag = { accountId, sourceFolderId: 'INBOX', emailIds: [a.id, b.id], thread: null }
+  const row = { accountId, folderId: GMAIL_SYNTHETIC_ARCHIVE_ID, key: 'archive' } as const
+  const targetFolderId = resolveDropFolderId(drag, row, () => null)
+  if (!targetFolderId) throw new Error('The archive refuses the mail')
+  await workspace.onSidebarEmailDrop({ drag, targetFolderId })
+  expect(main.toastTexts()).toEqual(['2 messages archived'])
+  await expect.poll(() => [a, b].map(foldersOf)).toEqual([['Label_1'], []])
+  await undo()
+  await expect.poll(() => [a, b].map(foldersOf)).toEqual([labelled, ['INBOX']])
 })
 
 test('an opened message turns read once, and stays listed under the unread filter', async () => {

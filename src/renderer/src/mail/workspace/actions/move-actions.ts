@@ -135,6 +135,29 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     })
   }
 
+  const archiveDropped = ({ accountId, emailIds, thread }: MailDragPayload): Promise<boolean> => {
+    const source = 'drag'
+    if (!thread)
+      return actions.runRemoval(emailIds, () => store.bulkArchive(emailIds, source), {
+        kind: 'archive',
+        scope: 'message',
+      })
+    const listed = { ...thread, accountId }
+    return actions.runRemoval(
+      actions.threadRemovalIds(thread.threadId, emailIds),
+      () => store.threadArchive({ ...listed, source }),
+      { kind: 'archive', scope: 'thread', thread: listed },
+    )
+  }
+
+  const moveDropped = (drag: MailDragPayload, targetFolderId: string): Promise<boolean> => {
+    const { accountId, emailIds: ids, thread } = drag
+    if (targetFolderId === GMAIL_SYNTHETIC_ARCHIVE_ID) return archiveDropped(drag)
+    return thread
+      ? moveListedThread({ ...thread, accountId, targetFolderId, source: 'drag' }, ids)
+      : moveMany({ ids, targetFolderId }, 'drag')
+  }
+
   return {
     async onPrimaryMove(targetFolderId: string, source: ActionSource = 'toolbar'): Promise<void> {
       if (actions.selectionIsGroupPost.value || !targetFolderId) return
@@ -163,13 +186,13 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       drag,
       targetFolderId,
     }: TargetFolder & Readonly<{ drag: MailDragPayload }>): Promise<void> {
-      const { accountId, emailIds: ids, thread } = drag
-      const isMoved = thread
-        ? await moveListedThread({ ...thread, accountId, targetFolderId, source: 'drag' }, ids)
-        : await moveMany({ ids, targetFolderId }, 'drag')
+      const isMoved = await moveDropped(drag, targetFolderId)
       const scope = scopeOfDrag(drag)
       if (isMoved && scope === 'bulk') list.value?.clearSelection()
-      sendEvent(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', { count: ids.length, scope })
+      sendEvent(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', {
+        count: drag.emailIds.length,
+        scope,
+      })
     },
   }
 }
