@@ -112,7 +112,7 @@ const readMissedCategories = (): void => {
   if (hasMissedCategories) void readUnifiedCategories()
 }
 
-const readUnifiedCategories = async (): Promise<void> => {
+export const readUnifiedCategories = async (): Promise<void> => {
   const isLatest = startRequest('unifiedCategories')
   const session = await callMainPlain(main => main.auth?.getSession())
   const isNobodySignedIn = session.success && !session.data

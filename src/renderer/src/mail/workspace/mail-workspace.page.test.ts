@@ -10,6 +10,8 @@ import { registerCommand } from '#renderer/core/keymap/commands.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
+import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
+import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
 import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -137,9 +139,12 @@ test('the buttons below a new message take files, and keep “Send” in sight i
   await expect.element(page.getByText('Plan.txt')).toBeInTheDocument()
 })
 
-test('signatures and prompts are there as another device has left them once the user is back, or on the next day', async () => {
+test('settings are as another device has left them once the user is back, or on the next day', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
-  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(() => {
+    vi.useRealTimers()
+    applyConfirmed({ unifiedCategoriesEnabled: false })
+  })
   const signature = { id: 's', isDefault: true, source: null, appliedAccounts: [], isDefaultFor: [] }
   const dates = { createdAt: '', updatedAt: '' }
   let content = 'Old number'
@@ -154,7 +159,12 @@ test('signatures and prompts are there as another device has left them once the 
           defaultSignaturePerAccount: {},
         },
       }),
+      getUnifiedCategorySettings: () => ({
+        success: true,
+        data: { enabled: content !== 'Old number', categories: [] },
+      }),
     },
+    agentLanguage: { get: () => ({ agentLanguage: content }) },
     aiShortcuts: {
       list: () => ({
         success: true,
@@ -170,16 +180,21 @@ test('signatures and prompts are there as another device has left them once the 
       return () => h(MailWorkspace)
     },
   })
-  const [signatures, prompts] = [useSignatures(), useAiShortcuts()]
-  await Promise.all([signatures.ensureLoaded(), prompts.ensureLoaded()])
-  const readTexts = () => [signatures.globalDefault?.content, prompts.shortcuts[0]?.instruction]
+  const [signatures, prompts, language] = [useSignatures(), useAiShortcuts(), useAgentLanguage()]
+  await Promise.all([signatures.ensureLoaded(), prompts.ensureLoaded(), language.ensureLoaded()])
+  const readSettings = () => [
+    signatures.globalDefault?.content,
+    prompts.shortcuts[0]?.instruction,
+    language.agentLanguage,
+    appPreferences.unifiedCategoriesEnabled,
+  ]
   content = 'New number'
   window.dispatchEvent(new Event('focus'))
-  await expect.poll(readTexts).toEqual(['New number', 'New number'])
+  await expect.poll(readSettings).toEqual([content, content, content, true])
   content = 'Newest number'
   vi.setSystemTime(Date.now() + 86_400_000)
   vi.advanceTimersByTime(10_000)
-  await expect.poll(readTexts).toEqual(['Newest number', 'Newest number'])
+  await expect.poll(readSettings).toEqual([content, content, content, true])
 })
 
 test('a message that was scheduled on another device can be reached once the user is back', async () => {
