@@ -50,12 +50,12 @@ test('what is done and written on one device shows on the other, and can be gone
   await expect.poll(() => here.lines().count()).toBe(1)
 })
 
-test('an Outlook draft that is open on both devices is gone on with on either, in turns', async () => {
+test.each(['gmail', 'outlook'] as const)('a draft goes on in turns on two devices: %s', async provider => {
   const here = await createMailScreen({ messagesPerMailbox: 0 })
   const there = await createSecondDevice(here)
-  const { outlook } = here
+  const mailbox = here[provider]
   await Promise.all([here.signIn(), there.signIn()])
-  for (const screen of [here, there]) await screen.folder('Drafts', outlook.owner.address).click()
+  for (const screen of [here, there]) await screen.folder('Drafts', mailbox.owner.address).click()
   const write = async (screen: MailScreen, words: string) => {
     await editorOf(screen).press('Control+Home')
     await screen.app.page().keyboard.type(words)
@@ -79,7 +79,7 @@ test('an Outlook draft that is open on both devices is gone on with on either, i
     await expect.poll(goOn, { interval: 3000 }).toContain(word)
     await expect.poll(() => editorOf(reader).innerText()).toBe(await editorOf(writer).innerText())
   }
-  const text = outlook.messages.find(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
-    ?.written?.html
-  for (const word of ['Bread', 'Milk', 'Salt', 'Eggs']) expect(text).toContain(word)
+  const drafts = mailbox.messages.filter(({ folderIds }) => folderIds.includes(mailbox.folderId('drafts')))
+  expect(drafts).toHaveLength(1)
+  for (const word of ['Bread', 'Milk', 'Salt', 'Eggs']) expect(drafts[0]?.written?.html).toContain(word)
 })

@@ -151,6 +151,8 @@ export type DraftRewire = Readonly<{
   attachments?: readonly ReconciledAttachment[]
   /** Absent when the draft was stored on its way to being sent. */
   savedAttachments?: readonly SavedAttachment[]
+  /** Another device has stored it: no window shows this text yet. */
+  isSavedElsewhere?: boolean
 }>
 
 /** What this device has written in a draft, or knew of it before, while its server may have got words from elsewhere. */

@@ -46,6 +46,16 @@ const noteFormerId = (store: StoreContext, oldId: string, newId: string): void =
 }
 
 export const keyRenames = (store: StoreContext) => ({
+  /** The newest: two are cached while a server has not told yet that the former one has gone. */
+  findMessageOfDraft(accountId: string, draftId: string): string | null {
+    const message = store.get<{ id: string }>(
+      `SELECT id FROM emails WHERE account_id = ? AND is_draft = 1 AND draft_id = ? ORDER BY date DESC LIMIT 1`,
+      accountId,
+      draftId,
+    )
+    return message?.id ?? null
+  },
+
   listSendConfirmCandidates: (): readonly SendConfirmCandidate[] =>
     store.all<SendConfirmCandidate>(SEND_CONFIRM_SQL),
 

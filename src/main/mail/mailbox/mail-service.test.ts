@@ -171,7 +171,7 @@ test('a draft that the server reports as deleted takes its other changes along, 
   await syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true, rerunAfterInFlight: true })
   await waitFor('the star to go', () => query('SELECT id FROM op_queue').length < 2)
   expect(query(`SELECT op_type || ' ' || status FROM op_queue`)).toEqual(['send queued'])
-  expect(pushed('onEmailRemoved')).toEqual([{ accountId, emailId }])
+  await expect.poll(() => pushed('onEmailRemoved')).toEqual([{ accountId, emailId }])
 })
 
 test('the sweep leaves out an account that needs a sign-in, and repeated 5xx reach scheduler and queue', async () => {

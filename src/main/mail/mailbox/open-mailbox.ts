@@ -32,6 +32,7 @@ import { _buildOpsCacheBridge } from './cache-bridge/ops-cache-bridge.ts'
 import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import { presentEmailId } from './drafts/present-email-id.ts'
+import { followDraftSavedElsewhere } from './drafts/saved-elsewhere.ts'
 import { findFolderIdByKey } from './folder-lookups.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult } from './network-signals.ts'
@@ -170,10 +171,12 @@ const startSyncManager = async (
   const syncManager = new SyncManager({ storage, cache, emailApi: api, rateLimitGate, getActiveFolder, now })
   mailbox.cache = cache
   mailbox.syncManager = syncManager
-  syncManager.installHook('onEmailRemovedNotify', async (emailId, accountId) => {
+  syncManager.installHook('onEmailRemovedNotify', async (emailId, accountId, draft) => {
     // Gmail gives a draft another message at each save, and can tell so before it answers that save.
     await mailbox.opsService?.untilDraftRests(emailId)
-    if (presentEmailId(mailbox, emailId) === emailId) _emitEmailRemoved(mailbox, accountId, emailId)
+    if (presentEmailId(mailbox, emailId) !== emailId) return
+    if (!draft || !(await followDraftSavedElsewhere(mailbox, draft)))
+      _emitEmailRemoved(mailbox, accountId, emailId)
   })
   syncManager.installHook('onEmailUnmappedNotify', (emailId, accountId, folderId) =>
     sendToRenderers('mail', 'onEmailUnmappedFromFolder', { accountId, folderId, emailId }),

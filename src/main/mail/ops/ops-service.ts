@@ -6,6 +6,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type {
   ActiveFolderRead,
@@ -55,6 +56,7 @@ import {
 } from './sending/draft-saves.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
+import { noteFileIds, storedFilesOf } from './sending/present-ids.ts'
 import { recoverSendAsFailure } from './sending/refused-sender.ts'
 import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
@@ -136,6 +138,12 @@ export class OpsService {
   /** Settles when no upload, save, send or discard of the draft is on its way. */
   async untilDraftRests(emailId: string): Promise<void> {
     await this.#context.run?.draftTurns._waitForInflightDraft(emailId)
+  }
+
+  /** Another device has saved the draft, which is another message with other files since then. */
+  followSavedElsewhere(former: EmailRow, present: EmailRow): void {
+    this.#context.run?.emailIdAliases.record(former.id, present.id)
+    noteFileIds(this.#context.fileIds, former, storedFilesOf(present))
   }
 
   ensureFiberFor(accountId: string, accountEmail: string): void {

@@ -1,7 +1,9 @@
 // Deletes a message for good, and tells the other services through their hooks what the sync engine has removed or
 // written.
 
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { _log } from './sync-events.ts'
 import type { SyncContext } from './sync-types.ts'
 import { _isStorageValid } from './write-guards.ts'
@@ -20,6 +22,8 @@ export const _hardDeleteEmail = async (
     return
   }
   if (!isCurrent()) return
+  const draft = await readGmailDraft(sync, emailId, accountId)
+  if (!isCurrent()) return
   const removedCount = await sync.storage.deleteEmail(emailId)
   if (!isCurrent()) return
 
@@ -32,8 +36,19 @@ export const _hardDeleteEmail = async (
     return
   }
   callHook(sync, `onEmailRemovedNotify threw email_id:${emailId}`, () =>
-    sync.hooks.onEmailRemovedNotify?.(emailId, accountId),
+    sync.hooks.onEmailRemovedNotify?.(emailId, accountId, draft),
   )
+}
+
+/** Gmail deletes the message of a draft also when the draft lives on as another one. */
+const readGmailDraft = async (
+  sync: SyncContext,
+  emailId: string,
+  accountId: string | null,
+): Promise<EmailRow | null> => {
+  if (providerKindFromAccountId(accountId) !== 'gmail') return null
+  const email = await sync.storage.getEmail(emailId)
+  return email?.isDraft && email.draftId ? email : null
 }
 
 /** The message has left the folder and still lies in another. Never fails. */

@@ -2,6 +2,7 @@
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { MailNews } from '#shared/types/op-queue.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import type { SYNC_CONFIG } from '../tuning.ts'
@@ -162,8 +163,8 @@ export type SyncHooks = {
   onEmailHardDeleted?: (emailId: string, accountId: string | null) => unknown
   /** Awaited before the news of a feed that knows all until `askedAt` are written, so it must not wait for a sync. */
   beforeFeedNews?: (accountId: string, askedAt: number, news: readonly MailNews[]) => Promise<void>
-  /** A row really disappeared. */
-  onEmailRemovedNotify?: (emailId: string, accountId: string | null) => unknown
+  /** A row really disappeared. With what it held, if it was the message of a Gmail draft. */
+  onEmailRemovedNotify?: (emailId: string, accountId: string | null, draft: EmailRow | null) => unknown
 }
 
 type Widened<Value> = Value extends number

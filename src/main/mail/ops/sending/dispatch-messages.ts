@@ -77,7 +77,7 @@ const withKnownIds = async (
   data: ComposeEmailData,
   readDraftId: typeof readServerDraftId,
 ): Promise<ComposeEmailData> => ({
-  ...withPresentFileIds(run.fileIds, data),
+  ...withPresentFileIds(run.fileIds, run.emailIdAliases, data),
   draftId: data.draftId || (await readDraftId(run, log, data.emailId, data.accountId)),
 })
 

@@ -29,7 +29,7 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
   if (!run) return upload(given)
   const lease = captureLease(run, given.accountId)
   return run.draftTurns.take(given.emailId, async emailId => {
-    const data = { ...withPresentFileIds(run.fileIds, given), emailId }
+    const data = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, given), emailId }
     const saved = await saveWithPresentFiles(run, data, upload)
     noteFileIds(run.fileIds, data, saved.attachments)
     await tryOrWarn(log, `draft saved aside not cached email_id:${emailId} reason:`, async () => {

@@ -43,7 +43,7 @@ export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailD
   log.info(`Send dispatch step:upsert draft_id:${draftId} revision:${revision} ${timing()}`)
   const rekeyed = await followNewEmailId(dispatch, data, saved.emailId, draftId)
   noteFileIds(run.fileIds, data, saved.attachments)
-  const next = { ...withPresentFileIds(run.fileIds, rekeyed), draftId, draftRevision }
+  const next = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, rekeyed), draftId, draftRevision }
   await stampOnOp(dispatch, next)
   return { kind: 'ready', data: next }
 }

@@ -16,5 +16,5 @@ test.each([
     data,
     answered.map(id => ({ ...stored, id })),
   )
-  expect(withPresentFileIds(fileIds, data).attachments?.map(({ id }) => id)).toEqual(present)
+  expect(withPresentFileIds(fileIds, fileIds, data).attachments?.map(({ id }) => id)).toEqual(present)
 })

@@ -4,6 +4,7 @@
 
 import { claimCounterpart } from '#shared/mail/file-counterpart.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { MovedIds } from '../commit/moved-ids.ts'
 import type { EmailIdAliases } from './email-id-aliases.ts'
 
@@ -13,30 +14,38 @@ export const withPresentIds = (
   { movedIds, fileIds }: Readonly<{ movedIds: Resolver; fileIds: Resolver }>,
   data: ComposeEmailData,
 ): ComposeEmailData => {
-  const { replyToMessageId, forwardFromMessageId, attachments } = data
-  return withPresentFileIds(fileIds, {
+  const { replyToMessageId, forwardFromMessageId } = data
+  return withPresentFileIds(fileIds, movedIds, {
     ...data,
     ...(replyToMessageId && { replyToMessageId: movedIds.resolve(replyToMessageId) }),
     ...(forwardFromMessageId && { forwardFromMessageId: movedIds.resolve(forwardFromMessageId) }),
-    ...(attachments && {
-      attachments: attachments.map(file =>
-        file.originMessageId ? { ...file, originMessageId: movedIds.resolve(file.originMessageId) } : file,
-      ),
-    }),
   })
 }
 
-export const withPresentFileIds = <Data extends ComposeEmailData>(fileIds: Resolver, data: Data): Data => ({
+/** A file can also be copied out of another draft. */
+export const withPresentFileIds = <Data extends ComposeEmailData>(
+  fileIds: Resolver,
+  messageIds: Resolver,
+  data: Data,
+): Data => ({
   ...data,
   ...(data.attachments && {
-    attachments: data.attachments.map(file => (file.id ? { ...file, id: fileIds.resolve(file.id) } : file)),
+    attachments: data.attachments.map(file => ({
+      ...file,
+      ...(file.id && { id: fileIds.resolve(file.id) }),
+      ...(file.originMessageId && { originMessageId: messageIds.resolve(file.originMessageId) }),
+      ...(file.originAttachmentId && { originAttachmentId: fileIds.resolve(file.originAttachmentId) }),
+    })),
   }),
 })
+
+export const storedFilesOf = ({ attachments }: EmailRow): readonly ReconciledAttachment[] =>
+  (attachments ?? []).map(file => ({ ...file, isInline: file.isInlineFromApi, storageUrl: null }))
 
 /** `stored` is the server's answer to the save of `data`. */
 export const noteFileIds = (
   fileIds: Pick<EmailIdAliases, 'record'>,
-  { attachments = [] }: ComposeEmailData,
+  { attachments = [] }: Pick<ComposeEmailData, 'attachments'>,
   stored: readonly ReconciledAttachment[] = [],
 ): void => {
   const storedIds = new Set(stored.map(({ id }) => id))

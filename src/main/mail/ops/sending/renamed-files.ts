@@ -3,12 +3,12 @@
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
-import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { OpsRun } from '../ops-context.ts'
-import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { noteFileIds, storedFilesOf, withPresentFileIds } from './present-ids.ts'
 
-type NamedFile = Pick<ComposeAttachmentRef, 'filename' | 'size'>
+type NamedFile = Pick<ReconciledAttachment, 'filename' | 'size'>
 
 const NEWEST_DRAFTS = 50
 
@@ -30,7 +30,7 @@ export const saveWithPresentFiles = async <Saved>(
 
 /** Null when that changes nothing. */
 const readPresentFiles = async (
-  { api, cache, fileIds }: OpsRun,
+  { api, cache, fileIds, emailIdAliases }: OpsRun,
   data: ComposeEmailData,
 ): Promise<ComposeEmailData | null> => {
   const { accountId, accountEmail = '', draftId, attachments } = data
@@ -46,17 +46,13 @@ const readPresentFiles = async (
   const emailId = emails.find(email => email.draftId === draftId)?.id
   if (!emailId) return null
   const draft = await api.readEmail({ emailId, accountId, accountEmail })
-  const stored = (draft.attachments ?? []).map(file => ({
-    ...file,
-    isInline: file.isInlineFromApi,
-    storageUrl: null,
-  }))
+  const stored = storedFilesOf(draft)
   // The draft there may still hold a namesake that was removed here, which must not come back in place of another.
   const isMeant = (file: NamedFile) =>
     stored.filter(other => isAlike(other, file)).length <=
     attachments.filter(other => isAlike(other, file)).length
   noteFileIds(fileIds, data, stored.filter(isMeant))
-  const present = withPresentFileIds(fileIds, { ...data, emailId })
+  const present = withPresentFileIds(fileIds, emailIdAliases, { ...data, emailId })
   const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments[index]?.id)
   return isRenamed ? present : null
 }

@@ -23,6 +23,7 @@ export type EmailAnswer = Readonly<{ mode: 'reply' | 'replyAll' | 'forward'; ori
 type Composer = Pick<
   InstanceType<typeof InlineComposer>,
   | 'applyReconciledAttachments'
+  | 'copyFilesFromDraft'
   | 'flushPendingForClose'
   | 'isSendUnderReview'
   | 'snapshot'
@@ -119,7 +120,9 @@ export const useAnswerDraft = (
     if (files.length > 0 && !hasEnded && isSameUser()) await save(left.snapshot())
   }
 
-  listenToMain(main => main.app?.registerQuitDraftFlush(() => saveLastWords(MAX_QUIT_WAIT_MS)))
+  listenToMain(main =>
+    main.app?.registerQuitDraftFlush(async () => (await saveLastWords(MAX_QUIT_WAIT_MS)) || 'draft'),
+  )
   onBeforeUnmount(() => {
     const left = composer.value
     const uploads = hasEnded ? null : left?.untilUploadsEnd()
@@ -129,8 +132,15 @@ export const useAnswerDraft = (
     )
   })
 
-  mail.onDraftIdRewired(({ accountId, oldId, newId, draftId, attachments, savedAttachments }) => {
+  mail.onDraftIdRewired(rewire => {
+    const { accountId, oldId, newId, draftId, attachments, savedAttachments, isSavedElsewhere } = rewire
     if (stored.value?.emailId !== oldId || accountId !== origin.accountId) return
+    if (isSavedElsewhere) {
+      // Neither text may replace the other: what the user writes from now on becomes a new draft.
+      composer.value?.copyFilesFromDraft(newId)
+      stored.value = null
+      return
+    }
     stored.value = { emailId: newId, draftId: draftId || stored.value.draftId }
     // Otherwise the next save would add them once more.
     if (attachments) composer.value?.applyReconciledAttachments(attachments, savedAttachments)

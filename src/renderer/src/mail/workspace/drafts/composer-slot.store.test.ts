@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
@@ -267,6 +268,59 @@ test('words that stay apart from those of another device take the files of their
   await writeElsewhere('<p>At night</p>')
   const apart = () => gmail.messages.find(({ subject }) => subject === 'Written on')
   await expect.poll(() => apart()?.attachments).toMatchObject([{ filename: 'plan.txt' }])
+})
+
+test('an open Gmail draft goes on as the message that another device has made of it', async () => {
+  const { workspace, draft, gmail, mount, write, world, onServer } = await openWithDraft()
+  const { state } = workspace
+  const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  gmail.deliver({ ...gmail.find(draft.id), attachments: [plan] })
+  await workspace.selectEmail(draft)
+  const saveElsewhere = async (html: string) => {
+    const { id: emailId, ...content } = gmail.find(state.session?.emailId) ?? expect.fail()
+    const { id } = saveDraft(gmail, { ...content, written: { html, text: html } }, gmail.find(emailId))
+    // As when the window has the focus again.
+    await useMail().readEmail({ emailId, accountId: gmail.accountId })
+    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+    return id
+  }
+  const show = () => {
+    mount()
+    write('Stored', { attachments: state.composer?.originMail?.attachments ?? [] })
+    workspace.onBaselineReady()
+  }
+  show()
+  const presentId = await saveElsewhere('<p>In the evening</p>')
+  await expect.poll(() => state.composer?.originMail?.htmlBody).toBe('<p>In the evening</p>')
+  expect([state.session?.emailId, workspace.store.selectedEmailId]).toEqual([presentId, presentId])
+
+  show()
+  write('Written on')
+  await saveElsewhere('<p>At night</p>')
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
+  const files = gmail.messages.map(({ subject, attachments }) => [subject, attachments[0]?.filename])
+  expect(files.toSorted()).toEqual([
+    ['Stored', 'plan.txt'],
+    ['Written on', 'plan.txt'],
+  ])
+})
+
+test('a draft that could not be saved is saved from its notice with its files', async () => {
+  const { workspace, draft, gmail, mount, write, main, onServer } = await openWithDraft()
+  const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
+  gmail.deliver({ ...gmail.find(draft.id), attachments: [plan] })
+  await workspace.selectEmail(draft)
+  mount()
+  write('Written on', { attachments: [plan] })
+  workspace.onBaselineReady()
+  write('Written on', { body: '<p>Text</p>' })
+  const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
+  workspace.onComposerClose()
+  await expect.poll(main.toastTexts).toEqual(['Your draft could not be saved.'])
+  stop()
+  expect(await main.wouldQuitLoseWords()).toBe(false)
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
+  expect(gmail.messages.map(({ attachments }) => attachments[0]?.filename)).toEqual(['plan.txt', 'plan.txt'])
 })
 
 test('a draft whose server keeps it a little otherwise than it was written stays one draft', async () => {

@@ -138,6 +138,11 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
       state.composerDraftId = session.draftId
     }
     if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
+    if (!rewire.isSavedElsewhere || session?.emailId !== newId) return
+    // However much it looks like an earlier one from here.
+    ownTexts = []
+    settling.stop()
+    void showNewerText()
   })
 
   const leaveDraft = (emailId: string, accountId?: string | null): void => {

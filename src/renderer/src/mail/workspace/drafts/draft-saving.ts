@@ -7,6 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -168,8 +169,11 @@ export const createDraftSaving = (context: Context) => {
 
   /** As a draft of its own: the old one may have been opened and changed again. */
   const saveAgain = ({ content, payload, ...draft }: UnsavedDraft): Promise<boolean> => {
+    const { emailId } = draft.session
     const session = { ...draft.session, emailId: null, draftId: null }
-    return save({ session, content, payload: buildDraftPayload(payload.accountId, content, session) })
+    const attachments = content.attachments?.map(file => (emailId ? copyFromDraft(file, emailId) : file))
+    const copy = { ...content, attachments }
+    return save({ session, content: copy, payload: buildDraftPayload(payload.accountId, copy, session) })
   }
 
   /** The open composer goes on with a draft of its own. */

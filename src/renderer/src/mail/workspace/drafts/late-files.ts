@@ -40,6 +40,8 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
   watch(() => roster.userId, reportLostFiles, { immediate: true })
 
   mail.onDraftIdRewired(event => {
+    // A save would replace what another device has written.
+    if (event.isSavedElsewhere) return
     for (const { latest } of waiting) followNewIds(latest, event)
   })
   onScopeDispose(listenToDeletions(emailId => actions.forgetLateFiles({ emailId })))
