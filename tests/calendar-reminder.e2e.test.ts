@@ -6,7 +6,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
 import { openLink } from './support/desktop/user-desktop.ts'
 
-test('a click on a reminder, and a link, lead from the mail to their event, also on a hidden day', async () => {
+test('a click on a reminder, and a link, lead from the mail to their event, also on a hidden day or in a hidden calendar', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app } = screen
   const desktop = await startNoticeService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`)
@@ -37,6 +37,7 @@ test('a click on a reminder, and a link, lead from the mail to their event, also
   desktop.click((await desktop.waitForNotice('The ferry leaves')).id)
   await located('Night ferry').waitFor()
 
+  await app.page().getByRole('checkbox', { name: screen.gmail.owner.address }).click()
   await app.page().getByRole('button', { name: 'Mail', exact: true }).click()
   const words = new URLSearchParams({
     page: 'calendar_event',

@@ -3,6 +3,7 @@ import { effectScope, nextTick } from 'vue'
 import { afterUse } from '#tests/support/after-use.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
+import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { useWantedEvent } from './wanted-event.ts'
 
 test('a meeting that is found in the second of two mailboxes leads to the copy that shows', async () => {
@@ -20,4 +21,17 @@ test('a meeting that is found in the second of two mailboxes leads to the copy t
   calendar.requestEventFocus({ ...request, accountId: 'gmail-c' })
   await nextTick()
   expect(findWanted()).toBeNull()
+})
+
+test('an event in a hidden calendar is found, and its calendar shows again', async () => {
+  const { calendar, create } = await openWeek()
+  const startTime = '2027-03-08T10:00:00Z'
+  const { id: eventId, accountId = '', calendarId = '' } = await create({ startTime, endTime: startTime })
+  calendar.toggleCalendarVisibility(accountId, calendarId)
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const { findWanted } = scope.run(() => useWantedEvent()) ?? expect.fail()
+  calendar.requestEventFocus({ eventId, startTimeIso: startTime })
+  await expect.poll(findWanted).toMatchObject({ id: eventId })
+  expect(calendar.isCalendarShown(accountId, calendarId)).toBe(true)
 })

@@ -3,6 +3,7 @@
 
 import { useTimeoutFn } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { EventFocusRequest } from '../store/state.ts'
 import { useCalendar } from '../store/use-calendar.ts'
@@ -42,24 +43,45 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
     { immediate: true },
   )
 
-  return {
-    wanted,
-    findWanted(): CalendarEvent | null {
-      const { events, visibleEvents, calendarAccounts, referenceTz } = calendar
-      const request = wanted.value
-      if (!request) return null
-      const findIn = (list: readonly CalendarEvent[]) =>
-        resolveFocusEvent(request, list, calendarAccounts, referenceTz)
-      // No view shows a declined meeting, but its details can be read.
-      const declined = request.openDetails ? events.filter(isDeclined) : []
-      const found = findIn(visibleEvents) ?? findIn(declined)
-      if (found) return found
-      // Of a meeting in two mailboxes one copy shows for both.
-      const copy = findIn(events)
-      return visibleEvents.find(({ id, source }) => id === copy?.id && source === copy.source) ?? null
-    },
-    endSearch,
+  const findWanted = (): CalendarEvent | null => {
+    const { events, visibleEvents, calendarAccounts, referenceTz } = calendar
+    const request = wanted.value
+    if (!request) return null
+    const findIn = (list: readonly CalendarEvent[]) =>
+      resolveFocusEvent(request, list, calendarAccounts, referenceTz)
+    // No view shows a declined meeting, but its details can be read.
+    const declined = request.openDetails ? events.filter(isDeclined) : []
+    const found = findIn(visibleEvents) ?? findIn(declined)
+    if (found) return found
+    // Of a meeting in two mailboxes one copy shows for both.
+    const copy = findIn(events)
+    return visibleEvents.find(({ id, source }) => id === copy?.id && source === copy.source) ?? null
   }
+
+  const showItsCalendar = async (request: EventFocusRequest): Promise<void> => {
+    const { eventId, source } = request
+    // A reminder does not say whose event it is.
+    for (const platform of source ? [source] : (['google', 'outlook', 'caldav'] as const)) {
+      if (!eventId || request !== wanted.value) return
+      const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
+      if (!answer.success || !answer.data) continue
+      if (request === wanted.value) calendar.showCalendarOf(answer.data)
+      return
+    }
+  }
+  /** Its calendar may be hidden, and is not even loaded then. */
+  const isMissing = (): boolean =>
+    calendar.providerCalendars.length > 0 &&
+    calendar.isViewLoaded &&
+    !calendar.isRefreshing &&
+    findWanted() === null
+  watch(
+    () => wanted.value && isMissing() && wanted.value,
+    request => request && void showItsCalendar(request),
+    { immediate: true },
+  )
+
+  return { wanted, findWanted, endSearch }
 }
 
 const isDeclined = ({ myResponseStatus }: CalendarEvent): boolean => myResponseStatus === 'declined'

@@ -133,7 +133,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     },
     toggleCalendarVisibility,
     setAccountEnabled,
-    /** For a new event: in a hidden calendar it would seem to be lost, and the user would make it again. */
+    /** Of a new event, or of one that a reminder leads to: in a hidden calendar it would seem to be lost. */
     showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
       if (state.disabledAccountIds.has(accountId)) setAccountEnabled(accountId, true)
       const calendar = findListed(accountId, calendarId)
