@@ -114,6 +114,23 @@ test('the open message is read again when it changes, and closed when it leaves 
   ])
 })
 
+test('an open invitation is read again when a newer one comes, also where no push follows', async () => {
+  const { main, store, folder } = await openAttached()
+  const { accountId } = folder
+  const invitation = (sequence: number) => ({ uid: 'tea', sequence })
+  Object.assign(store, {
+    selectedEmailId: 'm0',
+    detail: { ...store.emails[0], calendarInvitation: invitation(0) },
+  })
+  main.intercept('openEmail', () => ({ success: true, data: {} }))
+  main.intercept('readEmail', (_, query) => ({
+    success: true,
+    data: { id: recordOf(query).emailId, calendarInvitation: invitation(1) },
+  }))
+  main.push('onEmailDetailUpdated', { accountId, emailId: 'm1' })
+  await expect.poll(() => store.detail).toMatchObject({ id: 'm0', calendarInvitation: { sequence: 1 } })
+})
+
 test('what the user marks while the open message is read again stays so', async () => {
   const { main, store, folder } = await openAttached()
   const [opened] = store.emails

@@ -131,9 +131,10 @@ const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailRefer
 
 /** A message that has just got its text may say that the meeting of the one that shows was moved, or called off. */
 const refreshShownInvitation = async (
-  { state, mail, log }: Store,
+  store: Store,
   { accountId, emailId }: EmailReference,
 ): Promise<void> => {
+  const { state, mail, log } = store
   const { detail } = state
   const shown = detail?.calendarInvitation
   if (!shown || detail.groupId || detail.id === emailId || detail.accountId !== accountId) return
@@ -146,8 +147,9 @@ const refreshShownInvitation = async (
     })
     // Many a cancellation has the number of the invitation that it calls off.
     if (news?.uid !== shown.uid || news.sequence < shown.sequence) return
-    // The answer comes from the cache, and a push follows.
+    // The answer can come from the cache, and then a push follows. Of an invitation without any text there is none.
     await mail.openEmail({ emailId: detail.id, accountId, conversationView: false })
+    await rereadShownEmail(store, { accountId, emailId: detail.id })
   } catch (error) {
     log.debug(`[EmailStore] invitation refresh failed email_id:${emailId} reason:${messageOf(error)}`)
   }
