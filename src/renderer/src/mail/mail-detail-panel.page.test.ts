@@ -278,7 +278,12 @@ test('offers the actions that its host answers, and hands it the links to people
   clickInBody('#web')
   clickInBody('#me[data-vdv-mention-me]')
   clickInBody('#share')
-  expect(links).toEqual([['https://example.com/']])
+  // The middle button follows a link, too; the right one opens a menu.
+  for (const pressed of [1, 2])
+    frameDocument()
+      ?.querySelector('#web')
+      ?.dispatchEvent(new MouseEvent('auxclick', { button: pressed, bubbles: true, cancelable: true }))
+  expect(links).toEqual([['https://example.com/'], ['https://example.com/']])
   expect(onComposeTo.mock.calls).toEqual([
     ['ada@example.com', { subject: 'a+b+c', body: '<b>', accountId: 'gmail-ada@example.com' }],
     ['', { subject: 'Look', accountId: 'gmail-ada@example.com' }],

@@ -13,18 +13,18 @@ type OpenLink = (href: string) => boolean
 
 /** Left to itself the frame would resolve a link against the application's page and load that. */
 export const captureLinks = (frameDocument: Document, open: OpenLink): void => {
-  captureInFrame(frameDocument, 'click', event => {
+  const follow = (event: Event): void => {
     const link = findClosest(event, LINK_SELECTOR)
     if (!link) return
     event.preventDefault()
+    // The right button opens a menu.
+    if ((event as MouseEvent).button === 2) return
     const href = (link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '').trim()
     if (href.startsWith('#')) scrollToFragment(frameDocument, href.slice(1))
     else if (open(href)) event.stopPropagation()
-  })
+  }
   // The middle button follows a link too.
-  captureInFrame(frameDocument, 'auxclick', event => {
-    if (findClosest(event, LINK_SELECTOR)) event.preventDefault()
-  })
+  for (const type of ['click', 'auxclick']) captureInFrame(frameDocument, type, follow)
 }
 
 const scrollToFragment = (frameDocument: Document, fragment: string): void => {
