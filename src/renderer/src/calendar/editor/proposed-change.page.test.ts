@@ -65,3 +65,14 @@ test('the place that an event has by now stands above the one that the proposal 
   await expect.element(page.getByText('Boat house')).toBeVisible()
   await expect.element(page.getByRole('combobox', { name: 'Location' })).toHaveValue('Studio')
 })
+
+test.each([true, false])('how much of a series is meant is asked only of one (%s)', async recurring => {
+  const { server } = await openCard({ content: fileOf({}) }, { title: 'Review', recurring })
+  await expect.element(page.getByText('Review')).toBeVisible()
+  const series = page.getByRole('radio', { name: 'The whole series' })
+  expect(series.elements()).toHaveLength(recurring ? 1 : 0)
+  await save.click()
+  await expect
+    .poll(() => server.confirmed.map(({ scope }) => scope))
+    .toEqual([recurring ? 'single' : undefined])
+})

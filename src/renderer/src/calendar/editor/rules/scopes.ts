@@ -17,7 +17,10 @@ export const asksScope = (card: Card): boolean => {
     isModify(card) ||
     (name === 'delete' && deleteMode !== 'remove-from-mine') ||
     (isOwnPart && platformOf(card) === 'caldav')
-  return reachesOthers && (recurring !== false || scope !== undefined)
+  // A proposal does not know whether its event repeats. The event itself tells, once it is read.
+  const { namedEvent, isNamedEventLoading } = card.state
+  const mayRepeat = recurring ?? namedEvent?.recurring ?? !isNamedEventLoading
+  return reachesOthers && (mayRepeat || scope !== undefined)
 }
 
 export const offeredScopes = (card: Card): readonly RecurringScope[] => {
