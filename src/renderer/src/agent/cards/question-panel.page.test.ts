@@ -121,6 +121,14 @@ test('what is begun survives the panel, and own words take the place of a choice
   await expect.element(panel.getByRole('status')).toMatchTextContent(/Answer sent/)
 })
 
+test('only the frame around the own words shows that they are being written', async () => {
+  showPanel(GREETING)
+  await ownWords.click()
+  const field = ownWords.element()
+  const frames = [field, field.parentElement ?? field].map(element => getComputedStyle(element).outlineStyle)
+  expect(frames).toEqual(['none', 'solid'])
+})
+
 test('what is begun outlives the application', async () => {
   showPanel(DAY, GREETING)
   await radio('Saturday').click()
