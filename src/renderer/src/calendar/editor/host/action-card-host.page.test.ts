@@ -37,7 +37,9 @@ const openHost = () => {
       done({ eventId: EVENT.id, htmlLink: '' }),
   }
   const getEvent = ({ eventId }: GetEventParams) =>
-    server.event ? done(server.event) : { success: false as const, error: { message: eventId, status: 404 } }
+    server.event?.id === eventId
+      ? done(server.event)
+      : { success: false as const, error: { message: eventId, status: 404 } }
   const { push, wouldQuitLoseWords } = openPageBridge({
     tracking: { event: recordCalls().answer },
     log: { forward: recordCalls().answer },
@@ -281,4 +283,22 @@ test('what is written about a date is saved although its series was moved just b
   await expect
     .poll(() => server.confirmed)
     .toMatchObject([{ eventId: moved.id, etag: '2', title: 'Harvest' }])
+})
+
+test('what is written about a date goes over to its new time when somebody else has moved the series', async () => {
+  const { host, server, change } = openHost()
+  const date = { ...EVENT, id: 'at-ten', recurring: true, recurringEventId: 'series' }
+  const [startTime, endTime] = ['2024-05-06T12:00:00Z', '2024-05-06T13:00:00Z']
+  change(date)
+  host.open(date, 'modify')
+  await title.fill('Harvest')
+  change({ ...date, id: 'at-noon', etag: '2', startTime, endTime })
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => page.getByText('This event can no longer be found').elements()).toEqual([])
+  await expect.element(title).toHaveValue('Harvest')
+  await save.click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ eventId: 'at-noon', etag: '2', title: 'Harvest' }])
+  expect(server.confirmed[0]).not.toHaveProperty('startTime')
 })
