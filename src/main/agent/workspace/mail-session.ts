@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { RESUMED_ASK } from '#shared/agent/resumed-ask.ts'
 import { messageOf, parseJson, recordOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord } from '#shared/read-fields.ts'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
@@ -329,7 +330,7 @@ export class DezarudMailSession implements AgentSession {
   #showWork({ phase }: DezarudWorkspaceSnapshot): void {
     if (!this.#askId) {
       // The agent works without a prompt of this session.
-      this.#askId = `resume-${this.#inboxId ?? ''}`
+      this.#askId = `${RESUMED_ASK}${this.#inboxId ?? ''}`
       this.#tell({ type: 'qev.ack', accepted: true, askId: this.#askId })
     }
     const state = phase === 'queued' ? 'queued' : 'asking'

@@ -2,19 +2,24 @@
 
 import type { TranscriptBlock } from '../session/types.ts'
 
-/** The calls whose cards the user can answer now. A question from before the user's last message is closed. */
+/**
+ * The calls whose cards the user can answer now. A question from before the user's last message is closed, unless the agent
+ * may have gone back to it.
+ */
 export const liveInteractiveCallIds = (
   blocks: readonly TranscriptBlock[],
   canInteract: boolean,
+  isTurnResumed = false,
 ): ReadonlySet<string> => {
-  const turnStart = blocks.findLastIndex(block => block.type === 'user' && !block.injected)
+  const lastAsked = blocks.findLastIndex(block => openCallIdsOf(block).length > 0)
+  const turns = isTurnResumed ? blocks.slice(0, lastAsked + 1) : blocks
+  const turnStart = turns.findLastIndex(block => block.type === 'user' && !block.injected)
   if (!canInteract || turnStart < 0) return new Set()
-  return new Set(
-    blocks
-      .slice(turnStart)
-      .flatMap(block => (block.type === 'interactive' && !block.resultMessage ? block.toolCall.id : [])),
-  )
+  return new Set(turns.slice(turnStart).flatMap(openCallIdsOf))
 }
+
+const openCallIdsOf = (block: TranscriptBlock): readonly string[] =>
+  block.type === 'interactive' && !block.resultMessage ? [block.toolCall.id] : []
 
 export type ProgressIndicator = 'none' | 'queued' | 'boot' | 'thinking' | 'dots'
 

@@ -3,6 +3,7 @@ import { effectScope } from 'vue'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { requestIdOf } from '../cards/tool-request.ts'
 import { useTranscript } from './transcript.ts'
 
 const useTranscriptOf = (conversation: Parameters<typeof useTranscript>[0]) => {
@@ -27,6 +28,26 @@ test('of two open questions the user is asked the newer one first, as the card o
   await waitFor('the newer question', () => asked().includes('Length'))
   transcript?.markAnswered(transcript.question.value?.id ?? '')
   expect(asked()).toContain('Tone')
+})
+
+test('a question of a team agent can still be answered after another message', async () => {
+  const { open } = await openConversations()
+  const target = {
+    ownerId: 'ada',
+    agentId: 'agent_studio_computer',
+    serverId: 'srv_ellison',
+    serverSlug: 'ellison-partner',
+  }
+  const conversation = open({ dezarudTarget: () => target })
+  const transcript = useTranscriptOf(conversation)
+  conversation.startNew('question')
+  const asked = await waitFor('the question', () => transcript?.question.value)
+  conversation.send('hello')
+  await waitFor('the answer', () => conversation.lines().at(-1)?.startsWith('assistant: '))
+  const { id } = await waitFor('the question again', () => transcript?.question.value)
+  expect(id).toBe(asked.id)
+  conversation.answerQuestion(requestIdOf(asked), [['Short']])
+  await waitFor('the end', () => conversation.lines().some(line => line.includes('You answered: Short.')))
 })
 
 test('a helper of a turn that was stopped does not seem to work again in the next one', async () => {
