@@ -4,6 +4,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
 import { archiveViaOps, moveToFolderViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
 import { _requireOps } from '#main/mail/mailbox/require-ops.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { MessageChange, MessageRemoval, ThreadChange } from '#shared/types/mail-changes.ts'
 import type { HandlersOf } from '../registrar.ts'
@@ -115,6 +116,11 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           folderName: requireText(folder?.folderName),
           accountId: requireAccount(mailService, folder.accountId).accountId,
           parentFolderId: filledText(folder.parentFolderId),
+        }).catch(error => {
+          // Another device has made it, and the user looks for it here.
+          if (error instanceof MailApiError && error.code === 'DUPLICATE_NAME')
+            void mailService.refreshAccountsFromServer({ force: true, reason: 'folder-made' })
+          throw error
         }),
       ),
   } satisfies Partial<HandlersOf<'mail'>>

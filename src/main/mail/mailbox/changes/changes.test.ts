@@ -100,6 +100,14 @@ test('a folder whose creation has worked shows also when the answer is lost', as
   await expect(dataOf(call.createFolder({ accountId, folderName: 'Travel' }))).rejects.toThrow('Network')
 })
 
+test('a folder that another device has made shows once its name is refused here', async () => {
+  const { call, mail, mailbox, api } = await openMailCalls()
+  const folder = { accountId: mail.of('outlook').accountId, folderName: 'Travel' }
+  const { id } = await api.createFolder(folder)
+  await expect(dataOf(call.createFolder(folder))).rejects.toThrow('exists already')
+  await expect.poll(() => findFolderById(mailbox.accounts.get(folder.accountId), id)).not.toBeNull()
+})
+
 test('a move that is waited for tells of each message what has become of it', async () => {
   const { mail, mailbox, backend, pull, stores, untilSettled } = await openMailCalls()
   const server = mail.of('outlook')
