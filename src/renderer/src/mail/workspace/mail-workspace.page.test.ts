@@ -110,7 +110,7 @@ test('a screen reader says that a draft is not saved, and not each time that it 
   await expect.element(page.getByRole('alert').filter({ hasText: 'Not saved' })).toBeVisible()
 })
 
-test('the buttons below a new message take files, and keep “Send” in sight in a small or zoomed window', async () => {
+test('a small or zoomed window shows whom a new message is for and “Send”, and takes files on the buttons below it', async () => {
   const [width, height] = [innerWidth, innerHeight]
   onTestFinished(() => page.viewport(width, height))
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
@@ -125,6 +125,13 @@ test('the buttons below a new message take files, and keep “Send” in sight i
   await click('New mail')
   const send = page.getByRole('button', { name: 'Send', exact: true })
   await expect.element(send).toBeVisible()
+  await page.viewport(780, 600)
+  await page.getByRole('combobox', { name: 'To' }).fill('tom@mail.test,')
+  const recipient = page.getByText('tom@mail.test', { exact: true })
+  await expect.element(recipient).toBeInViewport({ ratio: 1 })
+  const { scrollWidth, clientWidth } = recipient.element()
+  expect(scrollWidth).toBeLessThanOrEqual(clientWidth)
+
   for (const [shownWidth, shownHeight] of [
     [800, 600],
     [600, 280],
