@@ -71,6 +71,28 @@ test.each(['', ', two'])(
   },
 )
 
+test('an answer that is saved in a shared mailbox becomes a draft of the mailbox behind that when it is withdrawn', async () => {
+  const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
+  const sharedOwnerEmail = outlook.owner.address
+  const accounts = world.service
+    .listKnownAccounts()
+    .map(account =>
+      account.id === gmail.accountId ? { ...account, isShared: true, sharedOwnerEmail } : account,
+    )
+  main.push('onAccountsUpdated', { accounts, source: 'server' })
+  await waitFor('the shared mailbox', () => store.accounts.some(({ isShared }) => isShared))
+  await compose('reply', { origin: await receive('Plan') })
+  write('Re: Plan')
+  await workspace.triggerSave()
+  await expect.poll(() => workspace.state.composerSaveStatus).toBe('saved')
+  world.mail.disconnect(gmail.accountId)
+  await world.service.refreshAccountsFromServer({ force: true })
+  await expect
+    .poll(() => outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts'))))
+    .toMatchObject([{ subject: 'Re: Plan' }])
+  expect(main.toastTexts()).toEqual([expect.stringContaining(sharedOwnerEmail)])
+})
+
 test('what is written during a save is saved once after it, and what is taken back again is too', async () => {
   const { main, workspace, held, saved, write, untilQueueRests, onServer } = await writeDuringSave('later')
   expect([await workspace.triggerSave(), await workspace.triggerSave()]).toEqual([false, false])

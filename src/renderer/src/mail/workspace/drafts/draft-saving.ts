@@ -7,6 +7,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -75,6 +76,7 @@ export const createDraftSaving = (context: Context) => {
       return null
     session.senderAccountId = account.id
     session.senderAccountEmail = account.email
+    session.sharedOwnerEmail = account.isShared ? account.sharedOwnerEmail : undefined
 
     const content = contentOfSnapshot(snapshot)
     const isForced = session.forceSaveOnce
@@ -93,15 +95,21 @@ export const createDraftSaving = (context: Context) => {
   const readOrphanedDraft = (open: OpenDraft | null): UnsavedDraft | null => {
     if (!open || open.session.discarding) return null
     const { slot, composer } = open
+    const { sharedOwnerEmail } = open.session
     const snapshot = composer.snapshot()
     const { accounts, activeAccountId } = store
-    const account = findAccount(activeAccountId) ?? accounts.find(({ isDefault }) => isDefault) ?? accounts[0]
+    const account =
+      accounts.find(({ email }) => sameEmail(email, sharedOwnerEmail)) ??
+      findAccount(activeAccountId) ??
+      accounts.find(({ isDefault }) => isDefault) ??
+      accounts[0]
     if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
     const written = contentOfSnapshot(snapshot)
-    // The cached draft goes with its mailbox, and an IMAP server never had it.
-    const isOnServer = state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId)
+    // The cached draft goes with its mailbox. An IMAP server never had it, and a shared mailbox is closed to the user now.
+    const isWithinReach =
+      state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId) && !sharedOwnerEmail
     const isUnchanged = open.session.emailId
-      ? isOnServer && contentEqualsBaseline(written, open.session.baseline)
+      ? isWithinReach && contentEqualsBaseline(written, open.session.baseline)
       : contentIsUnedited(written, open.session, slot, snapshot.selfAddrs)
     if (isUnchanged) return null
 

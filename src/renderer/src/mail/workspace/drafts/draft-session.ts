@@ -74,6 +74,8 @@ export type DraftSession = {
   /** The mailbox that holds the draft. */
   senderAccountId: string | null
   senderAccountEmail: string | null
+  /** Written in a shared mailbox: the address through which the user reaches that. */
+  sharedOwnerEmail?: string | null | undefined
   readonly replyToMessageId: string | null
   readonly forwardFromMessageId: string | null
   /** What the server is known to hold. */
