@@ -21,6 +21,9 @@ export const selectSendFailureAction = (failure: SendFailure): 'resend_from_prim
 }
 
 const describeByCode = (failure: SendFailure, subject: string, t: Translate): FailureText => {
+  // The second line of a notice may be cut, and the address stands at the end.
+  if (failure.keptIn && !failure.code)
+    return { text: t('mail.toast.draftInOtherMailbox', { email: failure.keptIn }), subtext: subject }
   const refused = listRefusedRecipients(failure).join(', ')
   if (refused) return { text: t('mail.toast.recipientsRefused', { subject, recipients: refused }) }
   switch (failure.code ?? '') {
