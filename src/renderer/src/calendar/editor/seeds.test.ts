@@ -32,6 +32,32 @@ test('an event opens with its times in the zone, and whole days as they are ever
     expect(seed).toMatchObject({ ...days, allDay: true })
 })
 
+test('whole days away stay those that were entered, also when the calendar shows another zone', () => {
+  const absence = {
+    startTime: '2024-06-03T22:00:00Z',
+    endTime: '2024-06-05T22:00:00Z',
+    timeZone: 'Europe/Berlin',
+    eventType: 'out_of_office',
+    outOfOffice: {
+      autoDecline: 'all',
+      declineMessage: null,
+      allDay: true,
+      declineHandledBy: null,
+      declinedCount: 0,
+      baselineComplete: true,
+    },
+  } as const
+  const open = (fields: Partial<CalendarEvent> = {}) =>
+    calendarEventToQorcal(exampleEvent({ ...absence, ...fields }), 'modify', TOKYO)
+  expect(open()).toMatchObject({
+    startTime: '2024-06-04T00:00:00',
+    endTime: '2024-06-06T00:00:00',
+    timeZone: 'Europe/Berlin',
+  })
+  // Outlook can name another zone than that in which they are whole.
+  expect(open({ timeZone: 'UTC' })).toMatchObject({ startTime: '2024-06-04T07:00:00', timeZone: TOKYO })
+})
+
 test.each([
   [UNTITLED, ''],
   ['Review\nof March', 'Review of March'],

@@ -24,7 +24,7 @@ export const calendarEventToQorcal = (
   const deletePlan = resolveDeleteMode(event)
   const isOutOfOffice = event.eventType === 'out_of_office'
   return omitUndefined<QorcalAction>({
-    ...copiedFields(event, zone),
+    ...copiedFields(event, absenceZoneOf(event) ?? zone),
     action,
     provider: source,
     eventId: event.id,
@@ -56,6 +56,14 @@ export const calendarEventToQorcal = (
     eventType: isOutOfOffice ? 'out_of_office' : undefined,
     outOfOffice: isOutOfOffice ? event.outOfOffice : undefined,
   })
+}
+
+/** Of whole days away, the one in which they begin at midnight. In another one they would take a day more. */
+const absenceZoneOf = ({ outOfOffice, startTime, endTime, timeZone }: CalendarEvent): string | undefined => {
+  const zone = normalizeTimeZoneId(timeZone)
+  if (!outOfOffice?.allDay || !zone) return undefined
+  const isWhole = [startTime, endTime].every(time => clockTimeOf(time, false, zone)?.endsWith('T00:00:00'))
+  return isWhole ? zone : undefined
 }
 
 /** Outlook names no zone but that of its answer, and other servers can have zones of their own. */
