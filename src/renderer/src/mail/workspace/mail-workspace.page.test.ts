@@ -198,6 +198,10 @@ test('settings are as another device has left them once the user is back, or on 
   content = 'New number'
   window.dispatchEvent(new Event('focus'))
   await expect.poll(readSettings).toEqual([content, content, content, true])
+  content = 'Corrected number'
+  vi.setSystemTime(Date.now() + 60_000)
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(readSettings).toEqual([content, content, content, true])
   content = 'Newest number'
   vi.setSystemTime(Date.now() + 86_400_000)
   vi.advanceTimersByTime(10_000)
