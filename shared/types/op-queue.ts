@@ -68,7 +68,7 @@ export type OpApply = Readonly<{
   'thread-move': PutBack & Readonly<{ threadId: string; targetFolderId: string; platform?: string }>
   'thread-archive': ThreadRemoval
   'thread-trash': ThreadRemoval
-  'delete-server-draft': Readonly<{ draftId: string | null }>
+  'delete-server-draft': Readonly<{ draftId: string | null; unsaved?: UnsavedVersions | null }>
   'mark-folder-read': Readonly<{
     folderId: string
     /** The newest message that counts as read, in epoch milliseconds. */

@@ -95,6 +95,8 @@ type Reads = Readonly<{
   readServerDraftId(emailId: string, accountId: string): Promise<string | null>
   /** With the text of `sent`, which is no save. Null when no version of the draft waits for its server. */
   readUnsavedVersions(emailId: string, sent?: ComposeEmailData): Promise<UnsavedVersions | null>
+  /** What the user throws away with the draft. Null when its text is not known here. */
+  readDiscardedVersions(emailId: string): Promise<UnsavedVersions | null>
 }>
 
 type MessageWrites = Readonly<{

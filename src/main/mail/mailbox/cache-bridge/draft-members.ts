@@ -5,7 +5,12 @@ import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { ComposeEmailData, PendingDraftPayload, ReconciledAttachment } from '#shared/types/compose.ts'
+import type {
+  ComposeEmailData,
+  PendingDraftPayload,
+  ReconciledAttachment,
+  UnsavedVersions,
+} from '#shared/types/compose.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { digestOfDraft, digestOfLetters } from '../../ops/sending/draft-letters.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -116,15 +121,13 @@ export const draftMembers = (mailbox: MailboxContext) =>
 
     removeDraft: (emailId, accountId) => removeCachedDraft(mailbox, emailId, accountId),
 
-    async readUnsavedVersions(emailId, sent) {
-      const draft = await mailbox.cache?.getPendingDraft(emailId)
-      const digests = sent
-        ? await listVersions(mailbox, sent, emailId)
-        : (draft?.payload as PendingDraftPayload | undefined)?.versions
-      if (!digests?.length) return null
-      const isBehind = isRecent(mailbox.returnedAt, mailbox.now(), CATCH_UP_MS)
-      const writtenAt = draft ? Date.parse(draft.createdAt) : mailbox.now()
-      return { since: isBehind ? 0 : writtenAt, digests }
+    readUnsavedVersions: (emailId, sent) => readVersions(mailbox, emailId, sent),
+
+    async readDiscardedVersions(emailId) {
+      const { htmlBody, textBody, draftId } = (await mailbox.cache?.getEmail(emailId)) ?? {}
+      const body = htmlBody || textBody
+      const contentType = htmlBody ? 'html' : 'plain'
+      return body ? readVersions(mailbox, emailId, { body, contentType, draftId }) : null
     },
 
     async readServerDraftId(emailId, accountId) {
@@ -162,10 +165,27 @@ const writeRowAndSnapshot = async (
   if (lease()) await _writeLocalDraftRowToCache(mailbox, data, emailId, draftId)
 }
 
+type WrittenText = Pick<ComposeEmailData, 'body' | 'contentType' | 'draftId'>
+
+const readVersions = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  text?: WrittenText,
+): Promise<UnsavedVersions | null> => {
+  const draft = await mailbox.cache?.getPendingDraft(emailId)
+  const digests = text
+    ? await listVersions(mailbox, text, emailId)
+    : (draft?.payload as PendingDraftPayload | undefined)?.versions
+  if (!digests?.length) return null
+  const isBehind = isRecent(mailbox.returnedAt, mailbox.now(), CATCH_UP_MS)
+  const writtenAt = draft ? Date.parse(draft.createdAt) : mailbox.now()
+  return { since: isBehind ? 0 : writtenAt, digests }
+}
+
 /** Empty when the text before them is not known. */
 const listVersions = async (
   { cache }: MailboxContext,
-  { body, contentType, draftId }: ComposeEmailData,
+  { body, contentType, draftId }: WrittenText,
   emailId: string,
 ): Promise<readonly string[]> => {
   const present = digestOfLetters(body, contentType === 'html')

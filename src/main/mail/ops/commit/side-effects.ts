@@ -68,6 +68,7 @@ const _handleSideEffects = async (
     return _restoreFailedSendDraft(context, { ...op, lastErrorCode: result.code ?? null })
   if (!payload || !(op.emailId || THREAD_OP_TYPES.has(op.opType))) return
   if (result.kind === 'reject') return rollBack(writer)
+  if (result.kind === 'ok' && result.isDraftKept) return refreshAfter(writer)
 
   const failureLine = THREAD_OP_TYPES.has(op.opType)
     ? `${op.opType} commit failed op_id:${op.id}`

@@ -16,6 +16,8 @@ export type OkResult = Readonly<{
   sparedIds?: readonly string[]
   /** Only for a send. */
   missingFiles?: readonly string[]
+  /** The user has thrown it away, and another device has written in it since. */
+  isDraftKept?: boolean
 }>
 
 export type AuthResult = Readonly<{ kind: 'auth'; message: string }>

@@ -5,6 +5,7 @@ import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
@@ -13,7 +14,7 @@ import { type Dispatch, noteAccountRetryPressure } from '../dispatch/dispatch-co
 import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
-import { keepTextBeforeSave, keepTextBeforeSend } from './other-device-text.ts'
+import { findTextSinceDiscard, keepTextBeforeSave, keepTextBeforeSend } from './other-device-text.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 import { findSentElsewhere } from './sent-elsewhere.ts'
@@ -65,10 +66,29 @@ export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<Dispatc
   const { api, run, log, payload, target } = dispatch
   const { accountId, accountEmail, emailId } = target
   const draftId = filledText(payload.apply.draftId) ?? (await readServerDraftId(run, log, emailId, accountId))
+  const newer = draftId && (await findTextSinceDiscard(dispatch, { accountId, emailId, draftId }))
+  if (newer) return bringDraftBack(dispatch, newer, draftId)
   if (draftId) await api.deleteDraft({ accountId, accountEmail, draftId })
   else if (!isClientTempEmailId(emailId))
     await api.deleteDraft({ accountId, accountEmail, messageId: emailId })
   return OK
+}
+
+const bringDraftBack = async (
+  dispatch: Dispatch,
+  { id: presentId }: Pick<EmailRow, 'id'>,
+  draftId: string,
+): Promise<DispatchResult> => {
+  const { run, op, log, target } = dispatch
+  const { accountId, emailId } = target
+  log.info(`draft not deleted reason:written_elsewhere op_id:${op.id}`)
+  // It would go on hiding the draft for minutes.
+  await run.opQueueStorage.remove(op.id)
+  run.emailIdAliases.record(emailId, presentId)
+  await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>
+    cache.applyDraftUpsertResult(emailId, presentId, accountId, draftId, undefined, false, true, []),
+  )
+  return { kind: 'ok', isDraftKept: true }
 }
 
 /** An earlier attempt may have saved the draft. */

@@ -81,6 +81,30 @@ test.each([
   },
 )
 
+test.each([
+  ['gmail', 'laptop', []],
+  ['gmail', 'office', ['office']],
+  ['outlook', 'laptop', []],
+  ['outlook', 'office', ['office']],
+] as const)(
+  'a discard that has waited for the network leaves a draft in which another device has written: %s, %s',
+  async (provider, html, texts) => {
+    const world = await openComposer(provider)
+    const { ops, upload, box, accountId, draftsFolder, onServer, shownDrafts, skipTime } = world
+    const emailId = await upload('laptop')
+    await ops.removeFiber(accountId)
+    await ops.deleteDraft(accountId, emailId, null, draftsFolder)
+    expect(await shownDrafts()).toEqual([])
+    const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
+    saveDraft(box, { ...draft, written: { html, text: '' } }, box.find(emailId))
+    skipTime(60_000)
+    ops.ensureFiberFor(accountId, '')
+    await world.untilSettled()
+    await expect.poll(shownDrafts).toEqual(texts)
+    expect(onServer('drafts')).toEqual(texts)
+  },
+)
+
 test('a draft whose upload fails counts as saved on this device until the next attempt', async () => {
   const states: DraftSyncState['state'][] = []
   const { upload, backend } = await openComposer('gmail', {

@@ -76,6 +76,12 @@ export const deleteDraft = async (
   const lease = captureLease(run, accountId)
   await run.draftTurns.take(givenId, async emailId => {
     assertLease(lease)
+    const unsaved = await tryOrWarn(
+      context.log,
+      `readDiscardedVersions failed email_id:${emailId} reason:`,
+      () => cache?.readDiscardedVersions(emailId),
+    )
+    assertLease(lease)
     const saves = await dropSaves(context, run, emailId, accountId)
     const isUnknownToServer = saves.some(save => parsePayload(save)?.provisional)
     if (isClientTempEmailId(emailId) && isUnknownToServer && !run.unansweredDrafts.has(emailId)) {
@@ -90,7 +96,7 @@ export const deleteDraft = async (
       accountId,
       emailId,
       opType,
-      apply: { draftId },
+      apply: { draftId, unsaved },
       sourceFolder,
       ...options,
     })

@@ -17,6 +17,8 @@ import { isNetworkFailure } from './sent-elsewhere.ts'
 const LONG_WAIT_MS = 20_000
 const NEWEST_DRAFTS = 20
 
+type DraftIds = Pick<ComposeEmailData, 'accountId' | 'emailId' | 'draftId'>
+
 /** Fails only when the server is to be asked and cannot answer: the save is then tried again. */
 export const keepTextBeforeSave = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { cache, log } = dispatch
@@ -25,8 +27,7 @@ export const keepTextBeforeSave = async (dispatch: Dispatch, data: ComposeEmailD
     const unsaved = emailId && (await cache?.readUnsavedVersions(emailId))
     if (unsaved) await keepOtherText(dispatch, data, unsaved)
   } catch (error) {
-    const isFromServer = error instanceof VURaziError || error instanceof MailApiError
-    if (isFromServer && classifyError(error).kind === 'retry') throw error
+    if (isTriedAgain(error)) throw error
     log.warn(`keepTextBeforeSave failed email_id:${emailId} reason:${messageOf(error)}`)
   }
 }
@@ -43,19 +44,44 @@ export const keepTextBeforeSend = async (dispatch: Dispatch, data: ComposeEmailD
   }
 }
 
+/** What another device has written in a draft since the user has thrown it away. Fails as a save does. */
+export const findTextSinceDiscard = async (dispatch: Dispatch, draft: DraftIds): Promise<EmailRow | null> => {
+  const { since, digests } = recordOf(dispatch.payload.apply.unsaved)
+  if (typeof since !== 'number') return null
+  try {
+    return await findOtherText(dispatch, draft, { since, digests: stringsIn(digests) })
+  } catch (error) {
+    if (isTriedAgain(error)) throw error
+    dispatch.log.warn(`findTextSinceDiscard failed email_id:${draft.emailId} reason:${messageOf(error)}`)
+    return null
+  }
+}
+
+const isTriedAgain = (error: unknown): boolean =>
+  (error instanceof VURaziError || error instanceof MailApiError) && classifyError(error).kind === 'retry'
+
+const findOtherText = async (
+  dispatch: Dispatch,
+  { accountId, emailId, draftId }: DraftIds,
+  { since, digests }: UnsavedVersions,
+): Promise<EmailRow | null> => {
+  const isRecent = dispatch.clock.now() - since < LONG_WAIT_MS
+  if (!emailId || !draftId || isImapAccountId(accountId) || isRecent) return null
+  const present = await readPresentDraft(dispatch, { accountId, emailId, draftId })
+  return present?.isDraft && !digests.includes(digestOfDraft(present)) ? present : null
+}
+
 const keepOtherText = async (
   dispatch: Dispatch,
   data: ComposeEmailData,
-  { since, digests }: UnsavedVersions,
+  unsaved: UnsavedVersions,
 ): Promise<void> => {
-  const { run, api, clock, log } = dispatch
-  const { accountId, emailId, draftId } = data
-  if (!emailId || !draftId || isImapAccountId(accountId) || clock.now() - since < LONG_WAIT_MS) return
-  const present = await readPresentDraft(dispatch, { accountId, emailId, draftId })
-  const digest = present && digestOfDraft(present)
-  if (!digest || !present.isDraft || digests.includes(digest)) return
+  const { run, api, log } = dispatch
+  const { emailId } = data
+  const present = await findOtherText(dispatch, data, unsaved)
+  if (!present) return
   // The save or send that came behind the copy may have failed.
-  const keptText = `${emailId} ${digest}`
+  const keptText = `${emailId} ${digestOfDraft(present)}`
   if (run.keptTexts.has(keptText)) return
   const copy = await api.upsertDraft(copyOf(present, data))
   run.keptTexts.add(keptText)
