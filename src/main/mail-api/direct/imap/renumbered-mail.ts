@@ -6,74 +6,76 @@ import { recordOf } from '#shared/outside-values.ts'
 import { identityInFolder, messageRef, messageRefPrefixOf } from '../message-ref.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { _fetchUids } from './fetch-messages.ts'
 import { findByMessageId } from './find-by-message-id.ts'
 import { isSelectable } from './folder-roles.ts'
-import { examineFolder, isMissingFolder } from './open-folder.ts'
+import { examineFolder, isMissingFolder, type OpenFolder } from './open-folder.ts'
 import type { ImapContext } from './session-context.ts'
 
-/** By the ids that the messages had. */
-type PresentRefs = ReadonlyMap<string, string>
+type Wanted = Readonly<{ ref: string; validity: number; uid: number; messageId: string }>
+
+/** The present UID of each message; fewer when some are not there. */
+type FindUids = (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  folder: OpenFolder,
+  wanted: readonly Wanted[],
+) => Promise<readonly number[]>
 
 /** Takes the failure of a change. */
 export const hasLostFolder = (error: unknown): boolean =>
   isMissingFolder(error) || (error instanceof NativeMailError && error.code === 'history_expired')
 
-/** For messages of one folder. Nothing unless all of them are found. */
+/** For messages of one folder: their present ids by the earlier ones. Nothing unless all of them are found. */
 export const findRenumbered = async (
   { credentials, folders, _invalidateFolders, _run }: ImapContext,
   refs: readonly string[],
   messageIdOf: (ref: string) => Promise<string | undefined>,
-): Promise<PresentRefs | undefined> => {
+): Promise<ReadonlyMap<string, string> | undefined> => {
+  const { account_id: accountId } = credentials
   const [first = ''] = refs
   if (new Set(refs.map(messageRefPrefixOf)).size !== 1) return undefined
-  const messageIds = new Map<string, string>()
+  const wanted: Wanted[] = []
   for (const ref of refs) {
     const messageId = await messageIdOf(ref)
     if (!messageId) return undefined
-    messageIds.set(ref, messageId)
+    const [validity = 0, uid = 0] = ref.split(':').slice(-2).map(Number)
+    wanted.push({ ref, validity, uid, messageId })
   }
 
   _invalidateFolders()
   const listed = (await folders()).filter(isSelectable)
-  const sameFolder = listed.find(({ path }) => identityInFolder(credentials.account_id, path, first))
-  // In another folder may lie a copy, which the user has not changed. A folder with a new name keeps its numbers.
-  const isWanted = sameFolder ? () => true : hasSameNumbers
+  const sameFolder = listed.find(({ path }) => identityInFolder(accountId, path, first))
+  const findUids = sameFolder ? findByMessageIds : findByNumbers
   for (const { path } of sameFolder ? [sameFolder] : listed) {
-    const present = await _run('find_renumbered', path, 'foreground', client =>
-      findInFolder(client, credentials, path, messageIds, isWanted),
-    )
-    if (present) return present
+    const present = await _run('find_renumbered', path, 'foreground', async client => {
+      const folder = await examineFolder(client, path)
+      const uids = await findUids(client, credentials, folder, wanted)
+      return uids.map(uid => messageRef(accountId, path, folder.validity, uid))
+    }).catch(ignoreClosedFolder)
+    if (present.length === wanted.length) return new Map(present.map((ref, n) => [refs[n] ?? '', ref]))
   }
   return undefined
 }
 
-const findInFolder = async (
-  client: ImapFlow,
-  credentials: MailCredentials,
-  path: string,
-  messageIds: ReadonlyMap<string, string>,
-  isWanted: (candidate: string, formerRef: string) => boolean,
-): Promise<PresentRefs | undefined> => {
-  const present = new Map<string, string>()
-  try {
-    const { validity } = await examineFolder(client, path)
-    for (const [ref, messageId] of messageIds) {
-      const uids = await findByMessageId(client, credentials, messageId)
-      const found = uids
-        .map(uid => messageRef(credentials.account_id, path, validity, uid))
-        .find(candidate => isWanted(candidate, ref))
-      if (!found) return undefined
-      present.set(ref, found)
-    }
-  } catch (error) {
-    // A folder of somebody else may be listed and closed to this user.
-    if (recordOf(error).responseStatus !== 'NO') throw error
-    return undefined
-  }
-  return present
+const findByMessageIds: FindUids = async (client, credentials, _folder, wanted) => {
+  const found: number[] = []
+  for (const { messageId } of wanted)
+    found.push(...(await findByMessageId(client, credentials, messageId)).slice(0, 1))
+  return found
 }
 
-const hasSameNumbers = (one: string, other: string): boolean => numbersOf(one) === numbersOf(other)
+/** A folder with a new name keeps them. In any other may lie a copy, which the user has not changed. */
+const findByNumbers: FindUids = async (client, credentials, { validity }, wanted) => {
+  if (wanted.some(message => message.validity !== validity)) return []
+  const uids = wanted.map(({ uid }) => uid)
+  const rows = await _fetchUids(client, credentials, uids, { envelope: true })
+  const messageIds = new Map(rows.map(({ uid, envelope }) => [uid, envelope?.messageId]))
+  return wanted.every(({ uid, messageId }) => messageIds.get(uid) === messageId) ? uids : []
+}
 
-/** UIDVALIDITY and UID. */
-const numbersOf = (ref: string): string => ref.split(':').slice(-2).join(':')
+/** One of somebody else may be listed and closed to this user. */
+const ignoreClosedFolder = (error: unknown): [] => {
+  if (recordOf(error).responseStatus !== 'NO') throw error
+  return []
+}
