@@ -40,12 +40,12 @@ const npmStart = (home: string, ...args: string[]) => {
   return { ended, pressCtrlC, waitForOutput }
 }
 
-test('without a display, npm start syncs three mailboxes into an empty home, saves pictures and ends', async () => {
+test('without a display, npm start syncs four mailboxes into an empty home, saves pictures and ends', async () => {
   const home = temporaryFolder()
   const startMs = Date.now()
   const { exitCode, output } = await npmStart(home).ended
 
-  expect(output).toMatch(/synced [1-9]\d+ messages of 3 sample mailboxes/)
+  expect(output).toMatch(/synced [1-9]\d+ messages of 4 sample mailboxes/)
   expect(exitCode).toBe(0)
   const pictures = output.match(/\/.+\.png$/gm) ?? []
   expect(pictures.filter(path => statSync(path).mtimeMs > startMs)).toHaveLength(6)
