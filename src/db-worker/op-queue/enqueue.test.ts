@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { composeData } from '#tests/support/compose-data.ts'
+import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 let opened: OpenedQueue
@@ -177,6 +178,21 @@ test('both steps of an undo are kept, even if the clock has been set back since 
     'archive {"apply":{},"undoOf":"removal","undoAfter":true}',
   ])
 })
+
+test.each([false, true])(
+  'a click outweighs one made before the clock went back, restart: %s',
+  isRestarted => {
+    const { clock, queue } = opened
+    if (!isRestarted) queue.pickNext('a')
+    const row = queuedChange('mark-read', { isRead: true }, { id: 'earlier', created_at: clock.now })
+    opened.insert('op_queue', { ...row, email_id: 'm', status: 'running' })
+    clock.setBackMs = 3_600_000
+    queue.enqueue(change('mark-read', { isRead: false }))
+    expect(queue.computeMetadataOverlay('m', 'a')).toEqual({ unread: 1 })
+    queue.reschedule('earlier', null, 0, 'the line broke')
+    expect(queue.pickNext('a')?.id).toBe('earlier')
+  },
+)
 
 test('what the server holds already cancels the waiting change', () => {
   later(read)

@@ -1,5 +1,5 @@
-// The queue stores the ends of its waits as times of the system's clock. When that is set back, they follow it: else a
-// message held for Undo would leave that much later.
+// The queue stores times of the system's clock. When that is set back, they follow it: else a message held for Undo would
+// leave that much later, and a change would count as newer than what the user does next.
 
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 
@@ -15,26 +15,29 @@ const NOTICED_MS = 200
 const LONGEST_HELD_MS = 30_000
 const LONGEST_WAIT_MS = 15 * 60_000
 
-/** The time now, once the waits have followed the clock. */
+/** A draft's own times stay, and tell whether it was edited after its message was sent. */
+const IS_CHANGE_OF_MAIL = `op_type NOT IN ('draft-upsert', 'send', 'delete-server-draft')`
+
+/** The time now, once the queue's times have followed the clock. */
 export const readQueueClock = (store: StoreContext): number => {
   const lead = store.memory(createLead)
   const now = store.now()
   const leadMs = now - store.elapsedMs()
-  if (lead.ms === undefined) shortenEarlierWaits(store, now)
+  if (lead.ms === undefined) adjustEarlierTimes(store, now)
   const setBackMs = lead.ms === undefined ? 0 : Math.round(lead.ms - leadMs)
   if (setBackMs > 0 && setBackMs < NOTICED_MS) return now
   lead.ms = leadMs
   if (setBackMs > 0) {
     store.run(
-      `UPDATE op_queue SET next_retry_at = next_retry_at - :by, confirmed_at = confirmed_at - :by
-      WHERE next_retry_at IS NOT NULL OR confirmed_at IS NOT NULL`,
+      `UPDATE op_queue SET next_retry_at = next_retry_at - :by, confirmed_at = confirmed_at - :by,
+        created_at = iif(${IS_CHANGE_OF_MAIL}, created_at - :by, created_at)`,
       { by: setBackMs },
     )
   }
   return now
 }
 
-const shortenEarlierWaits = (store: StoreContext, now: number): void => {
+const adjustEarlierTimes = (store: StoreContext, now: number): void => {
   store.run(
     `UPDATE op_queue SET next_retry_at = min(next_retry_at,
       :now + iif(attempt_count = 0 AND last_error IS NULL, ${LONGEST_HELD_MS}, ${LONGEST_WAIT_MS}))
@@ -42,4 +45,5 @@ const shortenEarlierWaits = (store: StoreContext, now: number): void => {
     { now },
   )
   store.run('UPDATE op_queue SET confirmed_at = :now WHERE confirmed_at > :now', { now })
+  store.run(`UPDATE op_queue SET created_at = :now WHERE created_at > :now AND ${IS_CHANGE_OF_MAIL}`, { now })
 }
