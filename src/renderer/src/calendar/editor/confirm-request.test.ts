@@ -139,6 +139,35 @@ test.each<[string, Partial<CalendarEvent>, Partial<ConfirmRules>, Partial<Qorcal
   expect(intentOf(editing({ timeZone: 'UTC' }), series, rules)).toMatchObject({ timezone: 'UTC' })
 })
 
+test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<QorcalConfirmPayload>]>([
+  [
+    'keeps its clock when its hour and days change',
+    {
+      startLocal: '2024-05-06T18:00',
+      endLocal: '2024-05-06T19:00',
+      recurrence: { ...WEEKLY, weekdays: ['MO', 'WE'] },
+    },
+    {
+      startTime: '2024-05-05T22:00:00',
+      endTime: '2024-05-05T23:00:00',
+      timezone: 'Pacific/Pago_Pago',
+      recurrence: { ...WEEKLY, weekdays: ['TU', 'SU'] },
+    },
+  ],
+  [
+    'gets that of the form for the first Monday of a month, which is no first Sunday there',
+    { recurrence: { ...WEEKLY, frequency: 'monthly', index: 'first' } },
+    { ...AT_SEVEN, recurrence: { ...WEEKLY, frequency: 'monthly', index: 'first' } },
+  ],
+])('a series that is on another day in its zone %s', (_, change, sent) => {
+  const changeRule = (state: CardState) => {
+    state.baseline.recurrence = WEEKLY
+    Object.assign(state.edited, change)
+  }
+  const series = { recurring: true, timeZone: 'Pacific/Pago_Pago' }
+  expect(intentOf(changeRule, series, { scope: 'all' })).toMatchObject(sent)
+})
+
 test('an Outlook series that was on another day in its zone is repeated by the clock of the form once that has its day', () => {
   const onDays = (before: readonly WeekdayCode[], now: readonly WeekdayCode[]) =>
     intentOf(

@@ -8,12 +8,17 @@ import { sameRule, weekdayCodeForDate } from '#shared/calendar/recurrence.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
-import type { AttendeeInput, EventReminder, RecurringScope } from '#shared/types/calendar-event.ts'
+import type {
+  AttendeeInput,
+  EventReminder,
+  RecurrenceRule,
+  RecurringScope,
+} from '#shared/types/calendar-event.ts'
 import { addDays } from '../days.ts'
 import type { ReminderChoice } from '../reminder-choice.ts'
 import type { CardState, EditedEvent } from './card-state.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
-import { toSeriesDays } from './recurrence/series-days.ts'
+import { isOnOtherDay, type SeriesDate, toSeriesDays } from './recurrence/series-days.ts'
 
 /** What the card's rules make of its state. Absent for what the card does not ask or offer. */
 export type ConfirmRules = Readonly<{
@@ -102,21 +107,40 @@ export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
   (['startLocal', 'endLocal', 'allDay', 'timeZone'] as const).some(field => edited[field] !== baseline[field])
 
 /**
- * By the clock that the form shows. An event may have been made in another zone, and would be repeated by that one. Of an
- * Outlook series only its day tells that: it was another one than the form shows, until the user chose this.
+ * A series goes on by the clock of its own zone: by that of the form, its later dates would move by an hour where the two
+ * zones change their clocks on other days. The user gives it the clock of the form with another zone, with whole days, and
+ * with days that mean something else in its own zone.
  */
-const repeatsByForm = ({ action, edited, baseline }: CardState): boolean => {
-  if (!action || !edited.recurrence) return false
-  const shownDay = weekdayCodeForDate(edited.startLocal)
-  const { weekdays: daysBefore = [shownDay] } = baseline.recurrence ?? {}
-  const isDayNew = !daysBefore.includes(shownDay) && edited.recurrence.weekdays?.includes(shownDay) === true
-  return !action.recurring || (isDayNew && !action.seriesTimeZone)
+const getsClockOfForm = (state: CardState): boolean => {
+  const { action, edited, baseline } = state
+  if (edited.timeZone !== baseline.timeZone || edited.allDay !== baseline.allDay) return true
+  if (!action || !edited.recurrence || !isRecurrenceChanged(state)) return false
+  return !action.recurring || hasDaysOfForm(edited.recurrence, state)
 }
+
+const hasDaysOfForm = ({ index, weekdays = [] }: RecurrenceRule, state: CardState): boolean => {
+  const { action, edited, baseline } = state
+  const shownDay = weekdayCodeForDate(edited.startLocal)
+  const { index: indexBefore, weekdays: daysBefore = [shownDay] } = baseline.recurrence ?? {}
+  if (action?.seriesTimeZone) {
+    const isIndexNew = index !== undefined && (index !== indexBefore || weekdays[0] !== daysBefore[0])
+    return isIndexNew && isOnOtherDay(shownDate(state))
+  }
+  // Outlook does not tell the zone. Only its day does: it was another one than the form shows, until the user chose this.
+  return areTimesChanged(state) || (weekdays.includes(shownDay) && !daysBefore.includes(shownDay))
+}
+
+const shownDate = ({ action, edited }: CardState): SeriesDate => ({
+  startTime: edited.startLocal,
+  timeZone: edited.timeZone,
+  allDay: edited.allDay,
+  seriesTimeZone: action?.seriesTimeZone,
+})
 
 /** A start without its end and its zone would be read as another time. */
 export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   if (verb === 'create') return true
-  if (isEditForm(state)) return areTimesChanged(state) || repeatsByForm(state)
+  if (isEditForm(state)) return areTimesChanged(state) || getsClockOfForm(state)
   const isStated = action.startTime !== null || action.endTime !== null
   return verb === 'modify' && isStated && state.edited.startLocal !== ''
 }
@@ -171,23 +195,16 @@ const timeFields = (state: CardState, rules: ConfirmRules) => {
   return { startTime: `${firstDay}T00:00:00`, endTime: `${dayAfter}T00:00:00`, timezone }
 }
 
-/**
- * The form shows a series by the clock of the calendar. Repeated by that one, its later dates would move by an hour where
- * the two zones change their clocks on other days.
- */
 const inSeriesZone = (
   state: CardState,
   { platform, action: { seriesTimeZone }, scope = 'single' }: ConfirmRules,
   times: readonly [string, string],
   timezone: string,
 ) => {
-  const { edited, baseline } = state
-  const isSetAnew =
-    edited.timeZone !== baseline.timeZone || edited.allDay !== baseline.allDay || isRecurrenceChanged(state)
-  const isKept = scope !== 'single' && !isSetAnew
-  // Outlook does not tell the zone of a series, and keeps it when the new times are instants.
+  // Outlook keeps the zone of a series when the new times are instants.
   const zone = platform === 'outlook' ? 'UTC' : seriesTimeZone
-  if (!isKept || !zone) return { startTime: times[0], endTime: times[1], timezone }
+  if (scope === 'single' || !zone || getsClockOfForm(state))
+    return { startTime: times[0], endTime: times[1], timezone }
   const [startTime, endTime] = times.map(time => {
     const instant = calendarTimeInstant(time, timezone)
     return platform === 'outlook' ? instant : zonedWallClockISO(new Date(instant), zone)
@@ -240,12 +257,9 @@ const changedFields = (state: CardState): Partial<QorcalConfirmPayload> => {
   }
 }
 
-/** New times go along in the zone of the form, and then its days are those of the series. */
 const changedRecurrence = (state: CardState): EditedEvent['recurrence'] => {
-  const { edited, action } = state
-  return edited.recurrence && action && !areTimesChanged(state)
-    ? toSeriesDays(edited.recurrence, action)
-    : edited.recurrence
+  const { recurrence } = state.edited
+  return recurrence && !getsClockOfForm(state) ? toSeriesDays(recurrence, shownDate(state)) : recurrence
 }
 
 const outOfOfficeFields = (

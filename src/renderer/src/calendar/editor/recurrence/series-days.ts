@@ -7,13 +7,16 @@ import { normalizeRule, WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'
 import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
 import { addDays, dayOf, daysBetween } from '../../days.ts'
 
-type SeriesDate = Pick<QorcalAction, 'startTime' | 'timeZone' | 'seriesTimeZone' | 'allDay'>
+/** One of its dates, by the clock of the form. */
+export type SeriesDate = Pick<QorcalAction, 'startTime' | 'timeZone' | 'seriesTimeZone' | 'allDay'>
 
 export const toShownDays = (rule: RecurrenceRule, date: SeriesDate): RecurrenceRule =>
   moveDays(rule, -daysAhead(date))
 
 export const toSeriesDays = (rule: RecurrenceRule, date: SeriesDate): RecurrenceRule =>
   moveDays(rule, daysAhead(date))
+
+export const isOnOtherDay = (date: SeriesDate): boolean => daysAhead(date) !== 0
 
 /** Whole days are the same everywhere. */
 const daysAhead = ({ startTime, timeZone, seriesTimeZone, allDay }: SeriesDate): number => {
