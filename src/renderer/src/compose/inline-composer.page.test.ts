@@ -201,6 +201,22 @@ test('a signature that comes late stays away from a message that has been edited
   expect(events).toContain('dirty')
 })
 
+test('an untouched message takes its signature as another device has changed it, and a begun one stays', async () => {
+  const { api } = await showComposer({})
+  const signatures = useSignatures()
+  const change = (content: string) => {
+    signatures.signatures = signatures.signatures.map(signature => ({ ...signature, content }))
+    return nextTick()
+  }
+  await signatures.ensureLoaded()
+  await change('New number')
+  await expect.poll(() => api().snapshot().body).toContain('New number')
+  await editor.click()
+  await userEvent.keyboard('Hi')
+  await change('Newest number')
+  expect(api().snapshot().body).toContain('New number')
+})
+
 test('a message is saved after each pause, and also while it is written without one', async () => {
   const { events } = await showComposer({})
   await editor.click()

@@ -1,5 +1,6 @@
 // Exchanges the signature of a message that is being written.
 
+import { watch } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposerContext } from '../composer-context.ts'
@@ -26,6 +27,14 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 
   const defaultContent = (account: Account | null): string =>
     signatures.getDefaultSignatureForAccount(account?.email)?.content ?? ''
+
+  // Changed in the settings, or on another device. Else an empty message would count as written, and become a draft.
+  watch(
+    [() => selectedAccount.value?.email, () => defaultContent(selectedAccount.value)],
+    ([address], [formerAddress]) => {
+      if (address === formerAddress) actions.signUntouchedBody()
+    },
+  )
 
   /** Empty content only removes the present one. */
   const replaceSignature = (content: string): void => {
