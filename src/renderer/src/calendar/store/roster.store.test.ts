@@ -53,6 +53,23 @@ test('showing a calendar loads its events, hiding it does not, and the device ke
   await waitFor('the events', () => requests() > before)
 })
 
+test('the calendar of a new event shows with its account, and that of a colleague without it', async () => {
+  const { calendar } = await openWeek()
+  const [own] = calendar.providerCalendars
+  if (!own) throw new Error('There is no calendar')
+  const { accountId } = own
+  calendar.providerCalendars = [own, { ...own, id: 'team', isPrimary: false, isActuallyOwned: false }]
+  calendar.toggleCalendarVisibility(accountId, own.id)
+  calendar.setAccountEnabled(accountId, false)
+  const show = (calendarId: string) => {
+    calendar.showCalendarOf(exampleEvent({ accountId, calendarId }))
+    const isShown = ['team', own.id].map(id => calendar.isCalendarShown(accountId, id))
+    return [calendar.enabledAccountIds.has(accountId), ...isShown]
+  }
+  expect(show('team')).toEqual([false, true, false])
+  expect(show('primary')).toEqual([true, true, true])
+})
+
 test('a meeting in two mailboxes still shows when one of them is switched off', async () => {
   const { calendar, calendarApi } = await openWeek()
   // The service keeps the first one of two events with the same id.

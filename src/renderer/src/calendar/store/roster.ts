@@ -8,7 +8,7 @@ import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-acco
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
-import { isCalendarShown } from './visible-events.ts'
+import { isCalendarShown, isOfSomebodyElse } from './visible-events.ts'
 
 export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents'>) => {
   const { user, accounts, state, window, actions } = store
@@ -135,10 +135,15 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     setAccountEnabled,
     /** Of a new event, or of one that a reminder leads to: in a hidden calendar it would seem to be lost. */
     showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
-      if (state.disabledAccountIds.has(accountId)) setAccountEnabled(accountId, true)
-      const calendar = findListed(accountId, calendarId)
+      const isInMainCalendar = !calendarId || isPrimaryCalendarAlias(calendarId)
+      const calendar = state.providerCalendars.find(
+        entry =>
+          entry.accountId === accountId && (isInMainCalendar ? entry.isPrimary : entry.id === calendarId),
+      )
+      if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
+        setAccountEnabled(accountId, true)
       if (calendar && !isCalendarShown(calendar, state.calendarVisibility))
-        toggleCalendarVisibility(accountId, calendarId)
+        toggleCalendarVisibility(accountId, calendar.id)
     },
     knownAccounts: computed(() => accounts.accounts),
     enabledAccountIds: computed(
