@@ -127,11 +127,28 @@ test('a saved schedule opens as it is, and Escape asks before it drops a change'
     {
       slug: 'travel',
       scheduleConfig: saved.scheduleConfig,
-      timeZoneCity: Intl.DateTimeFormat().resolvedOptions().timeZone,
+      timeZoneCity: saved.timeZoneCity,
       emailDelivery: false,
       emailDeliveryAccounts: null,
     },
   ])
+})
+
+test('a schedule that the form cannot show keeps its time until the user chooses another', async () => {
+  const workdays = { scheduleConfig: { type: 'cron', value: '0 8 * * 1-5' }, timeZoneCity: '+08:00' }
+  const heard = showTravel({ schedule: scheduleOf({ slug: 'travel', ...workdays }) })
+  await button('Change the schedule').click()
+  await userEvent.selectOptions(field('E-mail the results to'), 'me@home.example')
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(heard.at(-1)).toMatchObject(workdays)
+
+  await button('Change the schedule').click()
+  await time.fill('07:00')
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  const timeZoneCity = Intl.DateTimeFormat().resolvedOptions().timeZone
+  expect(heard.at(-1)).toMatchObject({ scheduleConfig: { value: '0 7 * * *' }, timeZoneCity })
 })
 
 test('the keyboard goes on beside a schedule that runs again', async () => {
