@@ -45,7 +45,7 @@ export type CalendarEventsChange = Readonly<{
   calendarId?: string
   /** Whose calendar it is, where that is known. */
   accountEmail: string | null
-  /** Of the meeting whose invitation was answered. */
+  /** Of the meeting whose invitation was answered, or that was added from its mail. */
   icalUid?: string
 }>
 

@@ -125,7 +125,7 @@ test('a refused answer is told by the main window when the one that has asked is
 })
 
 test('an import tells the calendar that has grown, and a refused one tells nobody', async () => {
-  const { accountEmail, backend, importInvite, takePushes } = await openInvitation()
+  const { accountEmail, backend, message, importInvite, takePushes } = await openInvitation()
   takePushes()
   expect(await importInvite()).toEqual({
     success: true,
@@ -137,9 +137,10 @@ test('an import tells the calendar that has grown, and a refused one tells nobod
     backend.faults.plan(IMPORT, { answer: ok({ event_id: 'e', import_target }) })
     expect(await importInvite()).toMatchObject({ data: { imported: true } })
   }
+  const icalUid = message.invitation?.uid
   expect(takePushes().map(({ payload }) => payload)).toEqual([
-    { action: 'import', platform: 'caldav', calendarId: 'home', accountEmail: 'other@example.com' },
-    { action: 'import', platform: 'google', accountEmail },
+    { action: 'import', platform: 'caldav', calendarId: 'home', accountEmail: 'other@example.com', icalUid },
+    { action: 'import', platform: 'google', accountEmail, icalUid },
   ])
 })
 

@@ -69,6 +69,7 @@ export const importCalendarInvite = async (
   target: InviteTarget,
 ): Promise<InviteImport> => {
   const accountEmail = getAccountEmail(mailbox, target.accountId)
+  const icalUid = (await mailbox.storage?.getEmail(target.emailId))?.calendarInvitation?.uid
   const outcome = await mailbox.api.importCalendarInvite({
     ...target,
     emailId: await findPresentInvitation(mailbox, target.emailId),
@@ -85,6 +86,7 @@ export const importCalendarInvite = async (
       platform,
       ...(calendarId && { calendarId }),
       accountEmail: owner || accountEmail,
+      ...(icalUid && { icalUid }),
     })
   }
   return outcome
