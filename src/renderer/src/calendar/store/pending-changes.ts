@@ -114,7 +114,7 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       showPendingChanges()
     },
 
-    /** The user has answered the meeting in its mail or added it from there. That holds, whatever they did here before. */
+    /** The user has answered or added the meeting in its mail. That holds, whatever they have done with it here. */
     forgetMeetingChanges(icalUid: string): void {
       const isMeant = (other: Pick<CalendarEvent, 'icalUid'>): boolean => other.icalUid === icalUid
       const rows = state.events.filter(isMeant)
