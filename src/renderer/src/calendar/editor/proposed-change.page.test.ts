@@ -60,6 +60,21 @@ test('what a proposal leaves out stays, and shows as the event has it, so that a
     ])
 })
 
+test('a plain text that a proposal leaves out shows without the signs of HTML', async () => {
+  await openCard(
+    { content: fileOf({ 'description-format': 'text' }) },
+    { description: 'Tea & cake\nBring <3 cups' },
+  )
+  const text = page.getByRole('textbox', { name: 'Description' })
+  await expect.element(text).toHaveValue('Tea & cake\nBring <3 cups')
+})
+
+test('the text that a proposal would replace stands above it', async () => {
+  await openCard({ content: fileOf({ description: 'New plan' }) }, { description: 'Bring the drawings' })
+  await expect.element(page.getByText('Bring the drawings')).toBeVisible()
+  await expect.element(description).toHaveTextContent('New plan')
+})
+
 test('the place that an event has by now stands above the one that the proposal would give it', async () => {
   await openCard({ content: fileOf({ location: 'Studio' }) }, { location: 'Boat house' })
   await expect.element(page.getByText('Boat house')).toBeVisible()

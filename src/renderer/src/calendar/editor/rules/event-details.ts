@@ -17,7 +17,6 @@ import { calendarHostApi } from '../../host-api.ts'
 import { reminderToChoice } from '../../reminder-choice.ts'
 import { showsReminder } from '../confirm/reminder-save.ts'
 import { isEditForm } from '../confirm-request.ts'
-import { calendarDescriptionEditorHtml } from '../description-html.ts'
 import { normalizeAttendeeEmail } from '../guests.ts'
 import { hasSameDescription } from '../host/event-fingerprints.ts'
 import { toShownDays } from '../recurrence/series-days.ts'
@@ -25,7 +24,7 @@ import { hostsProviderMeeting } from '../seeds.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { refreshCreationTargets } from './create-targets.ts'
 import { useSavedPermissions } from './guest-rules.ts'
-import { completeTexts, completeTimes } from './seeding.ts'
+import { completeTexts, completeTimes, editorTextOf } from './seeding.ts'
 
 const SECOND_TRY_MS = 1000
 
@@ -146,14 +145,7 @@ const readDescription = async (card: Card): Promise<void> => {
   if (!detail || !hasSameDescription(detail, action)) return
   if (state.edited.description !== baseline.description) return
   state.etag ??= detail.etag ?? null
-  const description =
-    action.descriptionFormat === 'text'
-      ? (detail.description ?? '')
-      : calendarDescriptionEditorHtml(
-          detail.description ?? '',
-          detail.descriptionHtml,
-          detail.descriptionContentType,
-        )
+  const description = editorTextOf(detail, action)
   state.baseline = { ...state.baseline, description }
   state.edited.description = description
 }

@@ -84,7 +84,7 @@ export const completeTimes = ({ state }: Card, event: CalendarEvent): void => {
 export const completeTexts = ({ state }: Card, event: CalendarEvent): void => {
   const { action, edited, baseline } = state
   if (action?.action !== 'modify') return
-  const { location: wholeLocation = '', description = '', descriptionHtml, descriptionContentType } = event
+  const { location: wholeLocation = '' } = event
   const isPlaceUntouched =
     edited.location === baseline.location && edited.meetingLink === baseline.meetingLink
   if (action.location === null && isPlaceUntouched) {
@@ -93,11 +93,20 @@ export const completeTexts = ({ state }: Card, event: CalendarEvent): void => {
     state.baseline = { ...state.baseline, ...place, wholeLocation }
   }
   if (!action.description?.trim() && !hasText(edited.description)) {
-    const text = calendarDescriptionEditorHtml(description, descriptionHtml, descriptionContentType)
+    const text = editorTextOf(event, action)
     edited.description = text
     state.baseline = { ...state.baseline, description: text }
   }
 }
+
+/** The description of an event as the card of the action edits it: some calendars keep no formatting. */
+export const editorTextOf = (
+  { description = '', descriptionHtml, descriptionContentType }: CalendarEvent,
+  { descriptionFormat }: QorcalAction,
+): string =>
+  descriptionFormat === 'text'
+    ? description
+    : calendarDescriptionEditorHtml(description, descriptionHtml, descriptionContentType)
 
 /** The card as it was before the user changed anything, with what was read since. */
 export const untouchedState = (state: CardState): CardState => {
