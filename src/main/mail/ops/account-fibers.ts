@@ -20,6 +20,7 @@ import { composeDataOf } from './op-payload.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
+import { mayHaveLeft } from './sending/failed-send.ts'
 import { AccountWorkerFiber } from './worker/account-worker.ts'
 import { describeSendFailure } from './worker/send-failure.ts'
 
@@ -91,16 +92,18 @@ export const disconnectAccount = async (
 /** No screen shows them while their mailbox is gone. */
 const tellUnsent = async (
   { log }: OpsContext,
-  { onDrainSummary, opQueueStorage }: OpsRun,
+  { onDrainSummary, opQueueStorage, cache }: OpsRun,
   accountId: string,
   waiting: readonly QueuedOp[],
   keepElsewhere?: KeepElsewhere,
 ): Promise<void> => {
   const sendFailures: SendFailure[] = []
   for (const op of waiting) {
-    if (op.opType !== 'send' || op.lastError === ACCOUNT_DISCONNECTED) continue
+    // The others have left, or may do so yet.
+    if (op.opType !== 'send' || (op.status !== 'queued' && op.status !== 'dead')) continue
     const data = composeDataOf(op)
     const keptIn = await tryOrWarn(log, `unsent text not kept op_id:${op.id} reason:`, async () => {
+      if (op.emailId && (await cache?.isSendConfirmed(op.emailId))) return undefined
       const address = data && (await keepElsewhere?.(data))
       if (address) await opQueueStorage.remove(op.id)
       return address || undefined
@@ -108,7 +111,7 @@ const tellUnsent = async (
     // The user knows of one that has failed before.
     if (op.status !== 'queued' && !keptIn) continue
     // The answer to an attempt was lost.
-    const code = isMaybeApplied(op) ? 'send_outcome_unknown' : undefined
+    const code = isMaybeApplied(op) || mayHaveLeft(op) ? 'send_outcome_unknown' : undefined
     sendFailures.push({ ...describeSendFailure(op, { ...rejection(ACCOUNT_DISCONNECTED), code }), keptIn })
   }
   if (sendFailures.length > 0)

@@ -32,24 +32,28 @@ export const _pruneOrphanedAccountRows = async (
     mailbox.accountsRefreshPreserveLeases.has(accountId)
   try {
     const stored = await storage.getAccounts()
-    const disconnect = (accountId: string) => {
+    const disconnect = async (accountId: string) => {
+      if (!isSameSession()) return
       const account = stored.find(({ id }) => id === accountId)
       const keepElsewhere = keepUnsentIn(mailbox, authoritative, account?.sharedOwnerEmail)
-      return mailbox.opsService?.disconnectAccount(
+      await mailbox.opsService?.disconnectAccount(
         accountId,
         wasRemovalAsked(account) ? undefined : keepElsewhere,
       )
     }
+    // A message on its way may still fail, and its text be needed then. The next list finds its mailbox again.
+    const isSettled = async (accountId: string) =>
+      (await opQueueStorage.countByStatus(accountId)).running === 0
     // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
     const withChanges = await opQueueStorage.listAccountIds()
     for (const id of withChanges) {
       if (!isSameSession()) return
-      if (!isWanted(id) && previousIds?.has(id) === false) await disconnect(id)
+      if (!isWanted(id) && previousIds?.has(id) === false && (await isSettled(id))) await disconnect(id)
     }
     for (const account of stored) {
       const { id } = account
       if (!isSameSession()) return
-      if (!id || isWanted(id)) continue
+      if (!id || isWanted(id) || !(await isSettled(id))) continue
       // Also without waiting changes: a message that has failed must know that its draft goes.
       if (wasRemovalAsked(account) || previousIds?.has(id) === false) await disconnect(id)
       // It may be missing from this one answer only, also from the first after a start.

@@ -8,6 +8,21 @@ import { sendEmail } from '../sending/send.ts'
 
 const REFUSED = { error_code: 'unauthorized_from_identity', retryable: false }
 
+const openShared = async () => {
+  const sample = { messagesPerMailbox: 0, hasSharedMailbox: true }
+  const opened = await openMailbox({ ...sample, longPollOptions: { enabled: false } })
+  const shared = opened.service.listKnownAccounts().find(({ isShared }) => isShared)
+  if (!shared) throw new Error('No shared mailbox')
+  const own = opened.mail.of('outlook')
+  return {
+    ...opened,
+    shared,
+    own,
+    listDrafts: () => own.messages.filter(({ folderIds }) => folderIds.includes(own.folderId('drafts'))),
+    write: (subject: string) => composeData({ accountId: shared.id, accountEmail: shared.email, subject }),
+  }
+}
+
 test.for([
   ['was refused', refusal(422, REFUSED.error_code, 'No', REFUSED), 'dead'],
   ['waits', refusal(503, 'provider_unavailable', 'Later', { retry_with_same_key: true }), 'queued'],
@@ -15,25 +30,37 @@ test.for([
   'a message that %s when its shared mailbox goes is a draft of the mailbox behind that',
   async row => {
     const [, answer, status] = row
-    const sample = { messagesPerMailbox: 0, hasSharedMailbox: true }
-    const opened = await openMailbox({ ...sample, longPollOptions: { enabled: false } })
-    const { backend, mail, mailbox, service, pushed, query } = opened
-    const shared = service.listKnownAccounts().find(({ isShared }) => isShared)
-    if (!shared) throw new Error('No shared mailbox')
+    const { backend, mailbox, service, pushed, query, shared, own, listDrafts, write } = await openShared()
     backend.faults.plan(SEND_ROUTE, { answer }, 99)
-    await sendEmail(mailbox, composeData({ accountId: shared.id, accountEmail: shared.email }))
+    await sendEmail(mailbox, write('Plans'))
     const readSends = () =>
       query("SELECT status FROM op_queue WHERE op_type = 'send' AND last_error IS NOT NULL")
     await expect.poll(readSends).toEqual([status])
 
     dropAccount(backend.store, shared.id)
     for (let list = 0; list < 3; list++) await service.refreshAccountsFromServer({ force: true })
-    const own = mail.of('outlook')
-    await expect
-      .poll(() => own.messages.filter(({ folderIds }) => folderIds.includes(own.folderId('drafts'))))
-      .toMatchObject([{ subject: 'Plans', paragraphs: ['See you on Monday'] }])
+    await expect.poll(listDrafts).toMatchObject([{ subject: 'Plans', paragraphs: ['See you on Monday'] }])
     const kept = { subject: 'Plans', keptIn: own.owner.address }
     expect(pushed('onOpsDrainErrors').at(-1)).toMatchObject({ accountId: shared.id, sendFailures: [kept] })
     expect(readSends()).toEqual([])
   },
 )
+
+test('a message that has left before its mailbox goes is no draft, and one on its way only when it is refused', async () => {
+  const { backend, mailbox, service, pushed, query, shared, listDrafts, write } = await openShared()
+  const readSends = () => query("SELECT status FROM op_queue WHERE op_type = 'send' ORDER BY rowid")
+  await sendEmail(mailbox, write('Sent'))
+  await expect.poll(readSends).toEqual(['confirmed'])
+  const answered = Promise.withResolvers<void>()
+  backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no', 'No', REFUSED), heldUntil: answered.promise })
+  await sendEmail(mailbox, write('Refused'))
+  await backend.requests.waitFor(SEND_ROUTE, 2)
+
+  dropAccount(backend.store, shared.id)
+  for (let list = 0; list < 2; list++) await service.refreshAccountsFromServer({ force: true })
+  expect(pushed('onOpsDrainErrors')).toEqual([])
+  answered.resolve()
+  await expect.poll(readSends).toContain('dead')
+  await service.refreshAccountsFromServer({ force: true })
+  await expect.poll(listDrafts).toMatchObject([{ subject: 'Refused' }])
+})

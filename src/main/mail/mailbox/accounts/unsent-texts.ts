@@ -5,20 +5,21 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { KeepElsewhere } from '../../ops/account-fibers.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
+import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-export const keepUnsentIn =
-  (
-    mailbox: MailboxContext,
-    accounts: readonly Account[],
-    ownerEmail: string | null | undefined,
-  ): KeepElsewhere =>
-  async ({ to, cc, bcc, subject, body, contentType, inReplyTo, references, attachments }) => {
+export const keepUnsentIn = (
+  mailbox: MailboxContext,
+  accounts: readonly Account[],
+  ownerEmail: string | null | undefined,
+): KeepElsewhere => {
+  const isSameSession = captureSessionLease(mailbox)
+  return async ({ to, cc, bcc, subject, body, contentType, inReplyTo, references, attachments }) => {
     const target =
       accounts.find(({ email }) => sameEmail(email, ownerEmail)) ??
       accounts.find(({ isDefault }) => isDefault) ??
       accounts[0]
-    if (!target) return null
+    if (!target || !isSameSession()) return null
     const text = { to, cc, bcc, subject, body, contentType, inReplyTo, references }
     // Files of a message in the lost mailbox can no longer be read.
     const files = attachments?.filter(({ storageUrl }) => storageUrl)
@@ -30,3 +31,4 @@ export const keepUnsentIn =
     })
     return target.displayEmail || target.email
   }
+}
