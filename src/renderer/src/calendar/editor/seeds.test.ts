@@ -47,8 +47,8 @@ test('whole days away stay those that were entered, also when the calendar shows
       baselineComplete: true,
     },
   } as const
-  const open = (fields: Partial<CalendarEvent> = {}) =>
-    calendarEventToQorcal(exampleEvent({ ...absence, ...fields }), 'modify', TOKYO)
+  const open = (fields: Partial<CalendarEvent> = {}, zone = TOKYO) =>
+    calendarEventToQorcal(exampleEvent({ ...absence, ...fields }), 'modify', zone)
   expect(open()).toMatchObject({
     startTime: '2024-06-04T00:00:00',
     endTime: '2024-06-06T00:00:00',
@@ -56,6 +56,9 @@ test('whole days away stay those that were entered, also when the calendar shows
   })
   // Outlook can name another zone than that in which they are whole.
   expect(open({ timeZone: 'UTC' })).toMatchObject({ startTime: '2024-06-04T07:00:00', timeZone: TOKYO })
+  // In winter that is the hour of London, but an end in summer would be an hour late.
+  const inWinter = { startTime: '2024-12-20T00:00:00Z', endTime: '2025-01-07T00:00:00Z', timeZone: 'UTC' }
+  expect(open(inWinter, 'Europe/London')).toMatchObject({ timeZone: 'Europe/London' })
 })
 
 test.each([

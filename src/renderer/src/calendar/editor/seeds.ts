@@ -24,7 +24,7 @@ export const calendarEventToQorcal = (
   const deletePlan = resolveDeleteMode(event)
   const isOutOfOffice = event.eventType === 'out_of_office'
   return omitUndefined<QorcalAction>({
-    ...copiedFields(event, absenceZoneOf(event) ?? zone),
+    ...copiedFields(event, shownZoneOf(event, zone)),
     action,
     provider: source,
     eventId: event.id,
@@ -58,12 +58,12 @@ export const calendarEventToQorcal = (
   })
 }
 
-/** Of whole days away, the one in which they begin at midnight. In another one they would take a day more. */
-const absenceZoneOf = ({ outOfOffice, startTime, endTime, timeZone }: CalendarEvent): string | undefined => {
-  const zone = normalizeTimeZoneId(timeZone)
-  if (!outOfOffice?.allDay || !zone) return undefined
-  const isWhole = [startTime, endTime].every(time => clockTimeOf(time, false, zone)?.endsWith('T00:00:00'))
-  return isWhole ? zone : undefined
+/** Whole days away begin at midnight where they were entered. In another zone they would take a day more. */
+const shownZoneOf = ({ outOfOffice, startTime, endTime, timeZone }: CalendarEvent, zone: string): string => {
+  const entered = normalizeTimeZoneId(timeZone)
+  const isWholeIn = (candidate: string): boolean =>
+    [startTime, endTime].every(time => clockTimeOf(time, false, candidate)?.endsWith('T00:00:00'))
+  return outOfOffice?.allDay && entered && !isWholeIn(zone) && isWholeIn(entered) ? entered : zone
 }
 
 /** Outlook names no zone but that of its answer, and other servers can have zones of their own. */
