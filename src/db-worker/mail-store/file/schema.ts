@@ -19,6 +19,9 @@ INSERT INTO email_fts (email_fts, rank) SELECT 'rank', '${RANKING}'
 WHERE NOT EXISTS (SELECT 1 FROM email_fts_config WHERE k = 'rank' AND v = '${RANKING}');
 `
 
+/** Whether a message holds an invitation. An index serves only the queries that ask for it in the same words. */
+export const HAS_INVITATION = `instr(extras_json, '"calendarInvitation":{') > 0`
+
 const MAIL_TABLES = `
 CREATE TABLE IF NOT EXISTS emails (
   id TEXT PRIMARY KEY NOT NULL,
@@ -56,6 +59,7 @@ CREATE INDEX IF NOT EXISTS idx_emails_draft ON emails (account_id) WHERE is_draf
 CREATE INDEX IF NOT EXISTS idx_emails_starred ON emails (account_id) WHERE is_starred = 1;
 CREATE INDEX IF NOT EXISTS idx_emails_needs_body ON emails (date) WHERE has_full_body = 0;
 CREATE INDEX IF NOT EXISTS idx_emails_sending ON emails (account_id, message_id) WHERE draft_state = 'sending';
+CREATE INDEX IF NOT EXISTS idx_emails_invitation ON emails (account_id) WHERE ${HAS_INVITATION};
 
 CREATE TABLE IF NOT EXISTS email_bodies (
   email_id TEXT PRIMARY KEY NOT NULL REFERENCES emails (id) ON DELETE CASCADE ON UPDATE CASCADE,

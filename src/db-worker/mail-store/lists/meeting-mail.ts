@@ -1,13 +1,15 @@
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import type { StoreContext } from '../core/store-context.ts'
+import { HAS_INVITATION } from '../file/schema.ts'
 
 export const meetingMail = (store: StoreContext) => ({
-  /** The mail whose invitation names the meeting, without bodies. It reads every message of the account. */
+  /** The mail whose invitation names the meeting, without bodies. */
   listMeetingMail: (accountId: string, uid: string): readonly EmailRow[] =>
     store
       .all<EmailTableRow>(
-        'SELECT * FROM emails WHERE account_id = ? AND instr(extras_json, ?) > 0',
+        `SELECT * FROM emails INDEXED BY idx_emails_invitation
+        WHERE account_id = ? AND ${HAS_INVITATION} AND instr(extras_json, ?) > 0`,
         accountId,
         JSON.stringify(uid),
       )
