@@ -8,7 +8,7 @@ import { openBodyLink } from '#renderer/core/open-link.ts'
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { AgentHomeFeed } from './feed/operations.ts'
 import type { CalendarFollowUp } from './todo-pill.ts'
@@ -131,12 +131,19 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
   const read = shallowRef<Readonly<{ copyKey: string; event: CalendarEvent }> | null>(null)
 
   /** Answers whether it still exists, as far as is known. */
-  const readAnew = async (): Promise<boolean> => {
+  const readAnew = async (reading: Pick<GetEventParams, 'refreshProvider'> = {}): Promise<boolean> => {
     if (!listed.value) return true
     const copyKey = copyKeyOf(listed.value)
     const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
     const answer = await callMain(main =>
-      main.calendar?.getEvent({ eventId, platform, calendarId, accountEmail, reportFailure: true }),
+      main.calendar?.getEvent({
+        ...reading,
+        eventId,
+        platform,
+        calendarId,
+        accountEmail,
+        reportFailure: true,
+      }),
     )
     if (copyKeyOf(listed.value) !== copyKey) return true
     if (!answer.success) return answer.error.status !== 404 && answer.error.code !== 'event_not_found'

@@ -7,7 +7,7 @@ import { joinActions } from '#renderer/core/join-actions.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
@@ -263,7 +263,10 @@ test('the form of a meeting that was changed elsewhere meanwhile opens again wit
   const { events, quickAction, closeQuickAction } = interactions
   events.onCalendarFollowUp(followUp('cal-modify'))
   expect(quickAction.value).toMatchObject({ event: { etag: '"1"' } })
-  window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent({ etag: '"2"' }) }))
+  window.calendar.intercept('getEvent', (_, request) => {
+    const isNewest = (request as GetEventParams).refreshProvider === true
+    return { success: true, data: exampleEvent({ etag: isNewest ? '"2"' : '"1"' }) }
+  })
   closeQuickAction()
   await waitFor('the newest version', () => events.event.value?.etag === '"2"')
   events.onCalendarFollowUp(followUp('cal-modify'))

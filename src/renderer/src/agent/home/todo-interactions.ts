@@ -124,8 +124,9 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
     /** Null while the dialog is closed. */
     quickAction: readonly(quickAction),
     closeQuickAction(): void {
-      // A change of an older version is refused, and the user is told to open the newest one.
-      if (quickAction.value?.action === 'event') void events.readAnew()
+      // A change of an older version is refused, and the user is told to open the newest one. The server's own copy can be
+      // as old.
+      if (quickAction.value?.action === 'event') void events.readAnew({ refreshProvider: true })
       quickAction.value = null
     },
     /** The dialog has changed the user's calendar. */
