@@ -19,6 +19,8 @@ export type ImapFolder = Readonly<{
   /** The attributes, with those of special use such as \Sent. */
   flags: ReadonlySet<string>
   status?: Readonly<{ unseen?: number | undefined; messages?: number | undefined }> | undefined
+  /** Its UIDVALIDITY, where the server tells it in the list. */
+  validity?: number | undefined
 }>
 
 export type NativeListParams = Readonly<{

@@ -162,3 +162,22 @@ test('"mark all read" leaves mail unread that arrived after the click', async ()
   await imap.markFolderRead('INBOX')
   expect(await unread()).toBe('')
 })
+
+test('mail of a folder that is gone is looked for only where its numbers can be', async () => {
+  const { imap, server, sent, ref } = await openScriptedImap({}, ['LIST-STATUS'])
+  const folders = [
+    ['Offers', 2],
+    ['Ideas', 1],
+    ['Bills', 3],
+  ] as const
+  server.answer(/^LIST "" "\*"/, () => [
+    ...folders.map(([name]) => `* LIST () "/" ${name}`),
+    ...folders.map(([name, validity]) => `* STATUS ${name} (UIDVALIDITY ${validity})`),
+    'OK Done',
+  ])
+  server.answer(/^SELECT Plans/, ['NO [NONEXISTENT] No such folder'])
+  const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
+  const change = imap.mutate([ref(5, 'Plans')], 'mark_read', 'Plans', undefined, copyNotes)
+  await expect(change).rejects.toThrow()
+  expect(sent(/^EXAMINE/)).toEqual(['EXAMINE Ideas'])
+})

@@ -5,6 +5,7 @@ import { identityInFolder, messageIdentity, messageRefPrefixOf } from '../messag
 import type { ImapFolder, MailPriority } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { folderRoleOwners, INBOX } from './folder-roles.ts'
+import { parseValidity } from './open-folder.ts'
 import type { FolderList, RunOperation } from './session-context.ts'
 
 type KnownFolders = Readonly<{
@@ -144,7 +145,7 @@ const createOrderedListing = () => {
   const positionOf = ({ path }: ListResponse) => positions.get(path) ?? positions.size
 
   return async (client: ImapFlow): Promise<readonly ListResponse[]> => {
-    const entries = await client.list({ statusQuery: { unseen: true, messages: true } })
+    const entries = await client.list({ statusQuery: { unseen: true, messages: true, uidValidity: true } })
     if (entries.length > 1 && entries.some(({ path }) => !positions.has(path))) {
       const unsorted = await client.list({ listOnly: true })
       positions = new Map(unsorted.map(({ path }, position) => [path, position]))
@@ -158,5 +159,8 @@ const parseFolder = ({ path, name, delimiter, flags, status }: ListResponse): Im
   name,
   delimiter: delimiter || '',
   flags,
-  ...(status && { status: { unseen: status.unseen, messages: status.messages } }),
+  ...(status && {
+    status: { unseen: status.unseen, messages: status.messages },
+    validity: parseValidity(status.uidValidity),
+  }),
 })

@@ -4,6 +4,7 @@
 import type { ImapFlow } from 'imapflow'
 import { recordOf } from '#shared/outside-values.ts'
 import { identityInFolder, messageRef, messageRefPrefixOf } from '../message-ref.ts'
+import type { ImapFolder } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids } from './fetch-messages.ts'
@@ -47,7 +48,10 @@ export const findRenumbered = async (
   const listed = (await folders()).filter(isSelectable)
   const sameFolder = listed.find(({ path }) => identityInFolder(accountId, path, first))
   const findUids = sameFolder ? findByMessageIds : findByNumbers
-  for (const { path } of sameFolder ? [sameFolder] : listed) {
+  // To open each folder of a large mailbox would hold up the other changes.
+  const mayHoldThem = ({ validity }: ImapFolder) =>
+    validity === undefined || wanted.some(message => message.validity === validity)
+  for (const { path } of sameFolder ? [sameFolder] : listed.filter(mayHoldThem)) {
     const present = await _run('find_renumbered', path, 'foreground', async client => {
       const folder = await examineFolder(client, path)
       const uids = await findUids(client, credentials, folder, wanted)
