@@ -32,6 +32,8 @@ export type ComposeAttachmentRef = Readonly<{
     /** An attachment of another message, whose bytes the server copies. */
     originMessageId: string | null
     originAttachmentId: string | null
+    /** The Message-ID of that message: another program may move it to another folder, where IMAP gives it another id. */
+    originRfcMessageId: string | null
     /** All three when that message is a post of an Outlook group. */
     originGroupId: string | null
     originGroupConversationId: string | null

@@ -20,6 +20,7 @@ export type EmailAttachment = Readonly<{
   /** In a draft, for a file of another message: the only way to its bytes until a server holds a copy. */
   originMessageId?: string | null
   originAttachmentId?: string | null
+  originRfcMessageId?: string | null
   originGroupId?: string | null
   originGroupConversationId?: string | null
   originGroupPostId?: string | null

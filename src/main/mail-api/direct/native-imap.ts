@@ -128,6 +128,8 @@ export type NativeImap = Readonly<{
   raw(ref: string): Promise<Buffer>
   /** `part` is the id of an attachment, a MIME part number such as "1.2". */
   attachment(ref: string, part: string): Promise<NativeAttachment>
+  /** The ids of a message in all folders that hold it, folder by folder. For one that another program has moved. */
+  findInFolders(rfcMessageId: string): AsyncIterable<string>
 
   /** Only moves have results. Folder by folder: after a failure the earlier folders stay changed. */
   mutate(

@@ -8,7 +8,7 @@ import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
 import { orvisto } from '../cloud-files/orvisto.ts'
 import { errorCode } from '../direct/classify-failure.ts'
 import { nativeProfileOf } from '../direct/imap/imap-session.ts'
-import type { NativeImap } from '../direct/native-imap.ts'
+import type { NativeAttachment, NativeImap } from '../direct/native-imap.ts'
 import { downloads } from '../files/downloads.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -99,29 +99,50 @@ const readAttachmentBytes = async (
   { emailId }: ComposeEmailData,
 ): Promise<Uint8Array> => {
   const { id, originMessageId, originAttachmentId, filename } = file
-  if (originMessageId && originAttachmentId) return readFileOf(imap, originMessageId, originAttachmentId)
+  if (originMessageId && originAttachmentId) {
+    const held = await readFileOf(imap, originMessageId, originAttachmentId)
+    return (held ?? (await readMovedFile(imap, file, originAttachmentId))).content
+  }
   const storageUrl = await findStorageUrl(api, file)
   if (storageUrl) return downloads(api).downloadAttachmentFromStorageUrl(storageUrl, filename)
   // Another program has written the draft, and put the file into it.
-  if (id && emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX)) return readFileOf(imap, emailId, id)
+  const held = id && emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX) && (await readFileOf(imap, emailId, id))
+  if (held) return held.content
   throw attachmentUnavailable()
 }
 
-/** Another program may have moved or deleted the message since. */
-const readFileOf = async (imap: NativeImap, messageId: string, attachmentId: string): Promise<Uint8Array> => {
+/** Null when another program has moved or deleted the message since. */
+const readFileOf = async (
+  imap: NativeImap,
+  messageId: string,
+  attachmentId: string,
+): Promise<NativeAttachment | null> => {
   try {
-    return (await imap.attachment(messageId, attachmentId)).content
+    return await imap.attachment(messageId, attachmentId)
   } catch (error) {
-    throw ['not_found', 'history_expired'].includes(errorCode(error)) ? attachmentUnavailable(error) : error
+    if (['not_found', 'history_expired'].includes(errorCode(error))) return null
+    throw error
   }
 }
 
-const attachmentUnavailable = (cause?: unknown): MailApiError =>
+const readMovedFile = async (
+  imap: NativeImap,
+  { filename, originRfcMessageId }: ComposeAttachmentRef,
+  attachmentId: string,
+): Promise<NativeAttachment> => {
+  for await (const messageId of imap.findInFolders(originRfcMessageId ?? '')) {
+    const file = await readFileOf(imap, messageId, attachmentId)
+    // The copy that comes back from a mailing list has other parts under the same Message-ID.
+    if (file && filename.startsWith(file.filename)) return file
+  }
+  throw attachmentUnavailable()
+}
+
+const attachmentUnavailable = (): MailApiError =>
   new MailApiError({
     message: 'Attachment bytes are unavailable; reattach the file',
     code: 'attachment_unavailable',
     retryable: false,
-    cause,
   })
 
 /** The link to a file of the cloud drive ends after an hour, and a message may wait for longer. */

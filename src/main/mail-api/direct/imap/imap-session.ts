@@ -13,6 +13,7 @@ import { connectImap } from './imap-connect.ts'
 import { listFolder } from './list-folder.ts'
 import { readMessage } from './read-message.ts'
 import { readThread } from './read-thread.ts'
+import { searchFolders } from './search-folders.ts'
 import { sentCopies } from './sent-copy.ts'
 import { createTimedRun } from './timed-run.ts'
 
@@ -21,6 +22,7 @@ const createOperations = joinOperations({
   listFolder,
   readMessage,
   readThread,
+  searchFolders,
   sentCopies,
 })
 

@@ -79,7 +79,7 @@ const findByNumbers: FindUids = async (client, credentials, { validity }, wanted
 }
 
 /** One of somebody else may be listed and closed to this user. */
-const ignoreClosedFolder = (error: unknown): [] => {
+export const ignoreClosedFolder = (error: unknown): [] => {
   if (recordOf(error).responseStatus !== 'NO') throw error
   return []
 }

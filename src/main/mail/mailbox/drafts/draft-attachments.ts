@@ -32,6 +32,7 @@ export const _composeRefsToCacheAttachments = (
     ...(file.originAttachmentId && {
       originMessageId: file.originMessageId ?? null,
       originAttachmentId: file.originAttachmentId,
+      originRfcMessageId: file.originRfcMessageId ?? null,
       originGroupId: file.originGroupId ?? null,
       originGroupConversationId: file.originGroupConversationId ?? null,
       originGroupPostId: file.originGroupPostId ?? null,

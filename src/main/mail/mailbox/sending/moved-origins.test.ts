@@ -38,11 +38,13 @@ const openForward = async () => {
   const file: ComposeAttachmentRef = {
     ...{ clientId: 'file', filename: 'plan.txt', mimeType: 'text/plain', size: 8, status: 'uploaded' },
     ...{ originMessageId: origin.id, originAttachmentId: part?.id ?? null },
+    originRfcMessageId: origin.messageId,
   }
   return {
     ...world,
     read,
     attachments: [file],
+    other,
     async archiveOrigin() {
       await dataOf(handlers.archive(WINDOW, { ...inbox, emailId: origin.id }))
       await world.untilSettled()
@@ -66,6 +68,23 @@ test('a forward takes the files of its message along that has been archived mean
   await dataOf(handlers.send(WINDOW, { ...draft, emailId, attachments: stored }))
   await world.untilSettled()
   expect(world.delivered()).toEqual(['From the composer', 'From the draft'])
+})
+
+test('a forward takes the files of its message along that another program has moved, also as a draft opened again', async () => {
+  const { handlers, message, other, attachments, ...world } = await openForward()
+  // A copy that a mailing list has sent back has the same Message-ID and other parts.
+  await other?.append('Sent', rawMail('Message-ID: <plan@mail.test>', '', 'Here it is'))
+  const draft = message('Plan', { attachments })
+  const { emailId } = await dataOf(handlers.upsertDraft(WINDOW, draft))
+  await world.untilSettled()
+  await other?.mailboxOpen('INBOX')
+  await other?.messageMove('1:*', 'Archive')
+  await world.sync('inbox')
+  const stored = (await world.read(emailId)).attachments as readonly ComposeAttachmentRef[] | undefined
+  await dataOf(handlers.send(WINDOW, { ...draft, emailId, attachments: stored }))
+  await world.untilSettled()
+  const sent = readMail(Buffer.from(world.smtp?.mails[0]?.content ?? '', 'latin1'))
+  expect(sent).toMatchObject({ files: [{ filename: 'plan.txt' }] })
 })
 
 test('the file of an archived message still opens in the composer, and goes with a scheduled forward, as its text does', async () => {

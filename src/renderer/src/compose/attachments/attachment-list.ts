@@ -78,6 +78,7 @@ export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef =
   // No server holds the files of an IMAP draft: a forwarded one still has to be read from its own message.
   originMessageId: file.originMessageId ?? null,
   originAttachmentId: file.originAttachmentId ?? null,
+  originRfcMessageId: file.originRfcMessageId ?? null,
   originGroupId: file.originGroupId ?? null,
   originGroupConversationId: file.originGroupConversationId ?? null,
   originGroupPostId: file.originGroupPostId ?? null,
@@ -117,6 +118,7 @@ const toWireCopy = (entry: ComposeAttachmentRef): ComposeAttachmentRef => ({
   error: entry.error ?? null,
   originMessageId: entry.originMessageId ?? null,
   originAttachmentId: entry.originAttachmentId ?? null,
+  originRfcMessageId: entry.originRfcMessageId ?? null,
   originGroupId: entry.originGroupId ?? null,
   originGroupConversationId: entry.originGroupConversationId ?? null,
   originGroupPostId: entry.originGroupPostId ?? null,

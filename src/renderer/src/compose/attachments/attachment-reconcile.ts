@@ -16,7 +16,7 @@ type RebuildOptions = Readonly<{
   savedAttachments?: readonly SavedAttachment[] | undefined
 }>
 
-type Origin = Pick<EmailRow, 'id' | 'attachments'> & Parameters<typeof originGroupFields>[0]
+type Origin = Pick<EmailRow, 'id' | 'messageId' | 'attachments'> & Parameters<typeof originGroupFields>[0]
 
 /**
  * The list after a save that the server has answered with its own. The server knows which files the draft has; the
@@ -80,6 +80,7 @@ export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origi
       mimeType: entry.mimeType || original.mimeType || UNKNOWN_TYPE,
       originMessageId: origin.id,
       originAttachmentId: original.id,
+      originRfcMessageId: origin.messageId,
       ...originGroupFields(origin, original),
     }
     converted += 1

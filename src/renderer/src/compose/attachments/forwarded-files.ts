@@ -66,7 +66,9 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
     /** Answers how many it has taken along. The cited ones are the pictures of the body. */
     inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {
       const files = inheritableOriginTargets(origin, citedCids, state.attachments)
-      const refusals = appendReferences(files.map(file => referTo(file, origin.id, origin)))
+      const refusals = appendReferences(
+        files.map(file => referTo(file, { messageId: origin.id, rfcMessageId: origin.messageId }, origin)),
+      )
       actions.reportAttachmentErrors(...refusals)
       offerThreadFiles(origin, citedCids)
       return files.length - refusals.length
@@ -77,7 +79,7 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
       if (missing.length === 0) return
       state.userTouchedAttachments = true
       const refusals = appendReferences(
-        missing.map(({ attachment, messageId }) => referTo(attachment, messageId, inputs.originMail)),
+        missing.map(entry => referTo(entry.attachment, entry, inputs.originMail)),
       )
       state.attachmentError = refusals.join('\n') || null
       const [added, skipped] = [missing.length - refusals.length, refusals.length]
@@ -109,7 +111,7 @@ const inheritableOriginTargets = (
 /** `origin` names the group when the file belongs to a post. */
 const referTo = (
   file: EmailAttachment,
-  messageId: string,
+  { messageId, rfcMessageId }: Pick<ThreadAttachmentEntry, 'messageId' | 'rfcMessageId'>,
   origin: EmailRow | null | undefined,
 ): ComposeAttachmentRef => ({
   clientId: newClientId(),
@@ -119,6 +121,7 @@ const referTo = (
   isInline: false,
   originMessageId: messageId,
   originAttachmentId: file.id,
+  originRfcMessageId: rfcMessageId,
   ...(origin && originGroupFields(origin, file)),
   // Without an id the server cannot find it, and the message would go without it.
   status: file.id ? 'uploaded' : 'failed',

@@ -96,6 +96,7 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl' 
           contentId,
           originMessageId: origin.id,
           originAttachmentId: part.id,
+          originRfcMessageId: origin.messageId,
           ...group,
           status: 'uploaded',
         }

@@ -23,6 +23,8 @@ export type ThreadCache = ReadonlyMap<string, readonly EmailRow[]>
 export type ThreadAttachmentEntry = Readonly<{
   attachment: EmailAttachment
   messageId: string
+  /** Its Message-ID. */
+  rfcMessageId?: string | null | undefined
   accountId: string
   from: string | null
   date: string | null

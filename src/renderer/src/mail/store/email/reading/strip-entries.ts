@@ -20,13 +20,15 @@ const timeOf = ({ date }: EmailRow): number => Date.parse(date) || 0
 /** Each file once, where it first appears from the newest message on, and by a copy that can be opened if there is one. */
 export const collectThreadAttachments = (members: Iterable<EmailRow>): Entries => {
   const entries = new Map<string, ThreadAttachmentEntry>()
-  for (const { id, accountId, from, date, attachments } of sortNewestFirst(members)) {
+  for (const member of sortNewestFirst(members)) {
+    const { id, messageId: rfcMessageId, accountId, from, date, attachments } = member
     if (!accountId) continue
     for (const attachment of attachments?.filter(isListablePart) ?? []) {
       const key = threadEntryDedupeKey(attachment)
       const listed = entries.get(key)?.attachment
       if (listed && (hasProviderId(listed) || !hasProviderId(attachment))) continue
-      entries.set(key, { attachment, messageId: id, accountId, from: from ?? null, date: date || null })
+      const sent = { from: from ?? null, date: date || null }
+      entries.set(key, { attachment, messageId: id, rfcMessageId, accountId, ...sent })
     }
   }
   return [...entries.values()]
