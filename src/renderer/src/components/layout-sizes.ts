@@ -11,8 +11,9 @@ export const PREVIEW_BOUNDS: ColumnBounds = { least: 320, first: 400, most: 640 
 
 /** The pane for reading takes the room that the other columns leave, and at least this much. */
 export const DETAIL_LEAST_WIDTH = 400
-/** Where the window has no room for that. */
-export const SQUEEZED_DETAIL_WIDTH = 260
+/** Where a small or zoomed window has no room for the least widths. */
+export const SQUEEZED_DETAIL_WIDTH = 240
+export const SQUEEZED_LIST_WIDTH = 216
 
 export const HANDLE_WIDTH = 8
 export const PANES_GUTTER = 12

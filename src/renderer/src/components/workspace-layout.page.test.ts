@@ -6,6 +6,7 @@ import { finger, mouse } from '#tests/support/page/mouse.ts'
 import { speak } from '#tests/support/page/speak.ts'
 
 const LEAST_WIDTHS = { Folders: 180, Messages: 280, 'Open mail': 400, Assistant: 252 }
+const SQUEEZED_WIDTHS = { ...LEAST_WIDTHS, Messages: 216, 'Open mail': 240 }
 
 const boxOf = (name: string): DOMRect => page.getByLabelText(name).element().getBoundingClientRect()
 const [SIDEBAR, LIST, AGENT] = [0, 1, 2]
@@ -95,11 +96,10 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
 })
 
 test('in windows of every width no column is too narrow, and none leaves a window that has room for all', async () => {
-  const SQUEEZED_DETAIL = 260
   const { widths, settings } = showExampleWorkspace()
   const among = (least: number, most: number) => Math.round(least + Math.random() * (most - least))
   for (let round = 0; round < 25; round++) {
-    const windowWidth = round === 0 ? 850 : among(720, 2560)
+    const windowWidth = round === 0 ? 760 : among(720, 2560)
     const stored = { sidebarWidth: among(0, 900), listWidth: among(0, 900), aiWidth: among(0, 900) }
     Object.assign(widths, stored)
     settings.sidebarCollapsed = windowWidth < 1200
@@ -107,17 +107,25 @@ test('in windows of every width no column is too narrow, and none leaves a windo
     await new Promise(requestAnimationFrame)
     await new Promise(requestAnimationFrame)
 
-    const columns = Object.entries(LEAST_WIDTHS).filter(
-      ([name]) => !(settings.sidebarCollapsed && name === 'Folders'),
-    )
-    const roomForAll = columns.reduce((sum, [, least]) => sum + least + 8, 24)
-    const spared = LEAST_WIDTHS['Open mail'] - SQUEEZED_DETAIL
-    for (const [name, least] of columns) {
+    const listColumns = (leastWidths: Readonly<Record<string, number>>) =>
+      Object.entries(leastWidths).filter(([name]) => !(settings.sidebarCollapsed && name === 'Folders'))
+    const hasRoomFor = (leastWidths: Readonly<Record<string, number>>) =>
+      listColumns(leastWidths).reduce((sum, [, least]) => sum + least + 8, 24) <= windowWidth
+    for (const [name, least] of listColumns(hasRoomFor(LEAST_WIDTHS) ? LEAST_WIDTHS : SQUEEZED_WIDTHS)) {
       const { width, right } = boxOf(name)
       const situation = JSON.stringify({ name, windowWidth, stored })
-      const isSqueezed = name === 'Open mail' && roomForAll > windowWidth
-      expect(width, situation).toBeGreaterThanOrEqual((isSqueezed ? SQUEEZED_DETAIL : least) - 0.5)
-      if (roomForAll - spared <= windowWidth) expect(right, situation).toBeLessThanOrEqual(windowWidth + 0.5)
+      expect(width, situation).toBeGreaterThanOrEqual(least - 0.5)
+      if (hasRoomFor(SQUEEZED_WIDTHS)) expect(right, situation).toBeLessThanOrEqual(windowWidth + 0.5)
     }
   }
+})
+
+test('the assistant is in sight when it opens, also in a window that has no room for it', async () => {
+  await page.viewport(600, 800)
+  const { settings } = showExampleWorkspace({ sidebarCollapsed: true })
+  const assistant = page.getByLabelText('Assistant')
+  settings.aiOpen = false
+  await expect.element(assistant).not.toBeInTheDocument()
+  settings.aiOpen = true
+  await expect.element(assistant).toBeInViewport({ ratio: 1 })
 })
