@@ -278,8 +278,8 @@ test('offers the actions that its host answers, and hands it the links to people
   clickInBody('#web')
   clickInBody('#me[data-vdv-mention-me]')
   clickInBody('#share')
-  // The middle button follows a link, too; the right one opens a menu.
-  for (const pressed of [1, 2])
+  // The middle button follows a link, too; the others have work of their own.
+  for (const pressed of [1, 2, 3])
     frameDocument()
       ?.querySelector('#web')
       ?.dispatchEvent(new MouseEvent('auxclick', { button: pressed, bubbles: true, cancelable: true }))
