@@ -1,9 +1,12 @@
 import { callMain } from './bridge.ts'
 import { i18n } from './i18n/i18n.ts'
 import { getLogger } from './logger.ts'
-import { showToast } from './toasts.ts'
+import { dismissToast, showToast } from './toasts.ts'
 
 const log = getLogger('OpenLink')
+
+/** One notice says it for all links that did not open. */
+let lastNotice = ''
 
 /** Opens an address outside the application. The main process refuses unsafe ones. */
 export const openBodyLink = async (address: string): Promise<void> => {
@@ -13,7 +16,8 @@ export const openBodyLink = async (address: string): Promise<void> => {
   // Any other address is refused, or has no program on this system.
   if (!/^https?:$/.test(URL.parse(address)?.protocol ?? '')) return
   const logKey = 'auth.browserDidNotOpen'
-  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+  dismissToast(lastNotice)
+  lastNotice = showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
 }
 
 /** For the `click` and `auxclick` of foreign text: a link in it never leads the window away. */
@@ -22,6 +26,6 @@ export const followLinkClick = (event: MouseEvent): void => {
   if (!link) return
   event.preventDefault()
   const address = link.getAttribute('href')
-  // The right button opens a menu.
-  if (address && event.button !== 2) void openBodyLink(address)
+  // The right button opens a menu, and those at the side go back and forward.
+  if (address && event.button < 2) void openBodyLink(address)
 }
