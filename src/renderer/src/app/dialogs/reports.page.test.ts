@@ -189,6 +189,23 @@ test('pictures of a report become small, and what is none is left out', async ()
   expect(thumbnails()).toEqual([])
 })
 
+test('only “Discard” drops a report that is being written', async () => {
+  openService()
+  const { visible } = showForm()
+  await textBox.fill('It is slow.')
+  await userEvent.keyboard('{Escape}')
+  await button('Keep editing').click()
+  await expect.element(textBox).toHaveFocus()
+  await expect.element(textBox).toHaveValue('It is slow.')
+  await button('Close').click()
+  await button('Discard').click()
+  expect(visible.value).toBe(false)
+  visible.value = true
+  await expect.element(textBox).toHaveValue('')
+  await userEvent.keyboard('{Escape}')
+  expect(visible.value).toBe(false)
+})
+
 test('a report that could not be sent keeps its text and pictures, and one without its logs says so', async () => {
   const slow = Promise.withResolvers<FeedbackResult>()
   const failed = { success: false, logs: 'not_requested' } as const
