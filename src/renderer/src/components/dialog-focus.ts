@@ -81,6 +81,8 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   }
   window.addEventListener('keydown', onStrayKeydown)
   openDialogs.push(dialog)
+  // For styles: one that is hidden stays in the page.
+  dialog.toggleAttribute('data-open', true)
   // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
   const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
   /** Something that has opened late, such as the assistant, may take the focus behind the scrim. */
@@ -112,6 +114,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     window.removeEventListener('keydown', onStrayKeydown)
     window.removeEventListener('keydown', onCoveredKeydown, { capture: true })
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
+    dialog.removeAttribute('data-open')
     surroundings?.removeEventListener('mousedown', keepFocus, { capture: true })
     endGuard?.()
     if (endSuspension) endSuspension()

@@ -69,8 +69,8 @@ test('a toast that waits to be closed leaves the buttons of a dialog free, in a 
   const isOpen = ref(false)
   const remove = h('button', { style: 'align-self: start' }, 'Delete')
   const fields = h('div', { style: 'block-size: 900px' })
-  const dialog = () => h(AppDialog, { title: 'Event' }, () => [fields, remove])
-  showComponent({ render: () => [h(ToastHost), isOpen.value && dialog()] })
+  const dialog = () => h(AppDialog, { title: 'Event', isHidden: !isOpen.value }, () => [fields, remove])
+  showComponent({ render: () => [h(ToastHost), dialog()] })
   for (const text of ['Not sent', 'Not saved']) showToast({ tone: 'error', text })
   const toast = page.getByText('Not sent')
   const isAtFoot = () => toast.element().getBoundingClientRect().top > innerHeight / 2
