@@ -1,6 +1,7 @@
 // Where the caret goes when the user has not put it anywhere.
 
 import type { ComposerContext } from '../composer-context.ts'
+import { findQuoteBoundary } from '../quote-boundary.ts'
 import { findSignature, listSignatureBlocks } from '../signatures/signature-placement.ts'
 import { captureRangeIn, rangeAtEnd, restoreSelection } from './links.ts'
 
@@ -15,12 +16,12 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
     ensureSelectionAnchoredInEditor,
 
     parkCaretBeforeSignature(): void {
-      const signature = editor.value && (findSignature(editor.value) ?? listSignatureBlocks(editor.value)[0])
-      if (!signature) {
+      const end = editor.value && findEndOfOwnWords(editor.value)
+      if (!end) {
         ensureSelectionAnchoredInEditor()
         return
       }
-      let first: Node = signature
+      let first: Node = end
       while (first.previousSibling && isEmptyLine(first.previousSibling)) first = first.previousSibling
       const caret = document.createRange()
       caret.setStartBefore(first)
@@ -28,6 +29,14 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
       getSelection()?.addRange(caret)
     },
   }
+}
+
+/** Text may follow below a block quote, but not below the message that is answered. */
+const findEndOfOwnWords = (body: Element): Element | undefined => {
+  const signature = findSignature(body) ?? listSignatureBlocks(body)[0]
+  if (signature) return signature
+  const quote = findQuoteBoundary(body)
+  return quote?.kind === 'foreign_container' ? undefined : quote?.element
 }
 
 /** Blanks between two blocks count too, but no text that lies in no block. */

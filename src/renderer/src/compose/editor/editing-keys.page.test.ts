@@ -93,10 +93,11 @@ test.for([
   ['<p>a</p><div class="email-signature">S</div>', 1],
   ['<p><br></p>a<div id="vedovud-signature">S</div>', 2],
   ['<p>a</p><div><br></div><div data-vdv-sig="1">Sent with Vedovud</div>', 1],
+  ['<p>a</p><div><br></div><div id="vedovud-reference-message-container">Q</div>', 1],
   // Somebody else's signature.
   ['<p>a</p><blockquote type="cite"><div id="vedovud-signature">S</div></blockquote>', 2],
   ['<p>a</p>', 1],
-] as const)('writing goes on above the signature: %s', ([html, offset]) => {
+] as const)('writing goes on above the signature and the quoted message: %s', ([html, offset]) => {
   const body = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => body.remove())
   body.contentEditable = 'true'
