@@ -101,8 +101,9 @@ const isMovedAgain = (messageId: string): string =>
       AND json_valid(later.payload_json) AND json_extract(later.payload_json, '$.undoOf') IS NULL)`
 
 /**
- * Selects the folders into which an undo is putting the message back. That of a whole conversation keeps its members where
- * they are again, and brings no other into the folder: one may lie in the trash, or has only just arrived.
+ * Selects the folders into which an undo is putting the message back, or its return from spam. That of a whole
+ * conversation keeps its members where they are again, and brings no other into the folder: one may lie in the trash, or
+ * has only just arrived.
  */
 export const restorePinSql = (messageId: string, accountId: string): string => {
   const pins = `SELECT ${payloadValue('apply.restoreFolderId')} AS folder_id FROM op_queue live
@@ -111,8 +112,18 @@ export const restorePinSql = (messageId: string, accountId: string): string => {
   const isThere = `EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id
     AND held.email_id = ${messageId} AND held.folder_id = ${payloadValue('apply.restoreFolderId')})`
   return `${pins} AND live.email_id = ${messageId}
-    UNION ${pins} AND live.thread_id = ${threadOf(messageId)} AND ${isThere}`
+    UNION ${pins} AND live.thread_id = ${threadOf(messageId)} AND ${isThere}
+    UNION ${noSpamPins(messageId, accountId)}`
 }
+
+/** On Outlook the cache has mail that is no spam in the inbox at once. */
+const noSpamPins = (messageId: string, accountId: string): string =>
+  `SELECT held.folder_id FROM op_queue live
+    CROSS JOIN email_folders held ON held.account_id = live.account_id AND held.email_id = live.email_id
+    LEFT JOIN folder_kinds kind ON kind.account_id = held.account_id AND kind.folder_id = held.folder_id
+    WHERE live.account_id = ${accountId} AND live.email_id = ${messageId} AND live.op_type = 'not-spam'
+      AND live.status IN (${OVERLAY_PENDING_STATUSES}) AND live.account_id GLOB 'outlook-*'
+      AND ifnull(kind.is_spam + kind.is_trash, 0) = 0`
 
 /** Takes the values `email` and `account`. */
 export const RESTORE_PIN_SQL = restorePinSql(':email', ':account')

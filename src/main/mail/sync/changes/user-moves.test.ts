@@ -97,6 +97,23 @@ test('mail that another device has deleted for good goes, although the user was 
   expect(await foldersOfMoved()).toEqual([])
 })
 
+test('mail that is no spam after all stays in the inbox when the news of its report is late', async () => {
+  const { mail, mailbox, stores, untilSettled, poll, foldersOfMoved, movedId: emailId } = await openMove()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const { opsService } = stores()
+  await opsService.markSpam({ accountId, emailId, sourceFolder: server.folderId('inbox') })
+  await untilSettled()
+  const { moveToInbox } = mailbox.api
+  vi.spyOn(mailbox.api, 'moveToInbox').mockImplementation(async message => {
+    await poll()
+    return moveToInbox(message)
+  })
+  await opsService.notSpam({ accountId, emailId, sourceFolder: server.folderId('spam') })
+  await untilSettled()
+  expect(await foldersOfMoved()).toEqual([server.folderId('inbox')])
+})
+
 test('mail that another device moves on at once goes with it', async () => {
   const { mail, mailbox, clock, pull, stores, untilSettled } = await openMailCalls()
   const server = mail.of('outlook')
