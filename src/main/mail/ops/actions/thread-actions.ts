@@ -101,8 +101,9 @@ const _undoMemberSnapshot = async (
   const [trashId, spamId] = (['trash', 'spam'] as const).map(key =>
     cache.resolveWellKnownFolderId(accountId, key),
   )
+  // After an undo a message has no folder until a sync has told its labels. It may well lie in the inbox.
+  const isSomeUnplaced = allIds.some(id => !foldersById.has(id))
   const undoOthers = allIds.flatMap((id): UndoSnapshot['undoOthers'] & object => {
-    // After an undo the message has none until a sync has told its labels. It may well lie in the inbox.
     const folders = foldersById.get(id)
     if (!folders || folders.includes(inboxId) || folders.includes(sourceFolder)) return []
     const place = folders.includes(trashId ?? '')
@@ -115,7 +116,8 @@ const _undoMemberSnapshot = async (
   const others = undoOthers.length > 0 ? { undoOthers } : {}
   if (sourceFolder === inboxId || !isRestorableFolder(sourceFolder)) return others
   const memberIds = await listMembersUpToCap()
-  const undoThreadInInbox = (await cache.listShownThreadMembers(accountId, threadId, inboxId, 1)).length > 0
+  const undoThreadInInbox =
+    isSomeUnplaced || (await cache.listShownThreadMembers(accountId, threadId, inboxId, 1)).length > 0
   if (!memberIds) return { ...others, undoThreadInInbox }
   const undoMembers = memberIds.map(id => ({
     id,

@@ -293,6 +293,23 @@ test('a Gmail conversation deleted and taken back twice without a sync lies wher
   ])
 })
 
+test('a Gmail conversation deleted from a label and taken back twice without a sync is in the inbox as far as it was', async () => {
+  const mail = await openOpsMail()
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const filed = box.deliver({ folderIds: ['Label_1'] })
+  const answer = box.deliver({ previous: filed })
+  await mail.pull(accountId, 'INBOX', 'Label_1')
+  for (const _ of [1, 2]) {
+    const thread = { accountId, threadId: filed.threadId, sourceFolder: 'Label_1' }
+    const { opIds } = await mail.ops.threadTrash(thread)
+    await mail.untilSettled()
+    await mail.ops.undoRemoval({ kind: 'delete', opIds })
+    await mail.untilSettled()
+  }
+  expect([filed, answer].map(({ id }) => box.find(id)?.folderIds)).toEqual([['Label_1'], ['INBOX']])
+})
+
 test('a message that an undo has brought back leaves the inbox again with its Gmail conversation', async () => {
   const mail = await openOpsMail()
   const { ops } = mail
