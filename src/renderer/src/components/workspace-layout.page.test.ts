@@ -95,6 +95,19 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
   await expect.poll(traces).toEqual(NO_TRACES)
 })
 
+test('the edge of the list follows the mouse also where the window has no room for the stored widths', async () => {
+  await page.viewport(1060, 800)
+  showExampleWorkspace({ sidebarCollapsed: true })
+  const before = boxOf('Messages').width
+  const [x, y] = await middleOf(handle(0))
+  await mouse('press', x, y)
+  for (const travel of [-40, -20]) {
+    await mouse('move', x + travel, y)
+    await expect.poll(() => boxOf('Messages').width).toBeCloseTo(before + travel, 0)
+  }
+  await mouse('release', x - 20, y)
+})
+
 test('in windows of every width no column is too narrow, and none leaves a window that has room for all', async () => {
   const { widths, settings } = showExampleWorkspace()
   const among = (least: number, most: number) => Math.round(least + Math.random() * (most - least))
