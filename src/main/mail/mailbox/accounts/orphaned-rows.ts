@@ -6,7 +6,7 @@ import type { Account } from '#shared/types/account.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { removalKeyOf } from './server-removal.ts'
-import { keepUnsentIn } from './unsent-texts.ts'
+import { keepUnsavedDrafts, keepUnsentIn, listUnsavedDrafts } from './unsent-texts.ts'
 
 type StoredPlace = Readonly<{ email?: string | null; platform?: string | null }>
 
@@ -35,25 +35,29 @@ export const _pruneOrphanedAccountRows = async (
     const disconnect = async (accountId: string) => {
       if (!isSameSession()) return
       const account = stored.find(({ id }) => id === accountId)
+      if (wasRemovalAsked(account)) return mailbox.opsService?.disconnectAccount(accountId)
       const keepElsewhere = keepUnsentIn(mailbox, authoritative, account?.sharedOwnerEmail)
-      await mailbox.opsService?.disconnectAccount(
-        accountId,
-        wasRemovalAsked(account) ? undefined : keepElsewhere,
-      )
+      // The queue knows which of them are to be sent, or have been deleted.
+      const drafts = await listUnsavedDrafts(mailbox, accountId)
+      await mailbox.opsService?.disconnectAccount(accountId, keepElsewhere)
+      await keepUnsavedDrafts(mailbox, accountId, drafts, keepElsewhere)
     }
     // A message on its way may still fail, and its text be needed then. The next list finds its mailbox again.
-    const isSettled = async (accountId: string) =>
-      (await opQueueStorage.countByStatus(accountId)).running === 0
+    const isSending = async (accountId: string) =>
+      (await opQueueStorage.listOutbox(accountId)).some(
+        ({ opType, status }) => opType === 'send' && status === 'running',
+      )
     // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
     const withChanges = await opQueueStorage.listAccountIds()
     for (const id of withChanges) {
       if (!isSameSession()) return
-      if (!isWanted(id) && previousIds?.has(id) === false && (await isSettled(id))) await disconnect(id)
+      const isStored = stored.some(account => account.id === id)
+      if (!isStored && !isWanted(id) && previousIds?.has(id) === false) await disconnect(id)
     }
     for (const account of stored) {
       const { id } = account
       if (!isSameSession()) return
-      if (!id || isWanted(id) || !(await isSettled(id))) continue
+      if (!id || isWanted(id) || (await isSending(id))) continue
       // Also without waiting changes: a message that has failed must know that its draft goes.
       if (wasRemovalAsked(account) || previousIds?.has(id) === false) await disconnect(id)
       // It may be missing from this one answer only, also from the first after a start.

@@ -4,6 +4,7 @@ import { dropAccount } from '#local-backend/mail/accounts.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
+import { deleteDraftViaOps, upsertDraft } from '../drafts/draft-writes.ts'
 import { sendEmail } from '../sending/send.ts'
 
 const REFUSED = { error_code: 'unauthorized_from_identity', retryable: false }
@@ -63,4 +64,24 @@ test('a message that has left before its mailbox goes is no draft, and one on it
   await expect.poll(readSends).toContain('dead')
   await service.refreshAccountsFromServer({ force: true })
   await expect.poll(listDrafts).toMatchObject([{ subject: 'Refused' }])
+})
+
+test('a closed draft that its mailbox never got is kept in another one when that goes, unless it was deleted', async () => {
+  const { backend, mailbox, service, stores, pushed, query, shared, own, listDrafts, write } =
+    await openShared()
+  const { id: accountId } = shared
+  const { emailId } = await upsertDraft(mailbox, write('Deleted'))
+  await expect
+    .poll(() => query("SELECT status FROM op_queue WHERE op_type = 'draft-upsert'"))
+    .toEqual(['confirmed'])
+  await stores().opsService.removeFiber(accountId)
+  await upsertDraft(mailbox, { ...write('Deleted'), emailId, body: 'More' })
+  await deleteDraftViaOps(mailbox, { accountId, emailId })
+  await upsertDraft(mailbox, write('Unsaved'))
+
+  dropAccount(backend.store, accountId)
+  for (let list = 0; list < 3; list++) await service.refreshAccountsFromServer({ force: true })
+  await expect.poll(listDrafts).toMatchObject([{ subject: 'Unsaved' }])
+  const kept = { subject: 'Unsaved', keptIn: own.owner.address }
+  expect(pushed('onOpsDrainErrors')).toMatchObject([{ accountId, sendFailures: [kept] }])
 })

@@ -1,12 +1,23 @@
 // What was to leave from a mailbox that somebody has taken away meanwhile becomes a draft of another one: of the mailbox
-// through which a shared one was reached, or else of the main one.
+// through which a shared one was reached, or else of the main one. So do its drafts that no server has.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
+import type { PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
+import { ACCOUNT_DISCONNECTED, type OpType, type SendFailure } from '#shared/types/op-queue.ts'
 import type { KeepElsewhere } from '../../ops/account-fibers.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+
+type UnsavedDraft = PendingDraft<unknown>
+
+const ENDS_DRAFT: ReadonlySet<OpType> = new Set([
+  'send',
+  'delete-server-draft',
+  'delete-soft',
+  'delete-permanent',
+])
 
 export const keepUnsentIn = (
   mailbox: MailboxContext,
@@ -31,4 +42,45 @@ export const keepUnsentIn = (
     })
     return target.displayEmail || target.email
   }
+}
+
+/** Without those that are to be sent, and those that the user has deleted. */
+export const listUnsavedDrafts = async (
+  { storage, opsService }: MailboxContext,
+  accountId: string,
+): Promise<readonly UnsavedDraft[]> => {
+  const drafts = (await storage?.listPendingDrafts(accountId)) ?? []
+  const changes = drafts.length > 0 ? ((await opsService?.listOutbox(accountId)) ?? []) : []
+  const endedIds = new Set(changes.filter(({ opType }) => ENDS_DRAFT.has(opType)).map(op => op.emailId))
+  return drafts.filter(({ emailId }) => !endedIds.has(emailId))
+}
+
+export const keepUnsavedDrafts = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  drafts: readonly UnsavedDraft[],
+  keepElsewhere: KeepElsewhere,
+): Promise<void> => {
+  const sendFailures: SendFailure[] = []
+  for (const { emailId, payload } of drafts) {
+    const draft = payload as PendingDraftPayload
+    const keptIn = await keepElsewhere({ ...draft, accountId })
+    if (!keptIn) return
+    await mailbox.storage?.clearPendingDraft(emailId)
+    sendFailures.push({
+      opId: emailId,
+      emailId,
+      subject: draft.subject,
+      errorClass: 'reject',
+      message: ACCOUNT_DISCONNECTED,
+      keptIn,
+      canResendFromOwnAddress: false,
+      canPostToGroupConversation: false,
+      attachmentsUnsupportedForGroupReply: false,
+    })
+  }
+  if (sendFailures.length > 0)
+    mailbox.holdNotice(() =>
+      mailbox.sendToRenderers('mail', 'onOpsDrainErrors', { accountId, groups: [], sendFailures }),
+    )
 }

@@ -64,6 +64,10 @@ test.each(['', ', two'])(
     const drafts = () =>
       outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
     await expect.poll(() => drafts().map(({ written }) => written?.html)).toEqual([body])
+    await expect.poll(() => main.callsOf('clearPendingDraft')).toHaveLength(1)
+    await world.service.refreshAccountsFromServer({ force: true })
+    await world.service.refreshAccountsFromServer({ force: true })
+    expect(drafts()).toHaveLength(1)
     // A refusal can also come late.
     const groups = [{ opType: 'draft-upsert', errorClass: 'reject', count: 1 } as const]
     main.push('onOpsDrainErrors', { accountId: gmail.accountId, groups, sendFailures: [] })
@@ -79,6 +83,8 @@ test('an answer that is saved in a shared mailbox becomes a draft of the mailbox
     .map(account =>
       account.id === gmail.accountId ? { ...account, isShared: true, sharedOwnerEmail } : account,
     )
+  // Whatever the service tells of its accounts meanwhile must say so too.
+  world.service.registerAccounts(accounts)
   main.push('onAccountsUpdated', { accounts, source: 'server' })
   await waitFor('the shared mailbox', () => store.accounts.some(({ isShared }) => isShared))
   await compose('reply', { origin: await receive('Plan') })

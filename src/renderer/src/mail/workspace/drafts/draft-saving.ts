@@ -2,7 +2,7 @@
 // the newest text. Only the last save before the composer goes waits for no other: nobody could repeat it.
 
 import { nextTick, watch } from 'vue'
-import { listenToMain } from '#renderer/core/bridge.ts'
+import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -42,6 +42,7 @@ type UnsavedDraft = Readonly<{
   payload: ComposeEmailData
   /** Where it was written. That mailbox is no longer connected. */
   lostAccountId?: string
+  lostEmailId?: string | null
 }>
 
 /** Without a draft there is nothing that could be saved again. */
@@ -118,7 +119,8 @@ export const createDraftSaving = (context: Context) => {
     const attachments = written.attachments?.filter(({ storageUrl }) => storageUrl)
     const content = { ...written, fromAddress: undefined, attachments }
     const payload = buildDraftPayload(account.id, content, session)
-    return { session, content, payload, lostAccountId: snapshot.accountId }
+    const { emailId: lostEmailId } = open.session
+    return { session, content, payload, lostAccountId: snapshot.accountId, lostEmailId }
   }
 
   const showNewDraft = async ({ mode, originMail }: DraftSession, saved: SavedDraft): Promise<void> => {
@@ -296,6 +298,9 @@ export const createDraftSaving = (context: Context) => {
         if (!isSameUser()) return
         if (isSaved) {
           if (draft?.lostAccountId) tellOfOtherMailbox(draft.lostAccountId, draft.session.senderAccountEmail)
+          // Or the main process would keep its last save as one more draft.
+          const { lostEmailId } = draft ?? {}
+          if (lostEmailId) void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
           return
         }
         const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })
