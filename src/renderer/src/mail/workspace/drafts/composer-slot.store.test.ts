@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
+import { callMain } from '#renderer/core/bridge.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { expectLeaving, noteCardSave, tellOfDeparture, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { composeData } from '#tests/support/compose-data.ts'
+import { dataOf } from '#tests/support/data-of.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -303,6 +305,33 @@ test('an open Gmail draft goes on as the message that another device has made of
     ['Stored', 'plan.txt'],
     ['Written on', 'plan.txt'],
   ])
+})
+
+test('a file that comes after its composer has gone is kept beside what another device has written in the Gmail draft', async () => {
+  const { workspace, draft, gmail, mount, write, upload, world } = await openWithDraft()
+  const { accountId } = gmail
+  const followed = new Promise(resolve => useMail().onDraftIdRewired(resolve))
+  await workspace.selectEmail(draft)
+  mount()
+  write('Stored')
+  workspace.onBaselineReady()
+  const plan = { filename: 'plan.txt', mimeType: 'text/plain', fileBytes: Buffer.from('plan') }
+  const { storageUrl } = await dataOf(callMain(main => main.mail?.uploadAttachment(plan)))
+  const finish = upload({ ...plan, storageUrl, size: 4, clientId: 'plan' })
+  workspace.onComposerClose()
+  const { id: _, ...content } = gmail.find(draft.id) ?? expect.fail()
+  saveDraft(gmail, { ...content, written: { html: 'At night', text: '' } }, gmail.find(draft.id))
+  await useMail().readEmail({ emailId: draft.id, accountId })
+  await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+  await followed
+  finish()
+  const drafts = () => gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length])
+  await expect
+    .poll(() => drafts().toSorted())
+    .toEqual([
+      ['', 1],
+      ['At night', 0],
+    ])
 })
 
 test('a draft that could not be saved is saved from its notice with its files', async () => {

@@ -4,7 +4,7 @@ import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, DraftRewire } from '#shared/types/compose.ts'
 import { listenToDeletions } from '../../draft-saves.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -40,11 +40,19 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
   watch(() => roster.userId, reportLostFiles, { immediate: true })
 
   mail.onDraftIdRewired(event => {
-    // A save would replace what another device has written.
-    if (event.isSavedElsewhere) return
-    for (const { latest } of waiting) followNewIds(latest, event)
+    for (const { latest } of waiting)
+      if (event.isSavedElsewhere) keepApart(latest, event)
+      else followNewIds(latest, event)
   })
   onScopeDispose(listenToDeletions(emailId => actions.forgetLateFiles({ emailId })))
+
+  /** A save would replace what another device has written, so the file comes into a draft of its own. */
+  const keepApart = ({ session, composer }: OpenDraft, { oldId, newId }: DraftRewire): void => {
+    // A draft that is open again has taken the file over.
+    if (session.emailId !== oldId || state.session?.emailId === oldId) return
+    composer.copyFilesFromDraft(newId)
+    Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
+  }
 
   /** Another device may have sent or deleted it. */
   const isStillDraft = async ({ emailId, senderAccountId: accountId }: DraftSession): Promise<boolean> =>
