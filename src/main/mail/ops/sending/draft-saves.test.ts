@@ -83,6 +83,7 @@ test.each([
 
 test.each([
   ['gmail', 'laptop', []],
+  ['gmail', 'laptop, as its server writes it', []],
   ['gmail', 'office', ['office']],
   ['outlook', 'laptop', []],
   ['outlook', 'office', ['office']],
@@ -95,8 +96,10 @@ test.each([
     await ops.removeFiber(accountId)
     await ops.deleteDraft(accountId, emailId, null, draftsFolder)
     expect(await shownDrafts()).toEqual([])
-    const { id: _, ...draft } = box.find(emailId) ?? expect.fail()
-    saveDraft(box, { ...draft, written: { html, text: '' } }, box.find(emailId))
+    const { id, ...draft } = box.find(emailId) ?? expect.fail()
+    const written = { html, text: '' }
+    if (html.endsWith('writes it')) box.deliver({ id, ...draft, written })
+    else saveDraft(box, { ...draft, written }, box.find(emailId))
     skipTime(60_000)
     ops.ensureFiberFor(accountId, '')
     await world.untilSettled()

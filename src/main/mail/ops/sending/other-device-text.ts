@@ -49,7 +49,10 @@ export const findTextSinceDiscard = async (dispatch: Dispatch, draft: DraftIds):
   const { since, digests } = recordOf(dispatch.payload.apply.unsaved)
   if (typeof since !== 'number') return null
   try {
-    return await findOtherText(dispatch, draft, { since, digests: stringsIn(digests) })
+    const found = await findOtherText(dispatch, draft, { since, digests: stringsIn(digests) })
+    // A Gmail message never changes: the server only writes the same text otherwise.
+    const isUnchanged = found?.id === draft.emailId && !isOutlookAccountId(draft.accountId)
+    return isUnchanged ? null : found
   } catch (error) {
     if (isTriedAgain(error)) throw error
     dispatch.log.warn(`findTextSinceDiscard failed email_id:${draft.emailId} reason:${messageOf(error)}`)
