@@ -1,10 +1,15 @@
 // Which connected mailboxes do not work until the user acts. Banner, toast and promotions all follow this one list.
 
-import { type ComputedRef, computed } from 'vue'
+import { useIntervalFn } from '@vueuse/core'
+import { type ComputedRef, computed, shallowRef } from 'vue'
 import { accountNeedsAttention } from '#renderer/mail/account-rules.ts'
 import { useProviderHealth } from '#renderer/mail/provider-health.ts'
 import type { Account } from '#shared/types/account.ts'
 import { INVALID_CERTIFICATE } from '#shared/types/mail-events.ts'
+
+/** In a train or a hotel, the network's own page stands in for every server until the user has signed in there. */
+const PASSING_MS = 5 * 60_000
+const CLOCK_TICK_MS = 30_000
 
 export type AccountIssue = Readonly<{
   account: Account
@@ -20,8 +25,15 @@ export type AccountAttention = Readonly<{
 
 export const useAccountAttention = (accounts: () => readonly Account[]): AccountAttention => {
   const { degraded } = useProviderHealth()
+  const now = shallowRef(Date.now())
+  useIntervalFn(() => {
+    now.value = Date.now()
+  }, CLOCK_TICK_MS)
   const isUntrusted = ({ id }: Account): boolean =>
-    degraded.value.some(({ accountId, reason }) => accountId === id && reason === INVALID_CERTIFICATE)
+    degraded.value.some(
+      ({ accountId, reason, since }) =>
+        accountId === id && reason === INVALID_CERTIFICATE && now.value - since > PASSING_MS,
+    )
   const issues = computed(() =>
     accounts().flatMap((account): AccountIssue[] => {
       if (accountNeedsAttention(account)) return [{ account, reason: reasonOf(account) }]

@@ -78,7 +78,7 @@ test('a toast tells only of what has changed, and goes with the banner once all 
   await expect.element(page.getByRole('dialog')).toHaveTextContent('accounts imap@mail.test')
 })
 
-test('a mailbox whose server has no valid certificate is told of like one that needs a new sign-in', async () => {
+test('a mailbox whose server has had no valid certificate for minutes is told of like one that needs a new sign-in', async () => {
   const { push } = openFrame([GMAIL, IMAP])
   const outage = {
     accountId: IMAP.id,
@@ -92,8 +92,11 @@ test('a mailbox whose server has no valid certificate is told of like one that n
   )
   await expect.element(page.getByText('Mail', { exact: true })).toBeVisible()
   push('mail', 'onProviderHealthChanged', { degraded: [{ ...outage, reason: 'provider_outage' }] })
-  push('mail', 'onProviderHealthChanged', { degraded: [{ ...outage, reason: 'invalid_certificate' }] })
+  const untrusted = { ...outage, reason: 'invalid_certificate' }
+  const sinceJustNow = { ...untrusted, accountId: GMAIL.id, since: Date.now() }
+  push('mail', 'onProviderHealthChanged', { degraded: [sinceJustNow, untrusted] })
   await expect.element(told.first()).toBeVisible()
+  await expect.element(page.getByText('A mailbox is no longer connected')).toBeVisible()
   await expect.poll(toastLabels).toEqual(['Review'])
   push('mail', 'onProviderHealthChanged', { degraded: [] })
   await expect.poll(toastLabels).toEqual([])
