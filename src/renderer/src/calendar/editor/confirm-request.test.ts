@@ -159,6 +159,11 @@ test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<Qor
     { recurrence: { ...WEEKLY, frequency: 'monthly', index: 'first' } },
     { ...AT_SEVEN, recurrence: { ...WEEKLY, frequency: 'monthly', index: 'first' } },
   ],
+  [
+    'gets that of the form for a day of the month, which can be the last of another month there',
+    { recurrence: { frequency: 'monthly', interval: 1 } },
+    { ...AT_SEVEN, recurrence: { frequency: 'monthly', interval: 1 } },
+  ],
 ])('a series that is on another day in its zone %s', (_, change, sent) => {
   const changeRule = (state: CardState) => {
     state.baseline.recurrence = WEEKLY

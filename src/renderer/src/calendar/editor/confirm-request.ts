@@ -118,16 +118,21 @@ const getsClockOfForm = (state: CardState): boolean => {
   return !action.recurring || hasDaysOfForm(edited.recurrence, state)
 }
 
-const hasDaysOfForm = ({ index, weekdays = [] }: RecurrenceRule, state: CardState): boolean => {
+const hasDaysOfForm = ({ frequency, index, weekdays }: RecurrenceRule, state: CardState): boolean => {
   const { action, edited, baseline } = state
-  const shownDay = weekdayCodeForDate(edited.startLocal)
-  const { index: indexBefore, weekdays: daysBefore = [shownDay] } = baseline.recurrence ?? {}
+  const before = baseline.recurrence
+  const isOfMonth = frequency === 'monthly' || frequency === 'yearly'
   if (action?.seriesTimeZone) {
-    const isIndexNew = index !== undefined && (index !== indexBefore || weekdays[0] !== daysBefore[0])
-    return isIndexNew && isOnOtherDay(shownDate(state))
+    const isDayNew =
+      frequency !== before?.frequency || index !== before.index || weekdays?.[0] !== before.weekdays?.[0]
+    // The first of a month is the last of another one there.
+    return isOfMonth && isDayNew && isOnOtherDay(shownDate(state))
   }
   // Outlook does not tell the zone. Only its day does: it was another one than the form shows, until the user chose this.
-  return areTimesChanged(state) || (weekdays.includes(shownDay) && !daysBefore.includes(shownDay))
+  const shownDay = weekdayCodeForDate(edited.startLocal)
+  const { weekdays: daysBefore = [shownDay] } = before ?? {}
+  const isShownDay = weekdays ? weekdays.includes(shownDay) : isOfMonth
+  return areTimesChanged(state) || (isShownDay && !daysBefore.includes(shownDay))
 }
 
 const shownDate = ({ action, edited }: CardState): SeriesDate => ({
