@@ -61,6 +61,13 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     wouldQuitLoseWords,
     openNotification: () => frame?.closeOverlays(),
     openMessage: () => push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' }),
+    shareMailbox: () => {
+      const office = { id: 'outlook-office', email: 'office@mail.test', displayEmail: 'office@mail.test' }
+      const shared = { ...exampleAccount('outlook', []), ...office, isShared: true }
+      push('mail', 'onAccountsUpdated', {
+        accounts: [...accounts, { ...shared, sharedOwnerEmail: 'outlook@mail.test' }],
+      })
+    },
     dropLastMailbox: () => push('mail', 'onAccountsUpdated', { accounts: accounts.slice(0, -1) }),
   }
 }
@@ -115,13 +122,18 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   expect(grants.calls).toHaveLength(1)
 })
 
-test('a removal tells of scheduled mail, and the keyboard goes on from the list of mailboxes', async () => {
-  const { dropLastMailbox } = showSettings()
+test('a removal tells of scheduled mail and a shared mailbox that go too, and the keyboard goes on from the list', async () => {
+  const { dropLastMailbox, shareMailbox } = showSettings()
   requestSettings('accounts')
+  await expect.element(button('Remove outlook@mail.test')).toBeVisible()
+  shareMailbox()
   const remove = button('Remove outlook@mail.test')
   await remove.click()
   const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
   await expect.element(question.getByText('2 scheduled messages will not be sent.')).toBeVisible()
+  await expect
+    .element(question.getByText(/of outlook@mail.test and office@mail.test disappear/))
+    .toBeVisible()
   await question.getByRole('button', { name: 'Remove mailbox' }).click()
   await expect.element(remove).toHaveFocus()
   dropLastMailbox()
