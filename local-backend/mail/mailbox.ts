@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
 import { FOLDER_MATCHERS, type FolderKey, folderKeyOfName } from '#shared/mail/folders.ts'
 import { type IdMaker, idMaker } from '../sample/ids.ts'
@@ -44,7 +45,8 @@ export class Mailbox {
   readonly #folders: SampleFolder[]
   readonly #messages: Map<string, SampleMessage>
   #record: (change: MailChange) => void
-  readonly #random = new Random(Date.now())
+  /** Not by the clock: mailboxes that open in the same moment would give their new mail the same ids. */
+  readonly #random = new Random(randomInt(2 ** 32))
   readonly #ids: IdMaker
   #newestFirst: readonly SampleMessage[] | undefined
 

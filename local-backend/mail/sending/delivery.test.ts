@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
@@ -6,9 +6,11 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { watchSockets } from '#tests/support/watch-sockets.ts'
 import { SAMPLE_ALIAS } from '../../sample/identities.ts'
 import { PRIYA } from '../../sample/recent/people.ts'
+import { createSampleData } from '../../sample/sample-data.ts'
 import { sessions } from '../../sessions.ts'
 import { ancestorsOf } from '../email-record.ts'
 import type { Mailbox } from '../mailbox.ts'
+import { Mailboxes } from '../mailboxes.ts'
 import { type DeliveryOptions, startDelivery } from './delivery.ts'
 import { outlookSends } from './outlook-sends.ts'
 
@@ -137,4 +139,12 @@ test('a correspondent answers once a conversation and quotes the mail, but no an
   await send(gmail, { to, subject: 'Lunch' })
   await waitFor('the next answer', () => arrivals(gmail).length > 1)
   expect(arrivals(gmail).map(({ subject }) => subject)).toEqual(['Re: Plans', 'Re: Lunch'])
+})
+
+test('new mail has an id of its own, also in two Outlook mailboxes that were opened in the same moment', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const sample = createSampleData({ messagesPerMailbox: 0, hasSharedMailbox: true })
+  const [own, shared] = new Mailboxes(sample.mailboxes()).all.filter(({ provider }) => provider === 'outlook')
+  expect(own?.deliver().id).not.toBe(shared?.deliver().id)
 })
