@@ -185,7 +185,7 @@ test('work that a newer prompt has overtaken is followed to its end, and stopped
   }
   const { requestId, id } = await askQuestion('message-1')
   session.ask({ prompt: 'anything', clientMessageId: 'message-2' })
-  await until(`ack resume-${id}`)
+  await until(`ack return-${id}`)
   expect(heard).toContain('ended completed')
   session.answerQuestion(requestId, [['Short']])
   await waitFor('the answer', () => JSON.stringify(messages).includes('You answered: Short.'))

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { RESUMED_ASK } from '#shared/agent/resumed-ask.ts'
+import { RETURNED_ASK } from '#shared/agent/returned-ask.ts'
 import { messageOf, parseJson, recordOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord } from '#shared/read-fields.ts'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
@@ -63,6 +63,10 @@ export class DezarudMailSession implements AgentSession {
   #inboxId: string | undefined
   /** Work that a newer prompt has overtaken, with its own prompt. It is followed again when the newer one is done. */
   readonly #overtaken = new Map<string, Sending | undefined>()
+  /** The overtaken work that was taken up last. */
+  #returnedInboxId: string | undefined
+  /** As all work that has not ended was last read. An answer goes to the one that has asked. */
+  readonly #openWork = new Map<string, DezarudWorkspaceSnapshot>()
   /** The last one whose history is complete. */
   #completedInboxId: string | undefined
   #isHistoryPending = false
@@ -226,7 +230,12 @@ export class DezarudMailSession implements AgentSession {
 
   async #answer(requestId: string, answer: WireRecord): Promise<void> {
     this.#unheardAnswers.set(requestId, answer)
-    if (await this.#act(answer)) this.#unheardAnswers.delete(requestId)
+    if (await this.#act(answer, this.#findAsking(requestId))) this.#unheardAnswers.delete(requestId)
+  }
+
+  #findAsking(requestId: string): string | undefined {
+    const asking = [...this.#openWork].find(([, work]) => JSON.stringify(work).includes(requestId))
+    return asking?.[0] ?? this.#inboxId
   }
 
   /** An answer that is refused now came through the first time, or nobody waits for it any more. */
@@ -234,7 +243,8 @@ export class DezarudMailSession implements AgentSession {
     this.#isAnswerLost = false
     for (const [id, answer] of [...this.#unheardAnswers]) {
       try {
-        if (this.#inboxId) await this.#thread.act(this.#inboxId, answer)
+        const inboxId = this.#findAsking(id)
+        if (inboxId) await this.#thread.act(inboxId, answer)
       } catch (error) {
         log.info(`repeated answer refused project_id:${this.#thread.projectId} err:${messageOf(error)}`)
         if (isTransientError(error)) {
@@ -317,6 +327,8 @@ export class DezarudMailSession implements AgentSession {
     const isBusy = snapshot.busy === true
     if (isBusy) this.#showWork(snapshot)
     else this.#workState = undefined
+    if (this.#inboxId && isBusy) this.#openWork.set(this.#inboxId, snapshot)
+    else if (this.#inboxId) this.#openWork.delete(this.#inboxId)
 
     const sending = followedId && this.#sending?.generation === this.#generation ? this.#sending : undefined
     const { messages } = snapshot
@@ -330,7 +342,8 @@ export class DezarudMailSession implements AgentSession {
   #showWork({ phase }: DezarudWorkspaceSnapshot): void {
     if (!this.#askId) {
       // The agent works without a prompt of this session.
-      this.#askId = `${RESUMED_ASK}${this.#inboxId ?? ''}`
+      const isReturn = this.#inboxId !== undefined && this.#inboxId === this.#returnedInboxId
+      this.#askId = `${isReturn ? RETURNED_ASK : 'resume-'}${this.#inboxId ?? ''}`
       this.#tell({ type: 'qev.ack', accepted: true, askId: this.#askId })
     }
     const state = phase === 'queued' ? 'queued' : 'asking'
@@ -354,8 +367,10 @@ export class DezarudMailSession implements AgentSession {
     // The owner may have closed the session just now, or sent the next prompt.
     if (!this.#thread.isThreaded || !this.#isCurrent(generation)) return
     if (!this.#isHistoryPending) this.#completedInboxId = this.#inboxId ?? this.#completedInboxId
-    const [earlier] = this.#overtaken
+    // The newest: its question is the one that the window shows.
+    const earlier = [...this.#overtaken].at(-1)
     this.#inboxId = earlier?.[0]
+    this.#returnedInboxId = this.#inboxId
     this.#sending = earlier?.[1] && { ...earlier[1], generation }
     if (earlier) this.#overtaken.delete(earlier[0])
     this.#pollAfter(earlier || this.#isHistoryPending ? BUSY_POLL_MS : IDLE_POLL_MS)

@@ -4,15 +4,15 @@ import type { TranscriptBlock } from '../session/types.ts'
 
 /**
  * The calls whose cards the user can answer now. A question from before the user's last message is closed, unless the agent
- * may have gone back to it.
+ * has gone back to it.
  */
 export const liveInteractiveCallIds = (
   blocks: readonly TranscriptBlock[],
   canInteract: boolean,
-  isTurnResumed = false,
+  isTurnReturned = false,
 ): ReadonlySet<string> => {
   const lastAsked = blocks.findLastIndex(block => openCallIdsOf(block).length > 0)
-  const turns = isTurnResumed ? blocks.slice(0, lastAsked + 1) : blocks
+  const turns = isTurnReturned ? blocks.slice(0, lastAsked + 1) : blocks
   const turnStart = turns.findLastIndex(block => block.type === 'user' && !block.injected)
   if (!canInteract || turnStart < 0) return new Set()
   return new Set(turns.slice(turnStart).flatMap(openCallIdsOf))

@@ -30,24 +30,51 @@ test('of two open questions the user is asked the newer one first, as the card o
   expect(asked()).toContain('Tone')
 })
 
-test('a question of a team agent can still be answered after another message', async () => {
+const target = {
+  ownerId: 'ada',
+  agentId: 'agent_studio_computer',
+  serverId: 'srv_ellison',
+  serverSlug: 'ellison-partner',
+}
+
+test('questions of a team agent can still be answered after another message, the newest first', async () => {
   const { open } = await openConversations()
-  const target = {
-    ownerId: 'ada',
-    agentId: 'agent_studio_computer',
-    serverId: 'srv_ellison',
-    serverSlug: 'ellison-partner',
-  }
   const conversation = open({ dezarudTarget: () => target })
   const transcript = useTranscriptOf(conversation)
+  const asked = () => transcript?.question.value
   conversation.startNew('question')
-  const asked = await waitFor('the question', () => transcript?.question.value)
+  const first = await waitFor('the question', asked)
+  conversation.send('question, again')
+  const second = await waitFor('the next question', () => asked()?.id !== first.id && asked())
   conversation.send('hello')
   await waitFor('the answer', () => conversation.lines().at(-1)?.startsWith('assistant: '))
-  const { id } = await waitFor('the question again', () => transcript?.question.value)
-  expect(id).toBe(asked.id)
-  conversation.answerQuestion(requestIdOf(asked), [['Short']])
-  await waitFor('the end', () => conversation.lines().some(line => line.includes('You answered: Short.')))
+  for (const [question, answer] of [
+    [second, 'Short'],
+    [first, 'Friendly'],
+  ] as const) {
+    await waitFor(`the question for ${answer}`, () => asked()?.id === question.id)
+    conversation.answerQuestion(requestIdOf(question), [[answer]])
+    await waitFor('the end', () => conversation.lines().some(line => line.includes(`answered: ${answer}.`)))
+  }
+})
+
+test('a team agent that works on a later message is not given the answer to an earlier question', async () => {
+  const { agent, open } = await openConversations()
+  agent.scenes.push({
+    name: 'search',
+    play: async turn => void (await turn.callTool('search', {}, () => new Promise(() => {}))),
+  })
+  const conversation = open({ dezarudTarget: () => target })
+  conversation.startNew('question')
+  await waitFor('the question', () => conversation.lines().at(-1) === 'assistant: [question]')
+  conversation.send('search')
+  await waitFor('the search', () => conversation.lines().at(-1) === 'assistant: [search]')
+  conversation.dispose()
+  const again = open()
+  const transcript = useTranscriptOf(again)
+  await again.resumeProject(conversation.projectId.value ?? '')
+  await waitFor('the running turn', () => again.canInteract.value)
+  expect([again.lines().at(-1), transcript?.question.value]).toEqual(['assistant: [search]', null])
 })
 
 test('a helper of a turn that was stopped does not seem to work again in the next one', async () => {

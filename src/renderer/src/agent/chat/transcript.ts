@@ -10,13 +10,13 @@ import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
-  const { messages, busy, canInteract, isTurnResumed, refusedRequests, status, boot } = conversation
+  const { messages, busy, canInteract, isTurnReturned, refusedRequests, status, boot } = conversation
 
   const makeBlocks = createTranscriptBlocks()
   const blocks = computed(() => makeBlocks(messages.value, busy.value))
   /** As one text: it stays the same for most words of an answer, and so do the cards that ask for it. */
   const liveCallIds = computed(() =>
-    [...liveInteractiveCallIds(blocks.value, canInteract.value, isTurnResumed.value)]
+    [...liveInteractiveCallIds(blocks.value, canInteract.value, isTurnReturned.value)]
       .map(id => `${id}\n`)
       .join(''),
   )

@@ -33,8 +33,8 @@ const createFirstState = () => ({
   busy: false,
   /** The agent has taken the turn, so it can be answered and added to. */
   isTurnAccepted: false,
-  /** The turn has not begun with the last message: the agent may have gone back to what it was at before. */
-  isTurnResumed: false,
+  /** The agent has gone back to what it was at before the last message. */
+  isTurnReturned: false,
   /** The agent has a message, or is about to get one, and refuses another until it has answered. */
   isAskOpen: false,
   /** Questions and requests of the agent that the user has to answer again. */

@@ -6,7 +6,7 @@ import { callMain, readFromMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { refusalText } from '#shared/agent/refusal-text.ts'
-import { RESUMED_ASK } from '#shared/agent/resumed-ask.ts'
+import { RETURNED_ASK } from '#shared/agent/returned-ask.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { AgentAnswerRequest } from '#shared/types/agent-requests.ts'
@@ -96,7 +96,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     // Only an answer to the agent's question was refused. The turn goes on.
     if (!accepted && askId === undefined && state.isTurnAccepted) return
     state.isTurnAccepted = accepted
-    state.isTurnResumed = askId?.startsWith(RESUMED_ASK) ?? false
+    state.isTurnReturned = askId?.startsWith(RETURNED_ASK) ?? false
     state.busy = accepted
     state.isAskOpen = accepted
     if (!accepted) return void turnReport.refused()
@@ -188,7 +188,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     error: computed(() => (state.error ? i18n.global.t(state.error.key, state.error.params ?? {}) : '')),
     busy: show('busy'),
     canInteract,
-    isTurnResumed: show('isTurnResumed'),
+    isTurnReturned: show('isTurnReturned'),
     projectId: show('projectId'),
     refusedRequests: show('refusedRequests'),
     connFatal: computed(() => state.status === 'error'),
