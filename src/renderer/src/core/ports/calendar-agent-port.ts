@@ -1,6 +1,7 @@
 // What the calendar asks of the assistant's files. A window's root provides the port.
 
 import { type InjectionKey, inject } from 'vue'
+import { digestOf } from '#shared/digest.ts'
 
 export type CalendarDraft = Readonly<{ content: string; projectId: string; path: string }>
 
@@ -22,6 +23,13 @@ export type QorcalAgentPort = Readonly<{
   /** The preview answers whether it shows the draft itself. The result removes it again. */
   registerCalendarDraftPreview?(preview: (draft: CalendarDraft) => boolean): () => void
 }>
+
+/**
+ * The `draftId` of a create that a to-do proposes. It goes on offering its event, here and on other devices, and whoever
+ * creates the same one again makes no second. `choices` is what the user has decided beside the text of the proposal.
+ */
+export const suggestedDraftId = (content: string, ...choices: readonly unknown[]): string =>
+  `qorcal-${digestOf(JSON.stringify([content, ...choices])).toHex()}`
 
 /** Shown when an action fails for a reason that has no text of its own. */
 export const CONFIRM_ERROR_FALLBACK_KEY = 'agent.qorcal.confirmFailed'

@@ -163,20 +163,23 @@ test('an event whose answer was lost stays the same one in the card and in the n
   expect(later.confirmed[0]?.draftId).not.toBe(lost)
 })
 
-test('an event that the card creates just as before is the same one, and a changed one another', async () => {
+test('an event that the card creates just as one click does is the same one, and a changed one another', async () => {
   const draftIds: (string | undefined)[] = []
-  for (const title of ['Tea with Ben', 'Tea with Ben', 'Coffee with Ben']) {
+  for (const title of [null, 'Tea with Ben', 'Coffee with Ben', 'Coffee with Ben']) {
     const { confirmed, raised } = openModal()
-    await button('Edit details').last().click()
-    await page.getByRole('textbox', { name: 'Title' }).last().fill(title)
-    await button('Create event').last().click()
+    if (title) {
+      await button('Edit details').last().click()
+      await page.getByRole('textbox', { name: 'Title' }).last().fill(title)
+      await button('Create event').last().click()
+    } else await button('Add to calendar').click()
     await expect.poll(() => raised).toContain('success')
     draftIds.push(...confirmed.map(({ draftId }) => draftId))
   }
-  const [first, second, changed] = draftIds
-  expect(first).toMatch(/^qorcal-/)
-  expect(second).toBe(first)
-  expect(changed).not.toBe(first)
+  const [clicked, untouched, changed, changedAgain] = draftIds
+  expect(clicked).toMatch(/^qorcal-/)
+  expect(untouched).toBe(clicked)
+  expect(changed).not.toBe(clicked)
+  expect(changedAgain).toBe(changed)
 })
 
 test('an event that the card has created is no longer said to have failed', async () => {

@@ -4,17 +4,20 @@ import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { type CalendarDraft, useQorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
+import {
+  type CalendarDraft,
+  suggestedDraftId,
+  useQorcalAgentPort,
+} from '#renderer/core/ports/calendar-agent-port.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
-import { digestOf } from '#shared/digest.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
+import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { TodoMeta, TodoScheduleData } from '#shared/types/agent-todo.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
-import { buildOneClickCreateFromStructured } from './calendar-files.ts'
+import { buildOneClickCreateFromStructured, buildStructuredScheduleQorcal } from './calendar-files.ts'
 import { useQuickActionNotices } from './quick-action-notices.ts'
 
 const REASON_LENGTH = 80
@@ -92,19 +95,14 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     const reported = { platform, online_meeting: addOnlineMeeting }
     track('mail_action_calendar_oneclick_confirm_started', { ...reported, all_day: schedule.allDay })
     const fallbackTitle = t('agent.home.qa.oneClickUntitled')
-    const request = buildOneClickCreateFromStructured({
-      schedule,
-      account,
-      platform,
-      fallbackTitle,
-      addOnlineMeeting,
-      draftId: '',
-    })
-    // The to-do goes on offering its event, here and on other devices. Whoever adds it again gets the same one.
-    const id = draftId ?? `qorcal-${digestOf(JSON.stringify(request)).toHex()}`
+    const event = { schedule, fallbackTitle, addOnlineMeeting }
+    // As the card would get it.
+    const content = buildStructuredScheduleQorcal({ ...event, account: source.accountEmail ?? '' })
+    const id = draftId ?? suggestedDraftId(content, bareAddressOf(account))
     draftId = id
     agent.keepUnfinishedCreate(suggestion, id)
-    const answer = await callMain(main => main.nativeAgent?.calendarConfirm({ ...request, draftId: id }))
+    const request = buildOneClickCreateFromStructured({ ...event, account, platform, draftId: id })
+    const answer = await callMain(main => main.nativeAgent?.calendarConfirm(request))
     if (answer.success) agent.keepUnfinishedCreate(suggestion)
     if (!isSameUser()) return
     const duration_ms = Math.round(performance.now() - startedMs)
