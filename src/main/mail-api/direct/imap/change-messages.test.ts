@@ -163,7 +163,7 @@ test('"mark all read" leaves mail unread that arrived after the click', async ()
   expect(await unread()).toBe('')
 })
 
-test('mail of a folder that is gone is looked for only where its numbers can be', async () => {
+test('mail of a folder that is gone is looked for only where its numbers can be, and is gone too', async () => {
   const { imap, server, sent, ref } = await openScriptedImap({}, ['LIST-STATUS'])
   const folders = [
     ['Offers', 2],
@@ -176,8 +176,10 @@ test('mail of a folder that is gone is looked for only where its numbers can be'
     'OK Done',
   ])
   server.answer(/^SELECT Plans/, ['NO [NONEXISTENT] No such folder'])
+  server.answer(/^UID FETCH/, ['OK Done'])
   const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
   const change = imap.mutate([ref(5, 'Plans')], 'mark_read', 'Plans', undefined, copyNotes)
-  await expect(change).rejects.toThrow()
+  await expect(change).rejects.toMatchObject({ code: 'not_found' })
   expect(sent(/^EXAMINE/)).toEqual(['EXAMINE Ideas'])
+  await expect(imap.markFolderRead('Plans')).rejects.toMatchObject({ code: 'not_found' })
 })

@@ -9,7 +9,7 @@ import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { findDestinationIds } from './copy-uid.ts'
 import { _fetchUids } from './fetch-messages.ts'
 import { COPY_QUERY, InterruptedMoves, readFolderEnd } from './interrupted-moves.ts'
-import { _select } from './open-folder.ts'
+import { _select, isMissingFolder } from './open-folder.ts'
 import { refusalOf } from './refused-command.ts'
 import { findRenumbered, hasLostFolder } from './renumbered-mail.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
@@ -49,7 +49,12 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
   const interrupted = new InterruptedMoves()
 
   const runChange = <Result>(op: string, folder: string, change: (client: ImapFlow) => Promise<Result>) =>
-    context._afterMailChange(context._run(op, folder, 'foreground', change))
+    context._afterMailChange(context._run(op, folder, 'foreground', change)).catch(cause => {
+      // Taken for an outage of the server, the change would be tried again for a day.
+      if (isMissingFolder(cause))
+        throw new NativeMailError('not_found', 'The folder no longer exists', { cause })
+      throw cause
+    })
 
   const mutate: NativeImap['mutate'] = async (refs, action, folderHint, destination, copyNotes) => {
     const refsByFolder = new Map<string, string[]>()
