@@ -179,9 +179,13 @@ const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limi
 
 const fetchHeaders = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
   const rows = await _fetchUids(client, credentials, uids, HEADER_QUERY)
-  const rowsByUid = new Map(rows.map(row => [row.uid, row]))
+  const rowsByUid = new Map(rows.filter(row => !isEmptied(row)).map(row => [row.uid, row]))
   return uids.flatMap(uid => rowsByUid.get(uid) ?? [])
 }
+
+/** Another program has moved or deleted the message since it was found, and some servers still answer for it. */
+const isEmptied = ({ headers, envelope = {} }: FetchMessageObject): boolean =>
+  headers !== undefined && !headers.length && Object.keys(envelope).length === 0
 
 /** A server may answer one message in several rows, and may put in rows about others whose flags have changed. */
 const fetchUids = async (client: ImapFlow, uids: WantedUids, query: FetchQueryObject) => {

@@ -270,6 +270,19 @@ test('rows of one message are joined, and rows about others are left out', async
   await expect(imap.mutate([ref(1), ref(3)], 'star')).rejects.toMatchObject({ code: 'not_found' })
 })
 
+test('mail that another program moves while its folder is being listed does not come back empty', async () => {
+  const { imap, server, ref } = await openScriptedImap()
+  scriptInbox(server, [1, 2])
+  const nothing = `ENVELOPE (${Array(10).fill('NIL').join(' ')}) BODY[HEADER] NIL`
+  server.answer(/^UID FETCH/, [
+    `* 1 FETCH (UID 1 FLAGS () INTERNALDATE "01-Jan-1970 00:00:00 +0000" RFC822.SIZE 0 ${nothing})`,
+    '* 2 FETCH (UID 2 BODY[HEADER] {12}\r\nSubject: b\r\n)',
+    'OK Done',
+  ])
+  expect(subjectsOf(await imap.list({}))).toBe('b')
+  await expect(imap.read(ref(1))).rejects.toMatchObject({ code: 'not_found' })
+})
+
 test('the texts of small messages come together, for each command takes its time over a slow line', async () => {
   const { imap, server, sent } = await openScriptedImap()
   scriptInbox(server, [1, 2, 3])
