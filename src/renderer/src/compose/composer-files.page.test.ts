@@ -217,11 +217,12 @@ test('a forward shows that a file cannot go along whose id is unknown', async ()
 
 test('a forward takes its own files along and offers those of the conversation once', async () => {
   const entry = (attachment: EmailAttachment, messageId: string): ThreadAttachmentEntry => ({
-    ...{ attachment, messageId, accountId: GMAIL.id, from: null, date: null },
+    ...{ attachment, messageId, rfcMessageId: `<${messageId}>`, accountId: GMAIL.id, from: null, date: null },
   })
   const picture = { ...file('p', 'plan.txt'), contentId: 'shown' }
   const originMail = exampleEmail('origin', 0, {
     accountId: GMAIL.id,
+    messageId: '<origin>',
     htmlBody: '<img src="cid:shown">',
     // The picture has the name of a file.
     attachments: [picture, file('a', 'plan.txt'), file('copy', 'plan.txt')],
@@ -239,21 +240,21 @@ test('a forward takes its own files along and offers those of the conversation o
   const files = () =>
     snapshot()
       ?.attachments?.filter(({ isInline }) => !isInline)
-      .map(({ originMessageId, originAttachmentId }) => [originMessageId, originAttachmentId])
-  expect(files()).toEqual([['origin', 'a']])
+      .map(file => [file.originMessageId, file.originAttachmentId, file.originRfcMessageId])
+  expect(files()).toEqual([['origin', 'a', '<origin>']])
   await expect.element(page.getByText('1 more file is not ready yet')).toBeVisible()
   const offer = page.getByRole('button', { name: 'Attach 1 more file of this conversation' })
   await offer.click()
   await expect.element(offer).not.toBeInTheDocument()
   expect(files()).toEqual([
-    ['origin', 'a'],
-    ['other', 'b'],
+    ['origin', 'a', '<origin>'],
+    ['other', 'b', '<other>'],
   ])
 
   const chips = page.getByRole('button', { name: /\.txt 5 B$/ })
   chips.first().element().focus()
   await userEvent.keyboard('{Delete}')
-  expect(files()).toEqual([['other', 'b']])
+  expect(files()).toEqual([['other', 'b', '<other>']])
   await userEvent.keyboard('{Delete}')
   expect(files()).toEqual([])
   await expect.element(editor).toHaveFocus()
