@@ -112,13 +112,15 @@ const readAttachmentBytes = async (
 }
 
 /** Null when another program has moved or deleted the message since. */
-const readFileOf = async (
+const readFileOf = (
   imap: NativeImap,
   messageId: string,
   attachmentId: string,
-): Promise<NativeAttachment | null> => {
+): Promise<NativeAttachment | null> => unlessGone(imap.attachment(messageId, attachmentId))
+
+const unlessGone = async <Result>(reading: Promise<Result>): Promise<Result | null> => {
   try {
-    return await imap.attachment(messageId, attachmentId)
+    return await reading
   } catch (error) {
     if (['not_found', 'history_expired'].includes(errorCode(error))) return null
     throw error
@@ -131,9 +133,11 @@ const readMovedFile = async (
   attachmentId: string,
 ): Promise<NativeAttachment> => {
   for await (const messageId of imap.findInFolders(originRfcMessageId ?? '')) {
-    const file = await readFileOf(imap, messageId, attachmentId)
     // The copy that comes back from a mailing list has other parts under the same Message-ID.
-    if (file && filename.startsWith(file.filename)) return file
+    const message = await unlessGone(imap.read(messageId))
+    const isSame = message?.attachments.some(file => file.id === attachmentId && file.filename === filename)
+    const file = isSame && (await readFileOf(imap, messageId, attachmentId))
+    if (file) return file
   }
   throw attachmentUnavailable()
 }

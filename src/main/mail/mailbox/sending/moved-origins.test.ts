@@ -15,8 +15,9 @@ const WITH_FILE = Buffer.concat([
     'mixed',
     rawMail('Content-Type: text/plain', '', 'Here it is'),
     rawMail(
-      'Content-Type: text/plain; name="plan.txt"',
-      'Content-Disposition: attachment; filename="plan.txt"',
+      'Content-Type: text/plain',
+      // With marks for the direction of writing, which the application leaves out.
+      "Content-Disposition: attachment; filename*=UTF-8''%E2%81%A8plan.txt%E2%81%A9",
       '',
       'the plan',
     ),
