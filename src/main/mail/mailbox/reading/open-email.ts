@@ -44,11 +44,12 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
       ? _buildLocalOpenResponse(mailbox, cached, params)
       : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
   if (!cached || !hasBody(cached)) {
-    // Of a large IMAP message the text was only left out, so it is never complete here.
-    if (isImapAccountId(accountId)) return openBeforeConversation(mailbox, params, isCurrent)
-    return _performOpenEmailNetwork(mailbox, params, isCurrent).catch(error => {
-      const isTextless = cached?.hasFullBody
-      if (!isTextless || !isCurrent() || isSettledAsGone(error)) throw error
+    const isImap = isImapAccountId(accountId)
+    const open = isImap ? openBeforeConversation : _performOpenEmailNetwork
+    return open(mailbox, params, isCurrent).catch(error => {
+      // Of a large IMAP message the text was only left out. An invitation comes together with it.
+      const isTextless = isImap ? cached?.calendarInvitation : cached?.hasFullBody
+      if (!cached || !isTextless || !isCurrent() || isSettledAsGone(error)) throw error
       return _buildLocalOpenResponse(mailbox, cached, params)
     })
   }

@@ -532,7 +532,7 @@ test('an IMAP answer that names only the message before it opens in its conversa
   expect(query('SELECT email_id FROM email_folders WHERE account_id = ?', accountId)).toEqual([])
 })
 
-test('an invitation that this device has read stays readable while the backend is away', async () => {
+test('an invitation that this device has read stays readable while the backend is away, and without a network', async () => {
   const { mailbox, backend, accountId, account, open, stores, connectOtherClient, query } =
     await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const other = await connectOtherClient()
@@ -558,6 +558,9 @@ test('an invitation that this device has read stays readable while the backend i
   backend.faults.plan(prepare, { drop: 'before-effect' }, 100)
   expect(await openAgain()).toEqual(known)
   expect(backend.requests.to(prepare).length).toBeGreaterThan(asked)
+  forceOffline(true)
+  onTestFinished(() => forceOffline(false))
+  expect(await openAgain()).toEqual(known)
 })
 
 test('an earlier IMAP invitation shows the meeting as its organiser has moved it, is answered for that, and is called off with it', async () => {
