@@ -9,6 +9,7 @@ import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { MailtoFill } from '#shared/types/window-start.ts'
 import { createAiWritePort } from './ai-write/host/composer-port.ts'
 import type { AiWriteAgentHandoff } from './ai-write/panel/agent-handoff.ts'
 import type { AiWritePanelMethods } from './ai-write/panel-contract.ts'
@@ -124,7 +125,8 @@ export type ComposerEvents = {
   sendingChange: [isSending: boolean]
   uploadingChange: [isUploading: boolean]
   sendShortcut: []
-  'compose-to': [address: string]
+  /** From the account that writes here. */
+  'compose-to': [address: string, fill: MailtoFill]
   'continue-in-agent': [handoff: AiWriteAgentHandoff | SendCheckAgentHandoff]
   /** The user has changed something. */
   dirty: []

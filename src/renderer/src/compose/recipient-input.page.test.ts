@@ -362,6 +362,7 @@ test('a locked attendee stays and has no role; the others have a role, a card an
   const attendees = { field: undefined, keepDisplayNames: false, copyAllInMenu: true, roleLabels, onSetRole }
   const { rows, intents } = await showRows([A, B], {
     ...attendees,
+    accountId: 'office',
     lockedValues: [' B@x.test'],
     roleMap: { [A]: true },
     statuses: { [B]: 'declined' },
@@ -387,5 +388,7 @@ test('a locked attendee stays and has no role; the others have a role, a card an
 
   await chip(B).click()
   await page.getByRole('button', { name: 'Write' }).click()
-  expect(intents).toEqual([{ kind: 'mail.composeTo', target: 'mail', payload: { address: B } }])
+  expect(intents).toEqual([
+    { kind: 'mail.composeTo', target: 'mail', payload: { address: B, accountId: 'office' } },
+  ])
 })

@@ -9,11 +9,11 @@ const FOLLOWED_LINK = /^(?:https?:\/\/|mailto:)/i
 export const createBodyClicks = (
   composer: ComposerContext<'onBodyInput' | 'openLinkPopover' | 'selectClickedImage'>,
 ) => {
-  const { editor, emit, actions } = composer
+  const { state, editor, emit, actions } = composer
 
   const followLink = (address: string): void => {
     const recipient = parseMailtoTo(address)
-    if (recipient) emit('compose-to', recipient)
+    if (recipient) emit('compose-to', recipient, { accountId: state.fromAccountId ?? undefined })
     else void openBodyLink(address)
   }
 

@@ -97,7 +97,7 @@ test('a click on a link edits it, and with Ctrl opens web and mail links and no 
   for (const index of links.keys())
     await page.getByRole('link', { name: `link ${index}` }).click({ modifiers: ['Control'] })
   expect(openedAddresses.calls).toEqual([[links[0]], [links[2]]])
-  expect(composedTo.calls).toEqual([['ada@x.test']])
+  expect(composedTo.calls).toMatchObject([['ada@x.test', { accountId: expect.any(String) }]])
   await expect.element(linkCard).not.toBeInTheDocument()
 
   await page.getByRole('link', { name: 'link 3' }).click()
