@@ -42,6 +42,8 @@ export const answerTemplates = (first: readonly MailTemplate[], limit = 50) => {
           return change([...server.templates, { ...exampleTemplate(''), ...content, id }])
         },
         updateMailTemplate(id: string, content: Partial<MailTemplateContent>) {
+          if (!server.templates.some(one => one.id === id))
+            return { success: false, error: { message: 'Gone' } } as const
           save(id, content)
           return change(server.templates.map(one => (one.id === id ? { ...one, ...content } : one)))
         },

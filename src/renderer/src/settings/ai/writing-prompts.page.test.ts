@@ -44,9 +44,11 @@ const showPrompts = (...names: readonly string[]) => {
           : { success: true, data: server.prompts },
       create: shortcut => change(shortcut, () => [...server.prompts, { ...shortcut, id: 'new', order: 9 }]),
       update: ({ id, patch }) =>
-        change({ id, ...patch }, () =>
-          server.prompts.map(prompt => (prompt.id === id ? { ...prompt, ...patch } : prompt)),
-        ),
+        server.prompts.some(prompt => prompt.id === id)
+          ? change({ id, ...patch }, () =>
+              server.prompts.map(prompt => (prompt.id === id ? { ...prompt, ...patch } : prompt)),
+            )
+          : { success: false, error: { message: 'Gone' } },
       delete: ({ id }) => change({ id }, () => server.prompts.filter(prompt => prompt.id !== id)),
     },
     log: { forward: () => ({ success: true, data: true }) },
@@ -103,6 +105,18 @@ test('what another device has made of a prompt shows when the settings open agai
   await expect.poll(rowTexts).toEqual([])
   isOpen.value = true
   await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it anew')])
+})
+
+test('a prompt that another device deletes while it is changed here is saved as a new one', async () => {
+  const { server, show } = showPrompts('One')
+  show()
+  await button('Edit: One').click()
+  await userEvent.fill(field('Name'), 'First')
+  server.prompts = []
+  await button('Save').click()
+  await expect.element(button('Save')).toBeEnabled()
+  await button('Save').click()
+  await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One'])
 })
 
 test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {

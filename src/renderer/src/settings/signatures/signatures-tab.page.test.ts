@@ -47,6 +47,30 @@ test('what is stored for a mailbox is not replaced before it is known, or after 
   await expect.poll(() => changes.calls).toEqual([['old', expect.objectContaining(APPLIED)]])
 })
 
+test('a signature that another device deletes while it is changed here is saved as a new one', async () => {
+  const created = recordCalls<[content: object]>()
+  let signatures = [signature]
+  openPageBridge({
+    mail: {
+      listSignatures: () => ({ ...answer, data: { ...answer.data, signatures } }),
+      updateSignature: () => ({ success: false, error: { message: 'Gone' } }),
+      createSignature(content) {
+        created.answer(content)
+        return answer
+      },
+    },
+  })
+  showComponent(SignatureSettings, { accounts: [] })
+  await button('More options: Old').click()
+  await page.getByRole('menuitem', { name: 'Edit' }).click()
+  signatures = []
+  await button('Save').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await button('Save').click()
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  expect(created.calls).toEqual([[expect.objectContaining({ name: 'Old', ...APPLIED })]])
+})
+
 test('the keyboard stays with the import while the mailbox is asked', async () => {
   const asked = Promise.withResolvers<void>()
   openPageBridge({

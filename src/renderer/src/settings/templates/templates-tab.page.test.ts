@@ -112,6 +112,18 @@ test('a template is written, and a refusal leaves all that was typed', async () 
   expect(events).toEqual([['settings_template_saved', { mode: 'new' }]])
 })
 
+test('a template that another device deletes while it is changed here is saved as a new one', async () => {
+  const { server } = showTemplates([exampleTemplate('Thanks', '<p>Dear all</p>')])
+  await choose('Thanks', 'Edit')
+  await body.fill('Dear friends')
+  server.templates = []
+  await button('Save').click()
+  await expect.element(editor.getByText(/The change was not saved/)).toBeVisible()
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(server.saves).toEqual([['new', expect.objectContaining({ name: 'Thanks' })]])
+})
+
 test.for(['before', 'after'])('what is typed %s the pictures have come is kept with them', async moment => {
   const { server, urls, sendPictures } = showTemplates([exampleTemplate('Logo', `${PICTURE}<p>Ada</p>`)])
   await choose('Logo', 'Edit')
