@@ -74,7 +74,8 @@ test('a forward takes the files and pictures of its message along, without an up
   await imap.otherClient.append(
     'INBOX',
     rawMail(
-      ...[`To: ${imap.address}`, 'From: Ada <ada@mail.test>', 'Subject: Plans of imap', 'MIME-Version: 1.0'],
+      ...[`To: ${imap.address}`, 'From: Ada <ada@mail.test>', 'Subject: Plans of imap'],
+      ...['Message-ID: <plans@mail.test>', 'MIME-Version: 1.0'],
       multipart(
         'mixed',
         rawMail('Content-Type: text/html', '', html),
@@ -93,6 +94,11 @@ test('a forward takes the files and pictures of its message along, without an up
     await expect.poll(() => chips().allTextContents()).toHaveLength(2)
     await button('Save draft and close').click()
     await forward(`Plans of ${provider}`)
+    if (provider === 'imap') {
+      // Another program moves the message meanwhile.
+      await imap.otherClient.mailboxOpen('INBOX')
+      expect(await imap.otherClient.messageMove('1:*', 'Archive')).toBeTruthy()
+    }
     await send()
   }
   for (const mailbox of [gmail, outlook]) {
