@@ -26,13 +26,19 @@ export type AccountAttention = Readonly<{
 export const useAccountAttention = (accounts: () => readonly Account[]): AccountAttention => {
   const { degraded } = useProviderHealth()
   const now = shallowRef(Date.now())
+  /** Since then the computer has neither slept nor been without a network. Before, nobody could see the fault pass. */
+  let watchedSince = 0
   useIntervalFn(() => {
-    now.value = Date.now()
+    const time = Date.now()
+    if (!navigator.onLine || time - now.value > 3 * CLOCK_TICK_MS) watchedSince = time
+    now.value = time
   }, CLOCK_TICK_MS)
   const isUntrusted = ({ id }: Account): boolean =>
     degraded.value.some(
       ({ accountId, reason, since }) =>
-        accountId === id && reason === INVALID_CERTIFICATE && now.value - since > PASSING_MS,
+        accountId === id &&
+        reason === INVALID_CERTIFICATE &&
+        now.value - Math.max(since, watchedSince) > PASSING_MS,
     )
   const issues = computed(() =>
     accounts().flatMap((account): AccountIssue[] => {

@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { defineComponent, h } from 'vue'
+import { defineComponent, h, nextTick } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -102,6 +102,34 @@ test('a mailbox whose server has had no valid certificate for minutes is told of
   await expect.poll(toastLabels).toEqual([])
   await expect.element(told).not.toBeInTheDocument()
 })
+
+test.each(['asleep', 'without a network'])(
+  'an invalid certificate from before the computer was %s is not told of at once',
+  async pause => {
+    vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { push } = openFrame([IMAP])
+    await expect.element(page.getByText('Mail', { exact: true })).toBeVisible()
+    const outage = { accountId: IMAP.id, provider: 'imap', state: 'degraded', lastOkAt: null } as const
+    push('mail', 'onProviderHealthChanged', {
+      degraded: [{ ...outage, reason: 'invalid_certificate', since: Date.now() }],
+    })
+    const pass = async (minutes: number) => {
+      vi.advanceTimersByTime(minutes * 60_000)
+      await nextTick()
+      return toastLabels()
+    }
+    expect(await pass(2)).toEqual([])
+    if (pause === 'asleep') vi.setSystemTime(Date.now() + 8 * 3_600_000)
+    else {
+      const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+      expect(await pass(20)).toEqual([])
+      onLine.mockRestore()
+    }
+    expect(await pass(4)).toEqual([])
+    expect(await pass(2)).toEqual(['Review'])
+  },
+)
 
 test('a link signs in to the mailbox that it names; any other leads to the list of them', async () => {
   const added = recordCalls<[string, object?]>()
