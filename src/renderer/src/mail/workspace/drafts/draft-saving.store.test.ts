@@ -78,14 +78,8 @@ test.each(['', ', two'])(
 test('an answer that is saved in a shared mailbox becomes a draft of the mailbox behind that when it is withdrawn', async () => {
   const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
   const sharedOwnerEmail = outlook.owner.address
-  const accounts = world.service
-    .listKnownAccounts()
-    .map(account =>
-      account.id === gmail.accountId ? { ...account, isShared: true, sharedOwnerEmail } : account,
-    )
-  // Whatever the service tells of its accounts meanwhile must say so too.
-  world.service.registerAccounts(accounts)
-  main.push('onAccountsUpdated', { accounts, source: 'server' })
+  Object.assign(gmail, { sharedThrough: sharedOwnerEmail })
+  await world.service.refreshAccountsFromServer({ force: true })
   await waitFor('the shared mailbox', () => store.accounts.some(({ isShared }) => isShared))
   await compose('reply', { origin: await receive('Plan') })
   write('Re: Plan')
