@@ -137,8 +137,12 @@ export const setCalendarGuestPermissionDefaults = async (
 
 /** The mail server keeps this one. The caller tells the user when it fails. */
 export const setUnifiedCategoriesEnabled = async (enabled: boolean): Promise<boolean> => {
-  const isLatest = startRequest('unifiedCategories')
+  const isLatest = startRequest('unifiedCategoriesChange')
   const answer = await callMain(main => main.mail?.updateUnifiedCategorySettings({ enabled, categories: [] }))
-  if (answer.success && isLatest()) applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
+  if (answer.success && isLatest()) {
+    // What is being read may be from before the change.
+    startRequest('unifiedCategories')
+    applyConfirmed({ unifiedCategoriesEnabled: answer.data.enabled })
+  }
   return answer.success
 }

@@ -6,7 +6,13 @@ import { type MainProcess, readFromMain } from '../bridge.ts'
 import { dismissAllToasts, useAppToast } from '../toasts.ts'
 import { readDogfoodPref, setDogfoodPref } from './dogfood-preferences.ts'
 import * as setters from './preference-setters.ts'
-import { applyConfirmed, appPreferences, initAppPreferences, readAccountPreferences } from './preferences.ts'
+import {
+  applyConfirmed,
+  appPreferences,
+  initAppPreferences,
+  readAccountPreferences,
+  readUnifiedCategories,
+} from './preferences.ts'
 import { setAccent, setTheme, themeState } from './theme.ts'
 
 type Config = NonNullable<Parameters<typeof openPageBridge>[0]['config']>
@@ -223,3 +229,27 @@ test('the category tabs follow what the mail server has taken over', async () =>
   )
   expect(toasts.value).toEqual([])
 })
+
+test.each(['before', 'after'])(
+  'the tabs are as chosen here when the old choice of the server is read meanwhile, and comes %s the new one',
+  async moment => {
+    const [read, change] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    const answer = (enabled: boolean) => ({ success: true, data: { enabled, categories: [] } }) as const
+    openConfig({}, true, {
+      getUnifiedCategorySettings: () => read.promise.then(() => answer(false)),
+      updateUnifiedCategorySettings: () => change.promise.then(() => answer(true)),
+    })
+    applyConfirmed({ unifiedCategoriesEnabled: false })
+    const changing = setters.setUnifiedCategoriesEnabled(true)
+    const reading = readUnifiedCategories()
+    const ends = [
+      { end: read.resolve, work: reading },
+      { end: change.resolve, work: changing },
+    ]
+    for (const { end, work } of moment === 'before' ? ends : ends.toReversed()) {
+      end()
+      await work
+    }
+    expect(appPreferences.unifiedCategoriesEnabled).toBe(true)
+  },
+)
