@@ -155,6 +155,7 @@ test('settings are as another device has left them once the user is back, or on 
   const signature = { id: 's', isDefault: true, source: null, appliedAccounts: [], isDefaultFor: [] }
   const dates = { createdAt: '', updatedAt: '' }
   let content = 'Old number'
+  let isDown = false
   openPageBridge({
     mail: {
       listAccounts: () => ({ success: true, data: [] }),
@@ -171,7 +172,9 @@ test('settings are as another device has left them once the user is back, or on 
         data: { enabled: content !== 'Old number', categories: [] },
       }),
     },
-    agentLanguage: { get: () => ({ agentLanguage: content }) },
+    agentLanguage: {
+      get: () => (isDown ? Promise.reject(new Error('down')) : { agentLanguage: content }),
+    },
     aiShortcuts: {
       list: () => ({
         success: true,
@@ -198,6 +201,11 @@ test('settings are as another device has left them once the user is back, or on 
   content = 'New number'
   window.dispatchEvent(new Event('focus'))
   await expect.poll(readSettings).toEqual([content, content, content, true])
+  isDown = true
+  vi.setSystemTime(Date.now() + 60_000)
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(() => language.loaded).toBe(false)
+  isDown = false
   content = 'Corrected number'
   vi.setSystemTime(Date.now() + 60_000)
   window.dispatchEvent(new Event('focus'))
