@@ -8,6 +8,7 @@ import { EMAILS_PATH, postQueuedChange } from '../actions/single-actions.ts'
 import { orvisto } from '../cloud-files/orvisto.ts'
 import { errorCode } from '../direct/classify-failure.ts'
 import { nativeProfileOf } from '../direct/imap/imap-session.ts'
+import { isMissingFolder } from '../direct/imap/open-folder.ts'
 import type { NativeAttachment, NativeImap } from '../direct/native-imap.ts'
 import { downloads } from '../files/downloads.ts'
 import type { MailApi } from '../mail-api.ts'
@@ -122,7 +123,7 @@ const unlessGone = async <Result>(reading: Promise<Result>): Promise<Result | nu
   try {
     return await reading
   } catch (error) {
-    if (['not_found', 'history_expired'].includes(errorCode(error))) return null
+    if (isMissingFolder(error) || ['not_found', 'history_expired'].includes(errorCode(error))) return null
     throw error
   }
 }

@@ -12,6 +12,7 @@ import type { ImapContext } from './session-context.ts'
 export const searchFolders = ({
   credentials,
   folders,
+  _invalidateFolders,
   _run,
 }: ImapContext): Pick<NativeImap, 'findInFolders'> => {
   /** By Message-ID: whoever asks for one file of a message mostly wants the others, too. */
@@ -21,6 +22,8 @@ export const searchFolders = ({
     async *findInFolders(rfcMessageId) {
       const id = normalizeMessageId(rfcMessageId)
       if (!id || isPlaceholderMessageId(id)) return
+      // The other program may have made the folder just now.
+      _invalidateFolders()
       const paths = (await folders()).filter(isSelectable).map(({ path }) => path)
       const likely = lastFolders.get(id)
       for (const path of paths.toSorted((a, b) => Number(b === likely) - Number(a === likely))) {

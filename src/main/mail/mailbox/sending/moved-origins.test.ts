@@ -3,6 +3,7 @@ import { agentMailOperations } from '#main/agent/agent-mail.ts'
 import type { HomeContext } from '#main/agent/home/home-context.ts'
 import { createHomeRequests } from '#main/agent/home/home-requests.ts'
 import { agentMailHandlers } from '#main/app/bridge/agent-mail-handlers.ts'
+import { messageRef } from '#main/mail-api/direct/message-ref.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
@@ -86,6 +87,22 @@ test('a forward takes the files of its message along that another program has mo
   await world.untilSettled()
   const sent = readMail(Buffer.from(world.smtp?.mails[0]?.content ?? '', 'latin1'))
   expect(sent).toMatchObject({ files: [{ filename: 'plan.txt' }] })
+})
+
+test('a forward finds its files also in a folder that another program has just made, or renamed', async () => {
+  const { handlers, message, other, attachments, accountId, ...world } = await openForward()
+  await other?.mailboxCreate('Plans')
+  await other?.mailboxOpen('INBOX')
+  const moved = (await other?.messageMove('1:*', 'Plans')) || undefined
+  await dataOf(handlers.send(WINDOW, message('From a new folder', { attachments })))
+  await world.untilSettled()
+
+  await other?.mailboxRename('Plans', 'Old plans')
+  const originMessageId = messageRef(accountId, 'Plans', Number(moved?.uidValidity), 1)
+  const files = attachments.map(file => ({ ...file, originMessageId }))
+  await dataOf(handlers.send(WINDOW, message('From a renamed one', { attachments: files })))
+  await world.untilSettled()
+  expect(world.delivered()).toEqual(['From a new folder', 'From a renamed one'])
 })
 
 test('the file of an archived message still opens in the composer, and goes with a scheduled forward, as its text does', async () => {
