@@ -30,7 +30,9 @@ export const useAccountAttention = (accounts: () => readonly Account[]): Account
   let watchedSince = 0
   useIntervalFn(() => {
     const time = Date.now()
-    if (!navigator.onLine || time - now.value > 3 * CLOCK_TICK_MS) watchedSince = time
+    const hasPaused = !navigator.onLine || time - now.value > 3 * CLOCK_TICK_MS
+    // What is told already stays: else it would be news again after each sleep.
+    if (hasPaused && !issues.value.some(({ reason }) => reason === 'untrusted_server')) watchedSince = time
     now.value = time
   }, CLOCK_TICK_MS)
   const isUntrusted = ({ id }: Account): boolean =>

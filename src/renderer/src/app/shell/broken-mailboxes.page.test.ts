@@ -104,7 +104,7 @@ test('a mailbox whose server has had no valid certificate for minutes is told of
 })
 
 test.each(['asleep', 'without a network'])(
-  'an invalid certificate from before the computer was %s is not told of at once',
+  'an invalid certificate from before the computer was %s is not told of at once, and one that was told stays',
   async pause => {
     vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
     onTestFinished(() => void vi.useRealTimers())
@@ -128,6 +128,9 @@ test.each(['asleep', 'without a network'])(
     }
     expect(await pass(4)).toEqual([])
     expect(await pass(2)).toEqual(['Review'])
+    vi.setSystemTime(Date.now() + 8 * 3_600_000)
+    await pass(1)
+    expect(page.getByText('A mailbox is no longer connected').elements()).toHaveLength(1)
   },
 )
 
