@@ -307,32 +307,43 @@ test('an open Gmail draft goes on as the message that another device has made of
   ])
 })
 
-test('a file that comes after its composer has gone is kept beside what another device has written in the Gmail draft', async () => {
-  const { workspace, draft, gmail, mount, write, upload, world } = await openWithDraft()
-  const { accountId } = gmail
-  const followed = new Promise(resolve => useMail().onDraftIdRewired(resolve))
-  await workspace.selectEmail(draft)
-  mount()
-  write('Stored')
-  workspace.onBaselineReady()
-  const plan = { filename: 'plan.txt', mimeType: 'text/plain', fileBytes: Buffer.from('plan') }
-  const { storageUrl } = await dataOf(callMain(main => main.mail?.uploadAttachment(plan)))
-  const finish = upload({ ...plan, storageUrl, size: 4, clientId: 'plan' })
-  workspace.onComposerClose()
-  const { id: _, ...content } = gmail.find(draft.id) ?? expect.fail()
-  saveDraft(gmail, { ...content, written: { html: 'At night', text: '' } }, gmail.find(draft.id))
-  await useMail().readEmail({ emailId: draft.id, accountId })
-  await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
-  await followed
-  finish()
-  const drafts = () => gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length])
-  await expect
-    .poll(() => drafts().toSorted())
-    .toEqual([
-      ['', 1],
-      ['At night', 0],
-    ])
-})
+test.each([false, true])(
+  'a late file replaces no words of another device in a Gmail draft, open again: %s',
+  async isOpenAgain => {
+    const { workspace, draft, gmail, mount, write, upload, world, onServer } = await openWithDraft()
+    const { accountId } = gmail
+    const followed = new Promise(resolve => useMail().onDraftIdRewired(resolve))
+    await workspace.selectEmail(draft)
+    mount()
+    write('Stored')
+    workspace.onBaselineReady()
+    const plan = { filename: 'plan.txt', mimeType: 'text/plain', fileBytes: Buffer.from('plan') }
+    const { storageUrl } = await dataOf(callMain(main => main.mail?.uploadAttachment(plan)))
+    const finish = upload({ ...plan, storageUrl, size: 4, clientId: 'plan' })
+    workspace.onComposerClose()
+    if (isOpenAgain) {
+      await workspace.selectEmail(draft)
+      mount()
+      write('Stored')
+      workspace.onBaselineReady()
+      write('Written on')
+    }
+    const { id: _, ...content } = gmail.find(draft.id) ?? expect.fail()
+    saveDraft(gmail, { ...content, written: { html: 'At night', text: '' } }, gmail.find(draft.id))
+    await useMail().readEmail({ emailId: draft.id, accountId })
+    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+    await followed
+    if (isOpenAgain) await expect.poll(() => onServer('drafts')).toContain('Written on')
+    finish()
+    const drafts = () => gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length])
+    await expect
+      .poll(() => drafts().toSorted())
+      .toEqual([
+        ['', 1],
+        ['At night', 0],
+      ])
+  },
+)
 
 test('a draft that could not be saved is saved from its notice with its files', async () => {
   const { workspace, draft, gmail, mount, write, main, onServer } = await openWithDraft()

@@ -40,16 +40,22 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
   watch(() => roster.userId, reportLostFiles, { immediate: true })
 
   mail.onDraftIdRewired(event => {
-    for (const { latest } of waiting)
-      if (event.isSavedElsewhere) keepApart(latest, event)
-      else followNewIds(latest, event)
+    for (const entry of waiting)
+      if (event.isSavedElsewhere) keepApart(entry, event)
+      else followNewIds(entry.latest, event)
   })
   onScopeDispose(listenToDeletions(emailId => actions.forgetLateFiles({ emailId })))
 
   /** A save would replace what another device has written, so the file comes into a draft of its own. */
-  const keepApart = ({ session, composer }: OpenDraft, { oldId, newId }: DraftRewire): void => {
-    // A draft that is open again has taken the file over.
-    if (session.emailId !== oldId || state.session?.emailId === oldId) return
+  const keepApart = (entry: WaitingFiles, { oldId, newId }: DraftRewire): void => {
+    const { session, composer } = entry.latest
+    if (session.emailId !== oldId) return
+    const open = actions.findOpenDraft()
+    if (open?.session.emailId === oldId) {
+      // It has taken the file over, and the text of the earlier composer is out of date.
+      entry.latest = open
+      return
+    }
     composer.copyFilesFromDraft(newId)
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
   }
