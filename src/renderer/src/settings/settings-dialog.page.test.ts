@@ -63,10 +63,11 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     openMessage: () => push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' }),
     shareMailbox: () => {
       const office = { id: 'outlook-office', email: 'office@mail.test', displayEmail: 'office@mail.test' }
-      const shared = { ...exampleAccount('outlook', []), ...office, isShared: true }
-      push('mail', 'onAccountsUpdated', {
-        accounts: [...accounts, { ...shared, sharedOwnerEmail: 'outlook@mail.test' }],
-      })
+      const sharedBy = { isShared: true, sharedOwnerEmail: 'outlook@mail.test' }
+      const shared = { ...exampleAccount('outlook', []), ...office, ...sharedBy }
+      // Its owner has the same address at another provider.
+      const other = { ...exampleAccount('gmail', []), id: 'gmail-team', displayEmail: 'team@mail.test' }
+      push('mail', 'onAccountsUpdated', { accounts: [...accounts, shared, { ...other, ...sharedBy }] })
     },
     dropLastMailbox: () => push('mail', 'onAccountsUpdated', { accounts: accounts.slice(0, -1) }),
   }
