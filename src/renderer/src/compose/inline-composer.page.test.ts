@@ -14,7 +14,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
-import { useSignatures } from './signature-store.ts'
+import { NO_SIGNATURE, useSignatures } from './signature-store.ts'
 import { composerIsUnedited } from './unedited-rule.ts'
 
 const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }
@@ -201,7 +201,7 @@ test('a signature that comes late stays away from a message that has been edited
   expect(events).toContain('dirty')
 })
 
-test('an untouched message takes its signature as another device has changed it, and a begun one stays', async () => {
+test('an untouched message takes its signature as another device has changed it, and a begun one keeps its own until the sender changes', async () => {
   const { api } = await showComposer({})
   const signatures = useSignatures()
   const change = (content: string) => {
@@ -215,6 +215,13 @@ test('an untouched message takes its signature as another device has changed it,
   await userEvent.keyboard('Hi')
   await change('Newest number')
   expect(api().snapshot().body).toContain('New number')
+  signatures.defaultSignaturePerAccount = { [OUTLOOK.email]: NO_SIGNATURE }
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  await expect.poll(() => api().snapshot().body).not.toContain('New number')
 })
 
 test('a message is saved after each pause, and also while it is written without one', async () => {

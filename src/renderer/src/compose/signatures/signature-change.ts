@@ -24,6 +24,8 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 
   /** What the user has chosen beside an answer that they have neither accepted nor discarded. */
   let waitingContent: (() => string) | null = null
+  /** From before a change of the signatures. A message that was begun by then goes on with one of them. */
+  const formerDefaults = new Set<string>()
 
   const defaultContent = (account: Account | null): string =>
     signatures.getDefaultSignatureForAccount(account?.email)?.content ?? ''
@@ -31,18 +33,18 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   // Changed in the settings, or on another device. Else an empty message would count as written, and become a draft.
   watch(
     [() => selectedAccount.value?.email, () => defaultContent(selectedAccount.value)],
-    ([address], [formerAddress]) => {
-      if (address === formerAddress) actions.signUntouchedBody()
+    ([address], [formerAddress, formerContent]) => {
+      if (address !== formerAddress) return
+      if (formerContent) formerDefaults.add(formerContent)
+      actions.signUntouchedBody()
     },
   )
 
   /** Empty content only removes the present one. */
   const replaceSignature = (content: string): void => {
     actions.syncBody()
-    state.body = releasePostscript(
-      state.body,
-      signatures.signatures.map(({ content: known }) => known),
-    )
+    const known = signatures.signatures.map(signature => signature.content)
+    state.body = releasePostscript(state.body, [...known, ...formerDefaults])
     const mode = manualSignatureMode(actions.signatureMode(), state.body)
     const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
     state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed
@@ -70,7 +72,10 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 
   const hasSignatureOf = (account: Account | null): boolean => {
     const shown = editor.value && findSignature(editor.value)
-    return describe(shown?.outerHTML ?? '') === describe(toSignatureHtml(defaultContent(account)))
+    const shownHtml = describe(shown?.outerHTML ?? '')
+    return [defaultContent(account), ...formerDefaults].some(
+      content => shownHtml === describe(toSignatureHtml(content)),
+    )
   }
 
   return {
