@@ -571,7 +571,12 @@ test('an earlier IMAP invitation shows the meeting as its organiser has moved it
   const other = await connectOtherClient()
   await open()
   let hour = 0
-  const receive = async (subject: string, method: string, sequence: number, from = account.address) => {
+  const receive = async (
+    subject: string,
+    method: string,
+    sequence: number,
+    { from = account.address, folder = 'INBOX' } = {},
+  ) => {
     const lines = [
       ...[`From: ${from}`, `Subject: ${subject}`, `Message-ID: <${subject}@post.example>`],
       ...[`Date: Mon, 5 Jul 2027 0${++hour}:00:00 +0000`, 'Content-Type: text/calendar; charset=utf-8', ''],
@@ -579,8 +584,8 @@ test('an earlier IMAP invitation shows the meeting as its organiser has moved it
       ...[`SUMMARY:${subject}`, `ORGANIZER:mailto:${account.address}`, `ATTENDEE:mailto:${account.address}`],
       ...[`DTSTART:20270705T1${sequence}0000Z`, 'DTEND:20270705T200000Z', 'END:VEVENT', 'END:VCALENDAR', ''],
     ]
-    await other.append('INBOX', lines.join('\r\n'))
-    await stores().syncManager.updateFolder(accountId, 'INBOX', { force: true })
+    await other.append(folder, lines.join('\r\n'))
+    await stores().syncManager.updateFolder(accountId, folder, { force: true })
     const [emailId = ''] = query('SELECT id FROM emails WHERE subject = ?', subject).map(String)
     const { email } = await openEmail(mailbox, { emailId, accountId, accountEmail: account.address })
     return email
@@ -592,7 +597,8 @@ test('an earlier IMAP invitation shows the meeting as its organiser has moved it
 
   const first = await receive('first', 'REQUEST', 1)
   const moved = await receive('moved', 'REQUEST', 2)
-  await receive('forged', 'REQUEST', 3, 'mallory@post.example')
+  await receive('foreign', 'REQUEST', 3, { from: 'mallory@post.example' })
+  await receive('forged', 'REQUEST', 3, { folder: 'Junk' })
   expect(await shown(first)).toMatchObject({ summary: 'moved', startTime: '2027-07-05T12:00:00.000Z' })
   const answer = { accountId, emailId: first.id, platform: 'imap', response: 'ACCEPTED' } as const
   await respondCalendarInvite(mailbox, answer)
