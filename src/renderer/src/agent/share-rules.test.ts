@@ -33,6 +33,7 @@ test('an address counts once, however it is written', () => {
     ...withoutAnn,
     readPermissions: ['tom@x.com', 'ann@x.com'],
   })
+  expect(permissionsAfterRoleChange(withoutAnn, 'ann@x.com', 'viewer')).toEqual(withoutAnn)
 })
 
 test.each([

@@ -40,11 +40,15 @@ export const permissionsAfterRemove = (
   writePermissions: without(writePermissions, [email]),
 })
 
+/** Whom another device has taken out meanwhile stays out. */
 export const permissionsAfterRoleChange = (
   current: Permissions,
   email: string,
   role: ShareRole,
-): Permissions => permissionsAfterInvite(permissionsAfterRemove(current, email), [email], role)
+): Permissions =>
+  isAmong([...current.readPermissions, ...current.writePermissions])(email)
+    ? permissionsAfterInvite(permissionsAfterRemove(current, email), [email], role)
+    : current
 
 /** What somebody has typed between white space, commas and semicolons, each once. */
 export const parseEmails = (text: string): readonly string[] =>
