@@ -19,7 +19,7 @@ const openWithDraft = async (from?: Readonly<{ name: string; address: string }>)
   const composing = await openComposing()
   const { gmail, store, sync, settle } = composing
   const folderIds = [gmail.folderId('drafts')]
-  gmail.deliver({ subject: 'Stored', folderIds, unread: false, from: from ?? gmail.owner })
+  gmail.deliver({ subject: 'Stored', folderIds, unread: false, from: from ?? gmail.owner, attachments: [] })
   store.activeAccountId = gmail.accountId
   store.activeFolderKey = 'drafts'
   await settle()
@@ -344,6 +344,30 @@ test.each([false, true])(
       ])
   },
 )
+
+test('a file that comes after its composer has gone replaces no words that another device has written under the same id', async () => {
+  const { workspace, draft, gmail, mount, write, upload, writeElsewhere } = await openWithDraft()
+  await workspace.selectEmail(draft)
+  mount()
+  write('Stored')
+  workspace.onBaselineReady()
+  const plan = { filename: 'plan.txt', mimeType: 'text/plain', fileBytes: Buffer.from('plan') }
+  const { storageUrl } = await dataOf(callMain(main => main.mail?.uploadAttachment(plan)))
+  const finish = upload({ ...plan, storageUrl, size: 4, clientId: 'plan' })
+  workspace.onComposerClose()
+  await writeElsewhere('<p>At night</p>')
+  const readCached = () =>
+    useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId, cacheOnly: true })
+  await expect.poll(async () => (await readCached()).htmlBody).toBe('<p>At night</p>')
+  finish()
+  const drafts = () => gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length])
+  await expect
+    .poll(() => drafts().toSorted())
+    .toEqual([
+      ['', 1],
+      ['<p>At night</p>', 0],
+    ])
+})
 
 test('a draft that could not be saved is saved from its notice with its files', async () => {
   const { workspace, draft, gmail, mount, write, main, onServer } = await openWithDraft()

@@ -4,6 +4,7 @@ import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
+import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type {
   ComposeAttachmentRef,
@@ -42,6 +43,9 @@ export const contentEqualsBaseline = (content: DraftContent, baseline: DraftCont
   (content.fromAddress ?? '').toLowerCase() === (baseline.fromAddress ?? '').toLowerCase() &&
   attachmentsEqual(content.attachments, baseline.attachments) &&
   (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(content[field], baseline[field]))
+
+/** A server writes the HTML of a draft anew, and leaves its letters alone. */
+export const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
 
 /** No list and an empty one differ: only the second removes the files of the server's draft. */
 const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent['attachments']): boolean => {

@@ -3,12 +3,11 @@
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
-import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-saves.ts'
 import { isShownInDraft } from '../../thread-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
-import { contentEqualsBaseline, contentOfSnapshot, followNewIds } from './draft-content.ts'
+import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
 
 type Context = WorkspaceContext<
@@ -203,6 +202,3 @@ const isSameDraft = (one: ComparedDraft, other: ComparedDraft): boolean =>
 
 const isSameSave = (saved: DraftContent, stored: EmailRow): boolean =>
   isSameDraft(savedDraftOf(saved), draftOf(stored)) && addrArraysEqual(saved.bcc, stored.bcc ?? [])
-
-/** A server writes the HTML of a draft anew, and leaves its letters alone. */
-const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')

@@ -8,7 +8,7 @@ import type { ComposeAttachmentRef, DraftRewire } from '#shared/types/compose.ts
 import { listenToDeletions } from '../../draft-saves.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
-import { followNewIds } from './draft-content.ts'
+import { followNewIds, lettersOf } from './draft-content.ts'
 import type { DraftSession, OpenDraft } from './draft-session.ts'
 import { noteUnfinishedUpload, takeUnfinishedUploads } from './unfinished-uploads.ts'
 
@@ -56,8 +56,29 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
       entry.latest = open
       return
     }
-    composer.copyFilesFromDraft(newId)
+    becomeNewDraft({ session, composer }, newId)
+  }
+
+  const becomeNewDraft = (
+    { session, composer }: Pick<OpenDraft, 'session' | 'composer'>,
+    emailId: string,
+  ): void => {
+    composer.copyFilesFromDraft(emailId)
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
+  }
+
+  /** The id of a draft in which another device has written. At Outlook it stays the same then. */
+  const findChangedDraft = async ({
+    emailId,
+    senderAccountId: accountId,
+    baseline,
+    originMail,
+  }: DraftSession): Promise<string | null> => {
+    if (!emailId || !accountId || (await mail.getPendingDraft(emailId).catch(() => true))) return null
+    const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+    if (!stored?.htmlBody) return null
+    const known = [baseline.body, originMail?.htmlBody ?? ''].map(lettersOf)
+    return known.includes(lettersOf(stored.htmlBody)) ? null : emailId
   }
 
   /** Another device may have sent or deleted it. */
@@ -98,6 +119,7 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
       // Opened again, the draft can be on its way to its recipients.
       await until(() => state.composerSending).toBe(false)
       const isWanted = files.length > 0 && (await isStillDraft(entry.latest.session))
+      const changedId = isWanted ? await findChangedDraft(entry.latest.session) : null
       if (!isSameUser()) return true
       if (!waiting.delete(entry) || !isWanted) {
         forgetNote()
@@ -106,6 +128,7 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
       const shown = actions.findOpenDraft()
       const present = shown && isSameDraft(shown.session, entry.latest.session) ? shown : entry.latest
       if (present.session !== left.session) present.composer.takeUploadedFiles(files)
+      if (changedId && present !== shown) becomeNewDraft(present, changedId)
       const isSaved = await actions.saveUnsavedDraft(present)
       forgetNote()
       return isSaved
