@@ -238,6 +238,28 @@ test('a series that gets another time zone is on the day that was asked for', as
   ])
 })
 
+test('an event that one click has created stays as it is by then when its form creates it again', async () => {
+  const { create, update } = await open()
+  const { event } = await create({
+    draftId: 'one',
+    startTime: '2027-05-03T09:00:00+02:00',
+    endTime: '2027-05-03T10:00:00+02:00',
+    description: 'Tea & cake\nfor two',
+  })
+  if (!event) throw new Error('No event')
+  await update(event, { title: 'Better plans' })
+  const reminder = { mode: 'custom', minutesBefore: 5 } as const
+  const again = await create({
+    draftId: 'one',
+    startTime: '2027-05-03T09:00:00',
+    endTime: '2027-05-03T10:00:00',
+    description: 'Tea &amp; cake<br>for two',
+    descriptionContentType: 'html',
+    reminder,
+  })
+  expect(again.event).toMatchObject({ id: event.id, title: 'Better plans', reminder })
+})
+
 test('writes to an old state, to a foreign meeting and of a draft that is there are told apart', async () => {
   const { api, gmail, create, list, update } = await open()
   const draft = { startTime: '2027-05-03T09:00:00', endTime: '2027-05-03T10:00:00', draftId: 'one' }

@@ -29,8 +29,8 @@ const PRIMARY_COLORS: Readonly<Record<string, string>> = { gmail: '#3f51b5', out
 const GREY = '#616161'
 
 export class Calendars {
-  /** By draft, the event that was made of it, and of which request. */
-  readonly drafts = new Map<string, Readonly<{ eventId: string; request: string }>>()
+  /** By draft, the event that was made of it, and what was asked for then. */
+  readonly drafts = new Map<string, Readonly<{ eventId: string; content: string }>>()
   /** Other times that the user has asked for, as the calendar API sends them. */
   readonly proposals: Readonly<{ event_id: string; proposed_start: string } & Record<string, unknown>>[] = []
   /** By the id of the event, and of the date if it repeats. */

@@ -1,4 +1,5 @@
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { plainToHtml } from '#shared/mail/plain-html.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
@@ -19,6 +20,19 @@ const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies 
 const settleProposals = (guests: readonly Guest[]) => ({
   guests: guests.map(({ proposedStart: _, proposedEnd: __, ...guest }): Guest => guest),
 })
+
+/** The same for one click on a proposal and for its form, which adds a reminder and writes the text as HTML. */
+const contentOf = (asked: NewEvent, calendar: CalendarRecord, changes: EventChanges): string => {
+  const { description = '', descriptionFormat, guests = [], reminder: _, meeting: __, ...fields } = changes
+  return JSON.stringify([
+    calendar.id,
+    fields,
+    descriptionFormat === 'html' ? description : plainToHtml(description),
+    guests.map(({ address, isOptional = false }) => [address.toLowerCase(), isOptional]),
+    [asked.add_online_meeting, asked.online_meeting_provider],
+    asked.event_type && readOutOfOffice(asked),
+  ])
+}
 
 export const eventWrites = (context: CalendarContext) => {
   const { store, calendars } = context
@@ -84,12 +98,16 @@ export const eventWrites = (context: CalendarContext) => {
     createEvent(asked: NewEvent) {
       const draft = calendars.drafts.get(asked.draft_id ?? '')
       const earlier = draft && calendars.find(draft.eventId)
-      const request = JSON.stringify(asked)
-      if (earlier && draft?.request === request) return resultOf(earlier)
       const calendarId = asked.calendar_id || 'primary'
       const owner = calendars.ownerAt(asked.platform, calendarId, asked.account_email)
       const calendar = writableCalendar(owner, calendarId)
-      const { rule, start, timeZone, ...fields } = readChanges(store, owner, asked)
+      const changes = readChanges(store, owner, asked)
+      const content = contentOf(asked, calendar, changes)
+      const { rule, start, timeZone, ...fields } = changes
+      const { reminder } = fields
+      // What has become of it since stays, and its guests are not invited again.
+      if (earlier && draft?.content === content)
+        return resultOf(reminder ? changeEvent(calendars, earlier, { reminder }, 'all') : earlier)
       if (!start || !timeZone) throw calendarRefusal(422, 'invalid_event', 'The event has no time')
       // Its answer was lost, and the user has changed the draft before trying again.
       if (earlier) calendars.remove(earlier.event.id)
@@ -107,7 +125,7 @@ export const eventWrites = (context: CalendarContext) => {
         ...(fields.guests?.length && { organizer: owner.owner }),
         ...(asked.event_type && { outOfOffice: readOutOfOffice(asked) }),
       })
-      if (asked.draft_id) calendars.drafts.set(asked.draft_id, { eventId: event.id, request })
+      if (asked.draft_id) calendars.drafts.set(asked.draft_id, { eventId: event.id, content })
       const created = wholeEvent(event)
       if (asked.send_updates !== 'none') tellAll(created, earlier?.guests)
       declineStanding(context, created)
