@@ -30,6 +30,21 @@ test('of two open questions the user is asked the newer one first, as the card o
   expect(asked()).toContain('Tone')
 })
 
+test('a question can be answered while the next message waits for the end of the turn', async () => {
+  const { open } = await openConversations()
+  const conversation = open()
+  const transcript = useTranscriptOf(conversation)
+  const asked = () => transcript?.question.value
+  conversation.startNew('question')
+  const question = await waitFor('the question', asked)
+  conversation.send('hello')
+  expect(asked()?.id).toBe(question.id)
+  conversation.answerQuestion(requestIdOf(question), [['Short']])
+  await conversation.untilIdle()
+  expect(conversation.lines().some(line => line.includes('answered: Short.'))).toBe(true)
+  expect(conversation.lines().at(-2)).toBe('user: hello')
+})
+
 const target = {
   ownerId: 'ada',
   agentId: 'agent_studio_computer',

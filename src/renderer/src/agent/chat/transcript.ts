@@ -10,13 +10,20 @@ import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
-  const { messages, busy, canInteract, isTurnReturned, refusedRequests, status, boot } = conversation
+  const { messages, busy, canInteract, isTurnReturned, waitingMessageIds } = conversation
+  const { refusedRequests, status, boot } = conversation
 
   const makeBlocks = createTranscriptBlocks()
   const blocks = computed(() => makeBlocks(messages.value, busy.value))
+  /** Without the messages that wait for the end of the turn: they close no question of the agent. */
+  const begunBlocks = computed(() => {
+    const waiting = waitingMessageIds.value
+    if (waiting.length === 0) return blocks.value
+    return blocks.value.filter(block => block.type !== 'user' || !waiting.includes(block.msgId))
+  })
   /** As one text: it stays the same for most words of an answer, and so do the cards that ask for it. */
   const liveCallIds = computed(() =>
-    [...liveInteractiveCallIds(blocks.value, canInteract.value, isTurnReturned.value)]
+    [...liveInteractiveCallIds(begunBlocks.value, canInteract.value, isTurnReturned.value)]
       .map(id => `${id}\n`)
       .join(''),
   )
@@ -52,16 +59,16 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     return message?.role === 'assistant' && message.toolCalls.length === 0 ? message.id : null
   })
   const turnStart = computed(() =>
-    blocks.value.findLastIndex(block => block.type === 'user' && !block.injected),
+    begunBlocks.value.findLastIndex(block => block.type === 'user' && !block.injected),
   )
   const runningStepsKey = computed(() => {
     if (!busy.value) return null
-    const index = blocks.value.findLastIndex(({ type }) => type === 'step-group')
-    return index > turnStart.value ? (blocks.value[index]?.key ?? null) : null
+    const index = begunBlocks.value.findLastIndex(({ type }) => type === 'step-group')
+    return index > turnStart.value ? (begunBlocks.value[index]?.key ?? null) : null
   })
   /** As one text, for the same reason as `liveCallIds`. */
   const awaitedKeys = computed(() =>
-    (busy.value ? blocks.value.slice(turnStart.value + 1) : [])
+    (busy.value ? begunBlocks.value.slice(turnStart.value + 1) : [])
       .map(({ type, key }) => (type === 'task' || type === 'render-result' ? `${key}\n` : ''))
       .join(''),
   )
@@ -78,7 +85,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     /** Of the last block while a turn runs, or null. */
     runningEndKey: computed(() => (busy.value && blocks.value.at(-1)?.key) || null),
     /** The last message of the user that has begun a turn, or null. */
-    turnKey: computed(() => blocks.value[turnStart.value]?.key ?? null),
+    turnKey: computed(() => begunBlocks.value[turnStart.value]?.key ?? null),
     firstPrompt: computed(() => messages.value.find(({ role }) => role === 'user')?.content ?? ''),
     progress: computed(() =>
       resolveProgressIndicator({

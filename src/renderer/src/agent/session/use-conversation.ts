@@ -189,6 +189,10 @@ export const useConversation = (options: ConversationOptions = {}) => {
     busy: show('busy'),
     canInteract,
     isTurnReturned: show('isTurnReturned'),
+    /** The agent gets them when it has ended its turn. */
+    waitingMessageIds: computed(() =>
+      state.openSends.flatMap(({ id, request, isHandedOver }) => (request && !isHandedOver ? id : [])),
+    ),
     projectId: show('projectId'),
     refusedRequests: show('refusedRequests'),
     connFatal: computed(() => state.status === 'error'),
