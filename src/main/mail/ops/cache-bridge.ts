@@ -83,6 +83,8 @@ type Reads = Readonly<{
     accountId: string,
     emailIds: readonly string[],
   ): Promise<ReadonlyMap<string, readonly string[]>>
+  /** Those that the server has last told without any label. */
+  listUnlabelledEmails(emailIds: readonly string[]): Promise<readonly string[]>
   countFolderReadResidual(accountId: string, folderId: string): Promise<number>
   isSnoozeHidden(
     accountId: string,

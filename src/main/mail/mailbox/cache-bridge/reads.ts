@@ -32,6 +32,10 @@ export const bridgeReads = (mailbox: MailboxContext) =>
       (await mailbox.storage?.listShownThreadMembers(accountId, threadId, folderId, limit)) ?? [],
     listFolderIdsForEmails: async (accountId, emailIds) =>
       (await mailbox.storage?.listFolderIdsForEmails(accountId, emailIds)) ?? new Map(),
+    async listUnlabelledEmails(emailIds) {
+      const stored = (await mailbox.storage?.getStoredEmails(emailIds)) ?? []
+      return stored.filter(({ labelIds }) => labelIds?.length === 0).map(({ id }) => id)
+    },
 
     readMessageId: async emailId => (await mailbox.storage?.getEmail(emailId))?.messageId ?? undefined,
 

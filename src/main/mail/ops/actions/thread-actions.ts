@@ -97,12 +97,16 @@ const _undoMemberSnapshot = async (
   const inboxId = cache.resolveWellKnownFolderId(accountId, 'inbox')
   if (!inboxId) return {}
   const allIds = await cache.listThreadMemberIds(accountId, threadId)
-  const foldersById = await cache.listFolderIdsForEmails(accountId, allIds)
+  const foldersById = new Map(await cache.listFolderIdsForEmails(accountId, allIds))
+  const unplacedIds = allIds.filter(id => !foldersById.has(id))
+  // Archived mail without any label comes into the cache with its conversation, and gets no folder there.
+  const archivedIds = unplacedIds.length > 0 ? await cache.listUnlabelledEmails(unplacedIds) : []
+  for (const id of archivedIds) foldersById.set(id, [])
   const [trashId, spamId] = (['trash', 'spam'] as const).map(key =>
     cache.resolveWellKnownFolderId(accountId, key),
   )
   // After an undo a message has no folder until a sync has told its labels. It may well lie in the inbox.
-  const isSomeUnplaced = allIds.some(id => !foldersById.has(id))
+  const isSomeUnplaced = archivedIds.length < unplacedIds.length
   const undoOthers = allIds.flatMap((id): UndoSnapshot['undoOthers'] & object => {
     const folders = foldersById.get(id)
     if (!folders || folders.includes(inboxId) || folders.includes(sourceFolder)) return []

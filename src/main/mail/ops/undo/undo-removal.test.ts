@@ -310,6 +310,26 @@ test('a Gmail conversation deleted from a label and taken back twice without a s
   expect([filed, answer].map(({ id }) => box.find(id)?.folderIds)).toEqual([['Label_1'], ['INBOX']])
 })
 
+test('archived mail without any label stays out of the inbox when its Gmail conversation returns to a label', async () => {
+  const mail = await openOpsMail()
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const filed = box.deliver({ folderIds: ['Label_1'] })
+  const archived = box.deliver({ folderIds: [], unread: false, previous: filed })
+  await mail.pull(accountId, 'Label_1')
+  // As the opening of the conversation stores it.
+  const account = { accountId, accountEmail: box.owner.address }
+  const email = await mail.api.readEmail({ ...account, emailId: archived.id })
+  await mail.storage.setEmails([{ email, folders: [] }])
+
+  const thread = { accountId, threadId: filed.threadId, sourceFolder: 'Label_1' }
+  const { opIds } = await mail.ops.threadTrash(thread)
+  await mail.untilSettled()
+  await mail.ops.undoRemoval({ kind: 'delete', opIds })
+  await mail.untilSettled()
+  expect([filed, archived].map(({ id }) => box.find(id)?.folderIds)).toEqual([['Label_1'], []])
+})
+
 test('a message that an undo has brought back leaves the inbox again with its Gmail conversation', async () => {
   const mail = await openOpsMail()
   const { ops } = mail
