@@ -12,6 +12,7 @@ import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import { SHELL_INTENT_BUS_KEY, type ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
@@ -130,6 +131,8 @@ export const openCard = async (
     onSuccess: (result: CardSuccess) => results.push(result),
     onAgentAttach: (event: CalendarAttachPayload) => handedOver.push(event),
   }
+  const intents: ShellIntent[] = []
+  const bus = { post: (intent: ShellIntent) => void intents.push(intent), register: () => () => {} }
   const opened = ref(1)
   const drawCard = () =>
     h(ActionCard, { key: opened.value, ref: card, showCancel: true, ...props, ...listeners })
@@ -137,7 +140,8 @@ export const openCard = async (
     app
       .provide(DESCRIPTION_EDITOR_COMPONENT_KEY, SignatureEditor)
       .provide(QORCAL_AGENT_PORT_KEY, createQorcalAgentPort(app.config.globalProperties.$pinia))
-      .provide(AGENT_DOCK_KEY, createAgentDock({})),
+      .provide(AGENT_DOCK_KEY, createAgentDock({}))
+      .provide(SHELL_INTENT_BUS_KEY, bus),
   )
   useCalendar().calendarAccounts = [CALENDARS]
   await nextTick()
@@ -145,6 +149,7 @@ export const openCard = async (
     server,
     results,
     handedOver,
+    intents,
     card,
     tracked: tracked.calls,
     wouldQuitLoseWords,

@@ -502,11 +502,15 @@ test('an action that was confirmed before can only be looked at', async () => {
   expect(create.elements()).toEqual([])
 })
 
-test('the answer of a guest shows beside the address', async () => {
+test('the answer of a guest shows beside the address, and a message there leaves from the account of the event', async () => {
   const attendees = [{ email: 'ben@example.com', responseStatus: 'tentative', optional: false }] as const
-  await openCard({ event: edit({ attendees }) }, { attendees })
+  const { intents } = await openCard({ event: edit({ attendees }) }, { attendees })
   const readDot = () => document.querySelector<HTMLElement>('[title="ben@example.com"] .dot')?.dataset.status
   await expect.poll(readDot).toBe('tentative')
+  await page.getByRole('button', { name: 'ben@example.com', exact: true }).click()
+  await page.getByTitle('Write to ben@example.com').click()
+  const payload = { address: 'ben@example.com', accountId: ACCOUNT.id }
+  expect(intents).toEqual([{ kind: 'mail.composeTo', target: 'mail', payload }])
 })
 
 test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {
