@@ -11,6 +11,7 @@ import {
 } from '#tests/support/mailbox/listed-mail.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
+import { openRelay } from '#tests/support/relay.ts'
 import { kickoffAggregateSync, listFromCacheAggregate, loadMoreAggregate } from './all-accounts.ts'
 import { listFromRemote } from './remote-page.ts'
 import { listWindowRead } from './window-read.ts'
@@ -96,6 +97,44 @@ test('a mailbox that waits for a new sign-in does not end the list for the other
   registerTerminalAuthFailure(gmail.accountId, 'needs_reauth')
   expect(await loadMore()).toEqual({ advanced: true })
   expect(await countRows()).toEqual([50, 60, true])
+})
+
+test('a mailbox whose server is out of reach does not end the list for the others', async () => {
+  const world = await createImapMailbox(SMALL)
+  const { account, accountId, mailbox, mail } = world
+  const line = await openRelay({ port: account.tlsPort })
+  world.rotateLogin(account.password, { ...account, tlsPort: line.port })
+  const imap = await world.connectOtherClient()
+  for (let n = 59; n >= 0; n--) {
+    const date = new Date(START - n * 60_000)
+    await imap.append('Trash', rawMail(`Date: ${date.toUTCString()}`, 'Subject: Old', '', 'Hi'), [], date)
+  }
+  const gmail = mail.of('gmail')
+  const folderIds = [gmail.folderId('trash')]
+  for (const { id } of gmail.messages) gmail.remove(id)
+  for (let n = 0; n < 60; n++) gmail.deliver({ folderIds, date: START - n * HOUR })
+  await openWithoutStream(world)
+  for (const id of [accountId, gmail.accountId])
+    await listFromRemote(mailbox, { ...folderOf(mailbox, id, 'trash'), limit: 50 })
+
+  const list = { folderKey: 'trash', limit: 1000 } as const
+  const countGmail = async () => {
+    const { emails } = await listWindowRead(mailbox, { ...list, op: 'reload' })
+    return emails.filter(email => email.accountId === gmail.accountId).length
+  }
+  expect(await countGmail()).toBe(1)
+  const repair = line.takeDown()
+  const inbox = folderOf(mailbox, accountId, 'inbox')
+  await expect
+    .poll(async () => {
+      await world.stores().syncManager.updateFolder(accountId, inbox.folderId, { force: true })
+      return countGmail()
+    })
+    .toBe(50)
+  expect(await loadMoreAggregate(mailbox, list)).toEqual({ advanced: true })
+  expect(await countGmail()).toBe(60)
+  repair()
+  await expect.poll(() => loadMoreAggregate(mailbox, list)).toEqual({ advanced: true })
 })
 
 test('without a network the list shows all that is cached, and a load finds out whether the network is back', async () => {

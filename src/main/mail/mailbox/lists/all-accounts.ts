@@ -21,6 +21,7 @@ import {
   listLoadableEnds,
   type OpenEnd,
   readOpenEnd,
+  selectReachable,
 } from './floors.ts'
 import { type CursorView, DEFAULT_PAGE_SIZE, selectCursorView, toStoreFilters } from './list-filters.ts'
 import { listFromRemote } from './remote-page.ts'
@@ -84,7 +85,10 @@ export const loadMoreAggregate = async (
   const { storage, log } = mailbox
   if (!storage) return { advanced: false }
   const view = selectCursorView(request)
-  const ends = await listLoadableEnds(mailbox, storage, _aggregatePairs(mailbox, request.folderKey), view)
+  const open = await listLoadableEnds(mailbox, storage, _aggregatePairs(mailbox, request.folderKey), view)
+  const reachable = selectReachable(mailbox, open)
+  // Once the others have no more, the load finds out whether such a server is back.
+  const ends = reachable.length > 0 ? reachable : open
   const floor = findHighestBottom(ends)
   const outcomes = await Promise.all(
     ends

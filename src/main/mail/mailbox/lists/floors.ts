@@ -34,7 +34,13 @@ export const _computeAggregateFloor = async (
 ): Promise<number | null> =>
   mailbox.opsService?.isOffline()
     ? null
-    : findHighestBottom(await listLoadableEnds(mailbox, storage, folders, view))
+    : findHighestBottom(selectReachable(mailbox, await listLoadableEnds(mailbox, storage, folders, view)))
+
+/** The IMAP server of a company may answer only inside its network, and would end the list for all others. */
+export const selectReachable = (
+  { syncManager }: MailboxContext,
+  ends: readonly OpenEnd[],
+): readonly OpenEnd[] => ends.filter(({ accountId }) => !syncManager?.context.imapRetry.has(accountId))
 
 /** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
 export const listLoadableEnds = (
