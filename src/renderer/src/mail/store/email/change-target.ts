@@ -16,7 +16,8 @@ export const changeTarget = (store: EmailContext) => {
       log.error(`[EmailStore] Mutation aborted reason:${reason} email_id:${emailId}`)
       return null
     }
-    const row = store.findEmailRow(emailId)
+    // The open message can lie outside both, as a draft does that is written beside the inbox.
+    const row = store.findEmailRow(emailId) ?? (state.detail?.id === emailId ? state.detail : null)
     if (!row) return abort('row_not_found')
     if (!row.accountId) return abort('row_missing_account_id')
     const account = findAccount(row.accountId)

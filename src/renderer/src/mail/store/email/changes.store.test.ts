@@ -76,6 +76,17 @@ test('a draft is deleted after its running save, without an undo', async () => {
   expect([shownIds().at(-1), store.selectedEmailId, isDeleting('m6')]).toEqual(['m5', null, false])
 })
 
+test('an open draft that neither the list nor a conversation holds is deleted, too', async () => {
+  const { store, main } = await openSix()
+  main.intercept('deleteDraft', () => ({ success: true, data: true }))
+  const [row] = store.emails
+  store.detail = row ? { ...row, id: 'written', isDraft: true } : null
+  store.markSelectedById('written', null)
+  expect(await store.removeSelected()).toEqual({ opIds: [] })
+  expect(main.callsOf('deleteDraft')).toMatchObject([{ emailId: 'written' }])
+  expect(store.selectedEmailId).toBeNull()
+})
+
 test('a flag shows at once and is taken back when it is refused; a failed change is told beside the list', async () => {
   const { store, main } = await openSix()
   main.intercept('toggleStar', () => failureOf('GROUP_OP_UNSUPPORTED'))
