@@ -184,6 +184,25 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
   },
 )
 
+test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
+  const composing = await openHolding(0)
+  const { main, workspace, store, compose, mount, write, receive, untilQueueRests } = composing
+  const question = await receive('Question')
+  await compose('reply', { origin: question })
+  write('Re: Question', RECIPIENT)
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const emailId = workspace.state.composerEmailId ?? ''
+  workspace.onComposerClose()
+  store.pendingEditDraft = { emailId, accountId: question.accountId }
+  await waitFor('the draft', () => workspace.state.composer?.mode === 'draft')
+  mount()
+  write('Re: Question', RECIPIENT)
+  await workspace.sendAndArchive()
+  await waitFor('the archive', () => isArchived(composing))
+  expect(main.callsOf('archive')).toMatchObject([{ emailId: question.id }])
+})
+
 test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is not forgotten', async end => {
   const { main, workspace, compose, write, send, onServer } = await openHolding(30)
   await compose('new')

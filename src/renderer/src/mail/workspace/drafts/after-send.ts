@@ -5,8 +5,9 @@ import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
+import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
@@ -94,6 +95,19 @@ export const createAfterSend = (context: Context) => {
     report(departure)
   }
 
+  /** The origin of a reopened draft is the draft itself, which only names the message that it answers. */
+  const findAnswered = (origin: EmailRow, accountId: string): AnsweredMail | null => {
+    const account = findAccount(accountId)
+    if (state.composer?.mode === 'draft') {
+      const emailId = state.session?.replyToMessageId
+      return emailId ? { emailId, accountId, folderId: resolveFolderId(account, 'inbox') } : null
+    }
+    const { activeFolderKey, activeFolderId } = store
+    // A listed row names no folder of its own.
+    const folderId = origin.folderId || resolveActiveFolderId(account, activeFolderKey, activeFolderId)
+    return { emailId: origin.id, accountId, folderId }
+  }
+
   listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer(), 'last'))
 
   return {
@@ -122,11 +136,7 @@ export const createAfterSend = (context: Context) => {
       const origin = state.composer?.originMail
       const accountId = origin?.accountId || store.activeAccountId
       if (!origin?.id || !accountId || !composerRef.value) return
-      const { activeFolderKey, activeFolderId } = store
-      // A listed row names no folder of its own.
-      const folderId =
-        origin.folderId || resolveActiveFolderId(findAccount(accountId), activeFolderKey, activeFolderId)
-      const answered = { emailId: origin.id, accountId, folderId }
+      const answered = findAnswered(origin, accountId)
       const ofRunningSend = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
