@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -118,4 +119,19 @@ test('an answer from the menu of a row does not cover what the user opens meanwh
   held.release()
   await Promise.all([answered, opened])
   expect([workspace.state.composer, store.detail?.id]).toEqual([null, other.id])
+})
+
+test('a message whose text cannot be read is not forwarded without it from the menu of its row', async () => {
+  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+  gmail.deliver({ subject: 'Plan' })
+  await settle()
+  await sync(gmail, gmail.folderId('inbox'))
+  const [row] = store.emails
+  if (!row) throw new Error('The message is not listed')
+  for (const name of ['openEmail', 'readEmail'] as const) main.intercept(name, () => FAILURE)
+  await workspace.onRowContextCompose('forward', row)
+  expect([workspace.state.composer, store.detailError]).toEqual([
+    null,
+    i18n.global.t('mail.detail.loadFailed'),
+  ])
 })

@@ -107,6 +107,8 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
         await actions.selectEmail(row, { source: 'row_click' })
         // The user has opened another one meanwhile, or the message is gone.
         if (store.selectedEmailId !== row.id) return
+        // Nothing would be forwarded. The reading pane says why, and offers to try again.
+        if (mode === 'forward' && store.detailError) return
       }
       const origin = store.detail?.id === row.id ? store.detail : row
       await actions.openComposer(mode, { origin, source: 'context_menu' })
