@@ -172,6 +172,26 @@ test('a search looks through all tabs of the inbox, and its end leaves the open 
   ])
 })
 
+test('an old message that a search has found can be archived and brought back when the search has ended', async () => {
+  const { store, main, workspace, gmail, sync, settle } = await openWorkspace()
+  for (let age = 0; age < 60; age++) gmail.deliver({ subject: `${age}`, date: Date.now() - age * 60_000 })
+  const found = gmail.deliver({ subject: 'Zanzibar', date: Date.now() - 3_600_000 })
+  await sync(gmail, 'INBOX')
+  while (store.emails.length < 61) await store.loadMoreEmails('scroll')
+  store.listSearchTerm = found.subject
+  await settle()
+  for (const row of store.emails) await workspace.selectEmail(row)
+  store.listSearchTerm = ''
+  await settle()
+  expect(store.emails.map(({ id }) => id)).not.toContain(found.id)
+  expect(store.detail?.id).toBe(found.id)
+
+  await expect.poll(() => store.threadMessagesCache.has(found.threadId)).toBe(true)
+  await workspace.onPrimaryArchive()
+  expect(main.toastTexts()).toEqual(['Message archived'])
+  await expect.poll(() => gmail.find(found.id)?.folderIds).not.toContain('INBOX')
+})
+
 test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {
   const { store, main, shell, gmail, outlook, received, readView, settle } = await openWithMessage()
   store.activeFolderKey = 'sent'

@@ -212,13 +212,14 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
   })
 }
 
-/** Every load clears the selection. */
+/** Every load clears the selection, and the conversation by which an undo finds a message that is not listed. */
 const loadBesideOpenMessage = (store: Store, loadList: () => void): void => {
   const { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError } = store
   loadList()
   store.$patch(now =>
     Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError }),
   )
+  if (detail?.threadId) void store.loadLocalThreadMembers(detail.threadId, detail.accountId)
 }
 
 /**
