@@ -117,6 +117,17 @@ test('typed text becomes chips at a separator, Enter, a flush and the loss of fo
   expect(rows.to).toHaveLength(4)
 })
 
+test('half an address stays text while the user looks up the rest of it in another window', async () => {
+  const { rows } = await showRows()
+  await userEvent.keyboard('ann@')
+  await expect.element(page.getByText('No contacts match “ann@”')).toBeVisible()
+  // The field has the focus of its own window all the time.
+  input.element().dispatchEvent(new FocusEvent('blur'))
+  await expect.element(page.getByRole('status')).not.toBeInTheDocument()
+  await userEvent.keyboard('x.test,')
+  expect(rows.to).toEqual(['ann@x.test'])
+})
+
 test('a paste makes chips of several recipients, and of one whose name typing would cut', async () => {
   const { rows } = await showRows()
   expect([paste(A), paste(`Ode, Ben <${B}>`)]).toEqual([false, true])

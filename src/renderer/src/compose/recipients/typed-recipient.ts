@@ -68,7 +68,12 @@ export const useTypedRecipient = (row: TypingRow) => {
     if (pendingEntries.value.length > 0 || !hasPendingInput.value) leaveNames(names)
     showsSuggestions.value = false
   }
-  const blurCommit = useTimeoutFn(flush, BLUR_COMMIT_MS, { immediate: false })
+  const commitAfterBlur = () => {
+    // Then only the window has lost the focus: the user looks up how the address goes on, and comes back to type it.
+    if (document.activeElement === row.input()) showsSuggestions.value = false
+    else flush()
+  }
+  const blurCommit = useTimeoutFn(commitAfterBlur, BLUR_COMMIT_MS, { immediate: false })
 
   const onInput = () => {
     const typed = row.input()?.value ?? ''
