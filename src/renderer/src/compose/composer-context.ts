@@ -202,6 +202,8 @@ const createComposerState = () => ({
   /** Both for recipients that the assistant names. */
   aiLookupEpoch: 0,
   isCommittingForSend: false,
+  /** Accepted answers whose recipients are still searched by their names. */
+  aiLookupsRunning: 0,
   /** A review looks for messages of the conversation that have come since then. */
   sendCheckComposeStartedAt: 0,
   /** A review reads the recipients, so no name may arrive in their rows. */

@@ -165,6 +165,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
           composer.aiSession.hasContent ||
           state.attachments.some(({ isInline }) => !isInline)) &&
         !actions.isUploading.value &&
+        // Whoever is found too late would not get the message.
+        state.aiLookupsRunning === 0 &&
         // It shows as failed, and the message would leave without it.
         !state.attachments.some(({ status }) => status === 'failed') &&
         !state.isSending &&

@@ -134,6 +134,18 @@ test('whoever writes on while a name is looked up keeps the focus and what they 
   await expect.element(to).toHaveValue('eve@ma')
 })
 
+test('a message waits for the person whose name is looked up', async () => {
+  const { accept, composer, state, recipients, holdSearch } = await openComposer()
+  Object.assign(state, { fromAccountId: exampleAccount('gmail', []).id, bodyIsEmpty: false })
+  await expect.poll(() => composer.canSend).toBe(true)
+  const answer = holdSearch()
+  accept({ metadata: { cc: 'Ida' } })
+  expect(composer.canSend).toBe(false)
+  answer()
+  await expect.poll(() => composer.canSend).toBe(true)
+  expect(recipients()).toBe('Cy <cy@mail.test> | ida@mail.test | ')
+})
+
 test('nobody is added to a message that leaves while a name is looked up', async () => {
   const { accept, aiWrite, state, recipients, holdSearch } = await openComposer()
   const answer = holdSearch()

@@ -99,12 +99,18 @@ export const createAiWriteAccept = (
       return names.length > 0 ? [{ field, names }] : []
     })
     if (unknown.length === 0) return
-    if (state.isCommittingForSend)
+    if (state.isCommittingForSend) {
       reportUnresolved(
         unknown.flatMap(({ names }) => names),
         'send_commit',
       )
-    else for (const { field, names } of unknown) void addPeopleByName(field, names, isWanted)
+      return
+    }
+    state.aiLookupsRunning++
+    const lookups = unknown.map(({ field, names }) => addPeopleByName(field, names, isWanted))
+    void Promise.allSettled(lookups).then(() => {
+      state.aiLookupsRunning--
+    })
   }
 
   /** Once the panel has gone. What the user sends is compared with it, so it is kept in the form of a sent text. */
