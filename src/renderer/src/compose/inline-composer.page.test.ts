@@ -224,6 +224,24 @@ test('an untouched message takes its signature as another device has changed it,
   await expect.poll(() => api().snapshot().body).not.toContain('New number')
 })
 
+test("an agent's draft that was edited before leaves without the signature of its former sender", async () => {
+  const html = `<p>Yes</p><div id="vedovud-signature"><p>${SIGNATURE}</p></div>`
+  const { api } = await showComposer({
+    mode: 'draft',
+    initialDraft: { ...AGENT_DRAFT, html, isEdited: true },
+  })
+  const signatures = useSignatures()
+  await signatures.ensureLoaded()
+  signatures.defaultSignaturePerAccount = { [OUTLOOK.email]: NO_SIGNATURE }
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  await expect.poll(() => api().snapshot().body).not.toContain(SIGNATURE)
+  expect(api().snapshot().body).toContain('Yes')
+})
+
 test('a message is saved after each pause, and also while it is written without one', async () => {
   const { events } = await showComposer({})
   await editor.click()

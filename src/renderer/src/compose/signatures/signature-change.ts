@@ -91,7 +91,9 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 
     /** After a change of the account. A signature that the user has picked, changed or taken out stays so. */
     signForSender(previous: Account | null): void {
-      if (!state.isBodyEdited) actions.signUntouchedBody()
+      // What was edited in an earlier composer is signed already, and is signed anew only for another sender.
+      const isSignedDraft = previous !== null && actions.signatureMode() === 'draft'
+      if (!state.isBodyEdited && !isSignedDraft) actions.signUntouchedBody()
       else if (!waitingContent && hasSignatureOf(previous))
         replaceWhenIdle(() => defaultContent(selectedAccount.value))
       else aiWrite.whenIdle(dropUnwantedPromoLine)
