@@ -1,6 +1,8 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { MAX_BUFFER_SIZE, type TrackingEvent } from './event-buffer.ts'
 import { TrackingService } from './service.ts'
@@ -76,6 +78,39 @@ test('events survive the end of the process and are delivered once, with the sam
   expect(requests.flatMap(request => request.ids)).toEqual(ids)
   await vi.advanceTimersByTimeAsync(1_000)
   expect(existsSync(spoolPath())).toBe(false)
+})
+
+test('nothing waits for a slow disk while somebody works, unless the caller needs it', async () => {
+  const waits = vi.spyOn(fs, 'fsyncSync')
+  syncBuiltinESMExports()
+  afterUse(() => {
+    waits.mockRestore()
+    syncBuiltinESMExports()
+  })
+  const service = start()
+  service.track('mail_opened')
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(spooled()).toHaveLength(1)
+  expect(waits).not.toHaveBeenCalled()
+  service.persistNow()
+  expect(waits).toHaveBeenCalled()
+})
+
+test('a server that fails is asked again after a while, and not with each event', async () => {
+  const service = start()
+  answer = () => ({ status: 503, body: null })
+  trackMany(service, 20)
+  for (let n = 0; n < 5; n++) {
+    await vi.advanceTimersByTimeAsync(0)
+    service.track('mail_opened')
+  }
+  expect(requests).toHaveLength(1)
+
+  answer = () => ({ status: 200, body: null })
+  await nextFlush()
+  expect(requests).toHaveLength(2)
+  trackMany(service, 20)
+  expect(requests).toHaveLength(3)
 })
 
 test('the answer decides what stays', async () => {

@@ -14,7 +14,7 @@ import { getLogger } from '../logger.ts'
 import { toMib } from '../to-mib.ts'
 import { getUserConfig } from '../user-config/store.ts'
 import { EventBuffer, type TrackingEvent } from './event-buffer.ts'
-import { readSpool, writeSpool } from './spool.ts'
+import { noteSpool, readSpool, writeSpool } from './spool.ts'
 import {
   classifyAnswer,
   isAnonymousOk,
@@ -57,6 +57,8 @@ export class TrackingService {
   #flushTimer: NodeJS.Timeout | undefined
   #spoolTimer: NodeJS.Timeout | undefined
   #runningFlush: Promise<void> | undefined
+  /** After an upload that has failed: its events stay, and each new one would begin another at once. */
+  #waitsForTimer = false
   #retryNotBeforeMs = 0
   #anonymousRetryNotBeforeMs = 0
   #lastActiveAtMs: number | undefined
@@ -95,7 +97,8 @@ export class TrackingService {
     })
     if (isNew) this.#enforceCapacity()
     this.#scheduleSpool()
-    if (isNew && this.#buffer.size >= FLUSH_THRESHOLD && !this.#runningFlush) void this.#flush()
+    const isDue = isNew && this.#buffer.size >= FLUSH_THRESHOLD && !this.#waitsForTimer
+    if (isDue && !this.#runningFlush) void this.#flush()
   }
 
   /** Only a click or a key press counts, and only once an hour, over restarts too. */
@@ -115,13 +118,7 @@ export class TrackingService {
 
   /** For callers that are about to note down for good that an event was reported. */
   persistNow(): void {
-    clearTimeout(this.#spoolTimer)
-    this.#spoolTimer = undefined
-    try {
-      writeSpool(this.#surroundings.spoolPath(), this.#buffer.events)
-    } catch (error) {
-      this.#log.warn('[TrackingSpool] Spool write failed', error)
-    }
+    this.#persist(writeSpool)
   }
 
   async shutdown(): Promise<void> {
@@ -160,6 +157,7 @@ export class TrackingService {
 
   async #runFlush(timeoutMs?: number): Promise<void> {
     if (this.#buffer.size === 0 || this.#now() < this.#retryNotBeforeMs) return
+    this.#waitsForTimer = false
     const sessionId = this.#tokenProvider?.getSessionId() ?? undefined
     if (sessionId) await this.#drainBatches(sessionId, timeoutMs)
     else {
@@ -200,6 +198,7 @@ export class TrackingService {
   }
 
   #keep(batch: readonly TrackingEvent[], outcome: 'auth' | 'retry' | 'anon-partial'): void {
+    this.#waitsForTimer = true
     const settled = outcome === 'anon-partial' ? batch.filter(isAnonymousOk) : []
     const kept = batch.filter(event => !settled.includes(event))
     this.#buffer.remove(settled)
@@ -231,6 +230,7 @@ export class TrackingService {
       return
     }
     this.#buffer.keep(batch)
+    this.#waitsForTimer = true
     if (outcome !== 'auth') return
     this.#anonymousRetryNotBeforeMs = this.#now() + RATE_LIMIT_BACKOFF_MS
     this.#log.warn(
@@ -272,7 +272,17 @@ export class TrackingService {
   }
 
   #scheduleSpool(): void {
-    this.#spoolTimer ??= setTimeout(() => this.persistNow(), SPOOL_THROTTLE_MS).unref()
+    this.#spoolTimer ??= setTimeout(() => this.#persist(noteSpool), SPOOL_THROTTLE_MS).unref()
+  }
+
+  #persist(write: typeof writeSpool): void {
+    clearTimeout(this.#spoolTimer)
+    this.#spoolTimer = undefined
+    try {
+      write(this.#surroundings.spoolPath(), this.#buffer.events)
+    } catch (error) {
+      this.#log.warn('[TrackingSpool] Spool write failed', error)
+    }
   }
 }
 

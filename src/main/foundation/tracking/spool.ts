@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import type { Log } from '#shared/types/log.ts'
 import { writeJsonTextSync } from '../deferred-json.ts'
 import type { TrackingEvent } from './event-buffer.ts'
@@ -35,8 +35,18 @@ export const readSpool = (path: string, log: Log): readonly TrackingEvent[] => {
   }
 }
 
-/** Written beside and renamed: a torn file would lose the whole backlog. */
+/** Written beside and renamed: a torn file would lose the whole backlog. Waits until it is on the disk. */
 export const writeSpool = (path: string, events: readonly TrackingEvent[]): void => {
   if (events.length === 0) rmSync(path, { force: true })
   else writeJsonTextSync(path, JSON.stringify(events))
+}
+
+/** For the time in which somebody works: the whole application would wait for a slow disk. */
+export const noteSpool = (path: string, events: readonly TrackingEvent[]): void => {
+  if (events.length === 0) {
+    rmSync(path, { force: true })
+    return
+  }
+  writeFileSync(`${path}.tmp`, JSON.stringify(events))
+  renameSync(`${path}.tmp`, path)
 }
