@@ -96,7 +96,7 @@ export const createMail = (
 
   const deleteLeftCredentials = async (): Promise<void> => {
     await sessionRestored()
-    if (!auth.getSession()) await deleteAllCredentials(launch.facts.userDataFolder)
+    if (!auth.getSession()) await deleteAllCredentials(launch.facts.userDataFolder, keychain)
   }
 
   const closeForQuit = (): Promise<void> => {

@@ -38,10 +38,13 @@ test('a login is stored encrypted, for its owner only, and serves only its own u
 
 test('where nobody is signed in, no login of anybody stays', async () => {
   const { store, userData } = openStore()
-  await deleteAllCredentials(userData)
+  await deleteAllCredentials(userData, testKeychain)
   await store.save(ada)
   await new MailCredentialStore(userData, 'other', testKeychain).save(bob)
-  await deleteAllCredentials(userData)
+  // It can answer late, and bring the user back.
+  await deleteAllCredentials(userData, { isAvailable: () => false })
+  expect(await store.load(ada.account_id)).toEqual(ada)
+  await deleteAllCredentials(userData, testKeychain)
   expect(readdirSync(userData)).toEqual([])
 })
 

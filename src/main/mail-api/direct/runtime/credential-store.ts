@@ -14,9 +14,16 @@ export type CredentialKeychain = Pick<Keychain, 'ready' | 'isAvailable' | 'encry
 const FOLDER = 'mail-credentials'
 const CREDENTIAL_FILE_NAME = /^[0-9a-f]{64}\.enc$/
 
-/** Of all users. For a start with nobody signed in: a sign-out can be killed before it has deleted its user's. */
-export const deleteAllCredentials = (userDataFolder: string): Promise<void> =>
-  rm(join(userDataFolder, FOLDER), { recursive: true, force: true })
+/**
+ * Of all users. For a start with nobody signed in: a sign-out can be killed before it has deleted its user's. Without the
+ * keychain nothing goes: whoever is signed in is only known once it answers.
+ */
+export const deleteAllCredentials = async (
+  userDataFolder: string,
+  keychain: Pick<CredentialKeychain, 'isAvailable'>,
+): Promise<void> => {
+  if (keychain.isAvailable()) await rm(join(userDataFolder, FOLDER), { recursive: true, force: true })
+}
 
 export class MailCredentialStore {
   readonly #directory: string
