@@ -100,10 +100,10 @@ test.each(['before', 'after'])('IMAP mail keeps everything when it moves, %s the
   expect(opened.values('SELECT id FROM emails')).toEqual(['imap:2'])
 })
 
-test('a draft and a waiting message find the files of a quoted IMAP message behind its move', () => {
+test('a draft and a waiting message find a quoted IMAP message and its files behind its move', () => {
   const files = (originMessageId: string) => ({ attachments: [{ originMessageId }] })
   put('imap:1', {}, ['INBOX'])
-  put('draft', { isDraft: true, ...files('imap:1') })
+  put('draft', { isDraft: true, replyToMessageId: 'imap:1', ...files('imap:1') })
   put('other', { isDraft: true, ...files('imap:12') })
   opened.mail.setPendingDraft('draft', IMAP, files('imap:1'))
   wait('send', { composeData: files('imap:1') }, { account_id: IMAP })
@@ -112,6 +112,7 @@ test('a draft and a waiting message find the files of a quoted IMAP message behi
     files('imap:2').attachments,
     files('imap:12').attachments,
   ])
+  expect(opened.mail.getEmail('draft')?.replyToMessageId).toBe('imap:2')
   expect(opened.mail.getPendingDraft('draft')?.payload).toEqual(files('imap:2'))
   expect(opened.values('SELECT payload_json FROM op_queue')).toEqual([
     JSON.stringify({ apply: { composeData: files('imap:2') } }),

@@ -176,8 +176,14 @@ export const _confirmImapMoveInCurrentTransaction = (
   return true
 }
 
-/** Drafts and waiting sends take the files of a quoted message from there. */
+/** Drafts and waiting sends take the files of a quoted message from there, and an answer its place in the conversation. */
 const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string, newId: string): void => {
+  store.run(
+    'UPDATE emails SET reply_to_message_id = ? WHERE account_id = ? AND is_draft = 1 AND reply_to_message_id = ?',
+    newId,
+    accountId,
+    oldId,
+  )
   const ids = { account: accountId, old: JSON.stringify(oldId), new: JSON.stringify(newId) }
   store.run(
     `UPDATE emails SET extras_json = replace(extras_json, :old, :new)
