@@ -8,15 +8,20 @@ const CJK_CHARACTERS =
 
 /** Thai, Lao, Burmese and Khmer. */
 const SOUTHEAST_ASIAN_CHARACTERS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff]/g
+/** Hindi has blanks between its words. */
+const HINDI_VOWELS = /[\u093e-\u094d]/g
 /** Leads to characters for private use. */
-const PRIVATE_USE_DISTANCE = 0xd200
+const PRIVATE_USE_DISTANCE = 0xd700
 
-/** The index takes their vowels for blanks, but not what stands in for them here. */
+/** The index takes the vowels of all these for blanks, but not what stands in for them here. */
+const replaceVowel = (vowel: string): string =>
+  String.fromCharCode(vowel.charCodeAt(0) + PRIVATE_USE_DISTANCE)
+
 const segmentSoutheastAsian = (character: string): string =>
-  ` ${/\p{M}/u.test(character) ? String.fromCharCode(character.charCodeAt(0) + PRIVATE_USE_DISTANCE) : character} `
+  ` ${/\p{M}/u.test(character) ? replaceVowel(character) : character} `
 
-/** Only tells where a word may be broken. The index would cut it in two there. */
-const SOFT_HYPHEN = '\u00ad'
+/** The soft hyphen, and the vowels and stretches of Arabic: few type them, and the index would cut a word there. */
+const UNTYPED_SIGNS = /[\u00ad\u0640\u064b-\u0652]/g
 
 /** Accents that the index ignores. */
 const ACCENTS = /[\u0300-\u036f]/g
@@ -25,7 +30,8 @@ const WORDS = /[\p{L}\p{N}\p{Co}]+/gu
 /** Every text that goes into the index has to pass here, or no search finds it. */
 export const segmentFtsText = (text: string): string =>
   spellPlainly(text)
-    .replaceAll(SOFT_HYPHEN, '')
+    .replace(UNTYPED_SIGNS, '')
+    .replace(HINDI_VOWELS, replaceVowel)
     .replace(CJK_CHARACTERS, ' $& ')
     .replace(SOUTHEAST_ASIAN_CHARACTERS, segmentSoutheastAsian)
 

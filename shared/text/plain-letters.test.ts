@@ -7,6 +7,8 @@ test.each([
   ['Мой счёт', 'мой счет', true],
   ['Мой счет', 'мои', false],
   ['Ümit Doğan', 'umit dogan', true],
+  ['أحمد علي', 'احمد', true],
+  ['第３回ＡＢＣ会議', '第3回abc', true],
 ])('in %j the typed %j is found: %s', (text, typed, found) => {
   expect(holdsTyped(text, typed)).toBe(found)
 })

@@ -29,6 +29,8 @@ test.each([
   ['นัดประชุมพรุ่งนี้เช้า', 'ประชุม', true],
   ['นัดประชุมพรุ่งนี้เช้า', 'พรุ่ง', true],
   ['นัดประชุมพรุ่งนี้เช้า', 'นี่', false],
+  ['कल दिल्ली चलें', 'दिल्ली', true],
+  ['दाल ले आना', 'दिल्ली', false],
   ['Ваш счёт за май', 'счет май', true],
   ['Ваш счет за май', 'счёт', true],
   ['Ваш счёт за май', 'сче', true],
@@ -37,6 +39,9 @@ test.each([
   ['Lukasz, Hauptstrasse 9', 'Łukasz Straße', false],
   ['Lukasz, Hauptstrasse 9', 'Łukasz Hauptstraße', true],
   ['HAUPTSTRAẞE 9', 'hauptstraße', true],
+  ['أرسل أحمد الفاتورة غدًا', 'احمد الفاتوره غدا', true],
+  ['お支払いは７月１５日、ＡＢＣ銀行', '7月15日 abc', true],
+  ['７月＂１５日', '＂15日', true],
   ['Donau\u00addampf', 'Donaudampf', true],
   ['Donaudampf', 'Donau\u00addampf', true],
   ['The café opens', '"" "', false],
@@ -67,6 +72,8 @@ test('words are split as the index splits them', () => {
     'naïve—résumé…done\u00a0now 👍ok',
     'Привет, мир',
     'นัดประชุม 9 โมง',
+    'شكرًا أحمد، ７月ＡＢ',
+    'हिंदी, दिल्ली',
   ]
   for (const [index, text] of texts.entries()) {
     insert.run(index, segmentFtsText(text))
