@@ -56,6 +56,7 @@ export const createSyncContext = ({
   unsnoozedAt: new Map(),
   missedMoves: new Map(),
   missedDrafts: new Map(),
+  missedFragments: new Map(),
   outlookDeltaState: new Map(),
   deltaDueNow: new Map(),
   feedHolds: new Map(),

@@ -224,6 +224,8 @@ export type SyncContext = {
   readonly missedMoves: Map<string, Readonly<{ accountId: string }>>
   /** By Outlook account: the changed drafts whose text could not be read. The next tick tries it again. */
   readonly missedDrafts: Map<string, readonly string[]>
+  /** By folder key: Outlook mail that was told without the rest and could not be read. The next page tries it again. */
+  readonly missedFragments: Map<string, readonly string[]>
   /** By message: when the run began in which the change feed has last named it. */
   readonly feedNews: Map<string, number>
   /** By Outlook message: where a change of the user has last put it. */

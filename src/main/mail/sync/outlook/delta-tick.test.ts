@@ -132,6 +132,25 @@ test('mail that has moved to the inbox is there, also when its move is told with
   expect(await storage.getEmail(id)).toMatchObject({ subject })
 })
 
+test('mail whose move is told without subject and sender, and that cannot be read at once, comes with the next tick', async () => {
+  const inbox = await openOutlook()
+  const { answerChanges, backend, clock, mailbox, accountId, inboxId, storedIds, update } = inbox
+  const { id } = mailbox.deliver()
+  const mend = (['read', 'read-batch'] as const).map(read =>
+    backend.faults.plan(`POST /api/vu-zodar/emails/${read}`, { drop: 'before-effect' }, Infinity),
+  )
+  answerChanges(changesPage([{ type: 'added', email: { id } }]))
+  await update()
+  expect(storedIds(accountId, inboxId)).not.toContain(id)
+
+  for (const end of mend) end()
+  clock.advance(30_000)
+  // The feed tells of it no more.
+  answerChanges(changesPage([]))
+  await update()
+  expect(storedIds(accountId, inboxId)).toContain(id)
+})
+
 test('a draft whose server has sent it after all leaves Drafts, so that nobody sends it once more', async () => {
   const { mailbox, storage, accountId, poll, clock } = await openOutlook()
   const { id } = mailbox.deliver({ folderIds: [mailbox.folderId('drafts')] })

@@ -6,6 +6,7 @@ import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { _fetchFullEmails } from '../body-fetch.ts'
 import { applyChangePage, type ChangeRun, countChanges } from '../changes/change-page.ts'
 import { _applySnoozeEvents } from '../snooze-events.ts'
+import { toFolderKey } from '../sync-accounts.ts'
 import { _log } from '../sync-events.ts'
 import type { SyncContext } from '../sync-types.ts'
 import { _isStorageValid, assertWritable } from '../write-guards.ts'
@@ -120,23 +121,32 @@ const applyFolderPage = async (sync: SyncContext, run: DeltaRun, key: string, pa
   if (key === 'inbox') await _applySnoozeEvents(sync, run.accountId, page.snoozeEvents, filedPage)
 }
 
-/** What was told without subject and sender, and is not known here. Of a draft, the text may be what has changed. */
+/**
+ * What was told without subject and sender, and is not known here. Of a draft, the text may be what has changed. The feed
+ * tells of it only once, so what could not be read gets a second attempt.
+ */
 const readIncomplete = async (
   sync: SyncContext,
   accountId: string,
   folderId: string,
   key: string,
-  { updated }: ChangesPage,
+  { added, updated, deleted }: ChangesPage,
 ): Promise<readonly ParsedEmail[]> => {
-  const ids = updated.filter(({ mayBeNew }) => mayBeNew).map(({ emailId }) => emailId)
+  const folderKey = toFolderKey(accountId, folderId)
+  const toldIds = updated.filter(({ mayBeNew }) => mayBeNew).map(({ emailId }) => emailId)
+  const settledIds = new Set([...toldIds, ...deleted, ...added.map(({ id }) => id)])
+  const missedIds = (sync.missedFragments.get(folderKey) ?? []).filter(id => !settledIds.has(id))
+  sync.missedFragments.delete(folderKey)
+  const ids = [...toldIds, ...missedIds]
   if (ids.length === 0) return []
   const foldersById = await sync.storage.getFoldersForEmails(accountId, ids)
   const isKnownHere = (id: string) => key !== 'drafts' && foldersById.get(id)?.includes(folderId)
-  return _fetchFullEmails(
-    sync,
-    accountId,
-    ids.filter(id => !isKnownHere(id)),
-  )
+  const wantedIds = ids.filter(id => !isKnownHere(id)).slice(0, sync.config.maxFullBodyBatchSize)
+  const emails = await _fetchFullEmails(sync, accountId, wantedIds)
+  const readIds = new Set(emails.map(({ id }) => id))
+  const unreadIds = wantedIds.filter(id => !readIds.has(id) && !missedIds.includes(id))
+  if (unreadIds.length > 0) sync.missedFragments.set(folderKey, unreadIds)
+  return emails
 }
 
 const toPageKey = ({ added, updated, deleted }: ChangesPage): string =>
