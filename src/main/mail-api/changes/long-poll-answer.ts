@@ -40,8 +40,19 @@ const readText = ({ body }: StreamResult, { signal, onActivity }: AnswerWatch): 
 }
 
 /** Read to its end, an answer frees its connection for the next request. */
-const discard = async (answer: StreamResult, watch: AnswerWatch): Promise<void> => {
-  await readText(answer, watch).catch(() => log.debug(`[MailApi] ${ACTION} refusal broke off`))
+const readRefusal = (answer: StreamResult, watch: AnswerWatch): Promise<string> =>
+  readText(answer, watch).catch(() => {
+    log.debug(`[MailApi] ${ACTION} refusal broke off`)
+    return ''
+  })
+
+/** The gateway finds no backend while that is replaced, and its page says nothing about the stream. */
+const isOfBackend = (refusal: string): boolean => {
+  try {
+    return isRecord(JSON.parse(refusal))
+  } catch {
+    return false
+  }
 }
 
 const readRecord = async (answer: StreamResult, watch: AnswerWatch): Promise<WireRecord> => {
@@ -94,14 +105,16 @@ export const readLongPollAnswer = async (
   watch: AnswerWatch,
 ): Promise<LongPollResult> => {
   const { status: httpStatus, ok } = answer
+  const httpMessage = `${ACTION} HTTP ${httpStatus}`
   if (NOT_OFFERED.includes(httpStatus)) {
-    await discard(answer, watch)
+    const refusal = await readRefusal(answer, watch)
+    if (httpStatus === 404 && !isOfBackend(refusal))
+      throw new MailApiError({ message: httpMessage, code: 'http_5xx' })
     log.info(`[MailApi] ${ACTION} endpoint_unavailable status:${httpStatus}`)
     return { kind: 'disabled', httpStatus }
   }
-  const httpMessage = `${ACTION} HTTP ${httpStatus}`
   if (httpStatus >= 500) {
-    await discard(answer, watch)
+    await readRefusal(answer, watch)
     throw new MailApiError({ message: httpMessage, code: 'http_5xx', httpStatus })
   }
   const body = await readRecord(answer, watch)

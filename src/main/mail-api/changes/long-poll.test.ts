@@ -100,6 +100,8 @@ test('answers of every kind', async () => {
       { status: 503, body: 'Later' },
       { code: 'http_5xx', httpStatus: 503, message: 'longPoll HTTP 503' },
     ],
+    // A page of the gateway: the stream may be there again in a moment.
+    [{ status: 404, body: '<h1>No</h1>' }, { code: 'http_5xx' }],
     [json({ error: 'slow_down', message: 'Later' }, 429), { code: 'slow_down', httpStatus: 429 }],
     [json({}, 401), { code: undefined, httpStatus: 401, status: -1 }],
     [json({ status: 4, error: 'odd' }), { code: 'odd', status: 4, httpStatus: undefined }],

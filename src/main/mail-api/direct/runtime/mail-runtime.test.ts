@@ -2,7 +2,7 @@ import { globSync, mkdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { json } from '#local-backend/answers.ts'
+import { type Answer, json } from '#local-backend/answers.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { exampleCredentials } from '#tests/support/mail-servers/mail-credentials.ts'
@@ -112,6 +112,12 @@ type World = Awaited<ReturnType<typeof openRuntime>>
 
 const NOTHING_OPEN = { sessions: [], watchers: 0 }
 
+const gatewayPage = (status: number): Answer => ({
+  status,
+  headers: { 'content-type': 'text/html' },
+  body: '<h1>No</h1>',
+})
+
 test('borrows share one request, and the login is checked once a minute behind the serving session', async () => {
   const { borrow, backend, open, stored, isAskedAt, failNext } = await openRuntime()
   expect(await Promise.all([borrow(), borrow()])).toEqual(['first', 'first'])
@@ -177,6 +183,8 @@ test('a new login replaces the session when its operations have ended; later one
 test.each<[string, Fault]>([
   ['a lost connection', { drop: 'before-effect' }],
   ['a 503', { answer: json({}, 503) }],
+  ['a refusal by the gateway', { answer: gatewayPage(403) }],
+  ['a gateway without a backend', { answer: gatewayPage(404) }],
 ])('after %s the stored login serves', async (_, outage) => {
   const { runtime, accountId, borrow, failNext } = await openRuntime()
   failNext(outage)
@@ -202,6 +210,19 @@ test.each([
   await expect(borrow()).rejects.toMatchObject(failure)
   expect(await stored()).toBe(left)
   expect(onAccountRemoved).not.toHaveBeenCalled()
+})
+
+test('a page of the gateway leaves the serving session and its login alone', async () => {
+  const { borrow, open, stored, isAskedAt, failNext } = await openRuntime()
+  await borrow()
+  for (const [status, timeMs] of [
+    [403, 60_000],
+    [404, 120_000],
+  ] as const) {
+    failNext({ answer: gatewayPage(status) })
+    expect(await isAskedAt(timeMs)).toBe(true)
+    expect([open(), await stored()]).toEqual([{ sessions: ['first'], watchers: 1 }, 'first'])
+  }
 })
 
 test('a 401 ends the serving session, and no stored login serves until the backend has given one again', async () => {

@@ -2,7 +2,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { getLogger } from '#main/foundation/logger.ts'
-import { recordOf } from '#shared/outside-values.ts'
+import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { imapAccountPath } from '../../accounts/paths.ts'
 import { isAccountGoneResponse } from '../account-gone.ts'
@@ -95,13 +95,19 @@ const requestCredentials = async ({ transport }: RuntimeContext, accountId: stri
   const path = imapAccountPath(accountId, '/client-credentials')
   const options = { timeout: REQUEST_TIMEOUT_MS, maxRetries: 0 }
   return transport.post('clientCredentials', path, {}, options).then(
-    ({ status, data }) => ({ verdict: judgeAnswer(status, data), status, body: data }),
+    ({ status, data, edgeNotDelivered }) => ({
+      verdict: edgeNotDelivered ? 'unreachable' : judgeAnswer(status, data),
+      status,
+      body: data,
+    }),
     () => ({ verdict: 'unreachable' }),
   )
 }
 
 const judgeAnswer = (status: number, body: unknown): Verdict => {
   if (isAccountGoneResponse(status, body)) return 'gone'
+  // A page of the gateway, as during an outage, says nothing about the mailbox.
+  if ((status === 403 || status === 404) && !isRecord(body)) return 'unreachable'
   const { detail, profile } = recordOf(body)
   const isSwitchedOff = status === 409 && recordOf(detail).code === 'feature_not_available'
   if (status === 404 || isSwitchedOff || BACKEND_ONLY_PROFILES.includes(profile)) return 'unsupported'
