@@ -16,7 +16,7 @@ export type AuthServices = Readonly<{
   /** Settles when the start of the application knows who is signed in. */
   sessionRestored: () => Promise<void>
   mailService: Pick<MailService, 'finishForSignOut'>
-  appWindows: Readonly<{ showMessageBox: ShowMessageBox }>
+  appWindows: Readonly<{ showMessageBox: ShowMessageBox; maySignOut: () => Promise<boolean> }>
 }>
 
 export const authHandlers = (services: AuthServices) => {
@@ -52,7 +52,8 @@ export const authHandlers = (services: AuthServices) => {
     logout: () =>
       answer(async () => {
         const mayLeave = () => mayLeaveUnsentMail(appWindows.showMessageBox)
-        if (!(await mailService.finishForSignOut(mayLeave))) throw new Error('The user stays signed in')
+        const isLeaving = (await appWindows.maySignOut()) && (await mailService.finishForSignOut(mayLeave))
+        if (!isLeaving) throw new Error('The user stays signed in')
         await auth.logout()
       }),
     consumeLogoutReason: () => {

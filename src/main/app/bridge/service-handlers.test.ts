@@ -62,7 +62,10 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     windows: () => windows,
     sessionRestored: () => restored.promise,
     getStrovaneUrl: async () => '',
-    appWindows: { showMessageBox: async () => ({ button: 0, checked: false }) },
+    appWindows: {
+      showMessageBox: async () => ({ button: 0, checked: false }),
+      maySignOut: async () => true,
+    },
     userInfo: {
       getUserCenterInfo: async () => user,
       refresh: async () => user,

@@ -9,16 +9,17 @@ const TITLES = {
   changes: 'calendar.scheduling.discardTitle',
 } as const
 
-/** Asks whether to quit although words would be lost. */
+/** Asks whether to quit, or to do what the label says, although words would be lost. */
 export const mayLose = async (
   loss: QuitLoss,
   showMessageBox: ShowMessageBox,
   window: PlatformWindow | undefined,
+  label = t('main.menu.quit', { name: envProvider.appName }),
 ): Promise<boolean> => {
   const options = {
     kind: 'warning',
     title: t(TITLES[loss]),
-    buttons: [t('main.menu.quit', { name: envProvider.appName }), t('common.cancel')],
+    buttons: [label, t('common.cancel')],
     defaultButton: 1,
   } as const
   return (await showMessageBox(options, window)).button === 0

@@ -5,6 +5,7 @@ import {
   type FlushResult,
   QUESTION_FOLLOWS,
 } from '#main/foundation/quit-draft-flush.ts'
+import { t } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
@@ -154,6 +155,11 @@ export class AppWindows {
     // The window may close before the quit asks it for the last time.
     await this.flushDrafts()
     return true
+  }
+  /** The same before a sign-out: nothing that is being written is left for the next user. */
+  async maySignOut(): Promise<boolean> {
+    const { loss } = await this.flushDrafts(QUESTION_FOLLOWS)
+    return !loss || mayLose(loss, this.showMessageBox, this.#main, t('nav.signOut'))
   }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {

@@ -62,16 +62,22 @@ export const useOpenForms = () => inject(OPEN_FORMS, createOpenForms, true)
 
 const hasWritten = ({ signature, template, prompt }: ReturnType<typeof createOpenForms>): boolean => {
   const [ownSignature, ownTemplate] = [signature.value, template.value]
-  const { editedId } = prompt.form
-  const storedPrompt = useAiShortcuts().shortcuts.find(({ id }) => id === editedId) ?? emptyPrompt()
   return (
-    (ownSignature !== null && wordsIn(ownSignature) !== wordsIn(draftSignature(ownSignature.signature))) ||
-    (ownTemplate !== null && wordsIn(ownTemplate) !== wordsIn(draftTemplate(ownTemplate.template))) ||
-    (prompt.isFormOpen.value &&
-      (['name', 'instruction'] as const).some(
-        field => prompt.form[field].trim() !== storedPrompt[field].trim(),
-      ))
+    (ownSignature !== null && hasNewWords(ownSignature)) ||
+    (ownTemplate !== null && hasNewWords(ownTemplate)) ||
+    (prompt.isFormOpen.value && hasNewPromptWords(prompt.form))
   )
+}
+
+export const hasNewPromptWords = (form: PromptDraft): boolean => {
+  const stored = useAiShortcuts().shortcuts.find(({ id }) => id === form.editedId) ?? emptyPrompt()
+  return (['name', 'instruction'] as const).some(field => form[field].trim() !== stored[field].trim())
+}
+
+/** Whether the form holds words that are not stored. */
+export const hasNewWords = (draft: SignatureDraft | TemplateDraft): boolean => {
+  const stored = 'content' in draft ? draftSignature(draft.signature) : draftTemplate(draft.template)
+  return wordsIn(draft) !== wordsIn(stored)
 }
 
 /** An editor words the HTML anew as soon as it opens. */

@@ -159,6 +159,20 @@ test('a prompt is changed, switched off and deleted, each only as the server con
   ])
 })
 
+test('another prompt takes the place of a half-written one only if the user agrees', async () => {
+  const { show } = showPrompts('One')
+  show()
+  await button('Add a prompt').click()
+  await userEvent.fill(field('Instruction'), 'Thank them')
+  await button('Edit: One').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  await expect.element(field('Instruction')).toHaveValue('Thank them')
+  await button('Edit: One').click()
+  await button('OK').click()
+  await expect.element(field('Instruction')).toHaveValue('Write One')
+})
+
 test('a list that did not come is asked for again, and a sign-out empties it', async () => {
   const { server, push, show } = showPrompts('One')
   server.isDown = true

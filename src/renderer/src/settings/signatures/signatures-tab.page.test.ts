@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { Signature } from '#shared/types/signature.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -69,6 +69,22 @@ test('a signature that another device deletes while it is changed here is saved 
   await button('Save').click()
   await expect.element(button('Save')).not.toBeInTheDocument()
   expect(created.calls).toEqual([[expect.objectContaining({ name: 'Old', ...APPLIED })]])
+})
+
+test('Escape asks before it drops a signature that is being written', async () => {
+  openPageBridge({ mail: { listSignatures: () => answer } })
+  showComponent(SignatureSettings, { accounts: [] })
+  await button('New signature').click()
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Work')
+  await userEvent.keyboard('{Escape}')
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(question).not.toBeInTheDocument()
+  await expect.element(name).toHaveValue('Work')
+  await userEvent.keyboard('{Escape}')
+  await question.getByRole('button', { name: 'OK' }).click()
+  await expect.element(name).not.toBeInTheDocument()
 })
 
 test('the keyboard stays with the import while the mailbox is asked', async () => {

@@ -159,6 +159,20 @@ test('no picture is left in memory however the editor is closed', async () => {
   }
 })
 
+test('Escape asks before it drops a template that is being written', async () => {
+  showTemplates([])
+  await button('New template').click()
+  await userEvent.fill(field('Name'), 'Thanks')
+  const question = page.getByRole('alertdialog')
+  await userEvent.keyboard('{Escape}')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(question).not.toBeInTheDocument()
+  await expect.element(field('Name')).toHaveValue('Thanks')
+  await button('Close').click()
+  await question.getByRole('button', { name: 'OK' }).click()
+  await expect.element(editor).not.toBeInTheDocument()
+})
+
 test('a picture is uploaded, and one that only this device has is refused', async () => {
   const { server } = showTemplates([
     exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
