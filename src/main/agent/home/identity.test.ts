@@ -17,6 +17,8 @@ test('a refusal means no access, any other failure says nothing about it', async
     const nobody = { dorovId: '', primaryEmail: '', hasAccess: false, hasPersona: false }
     expect(await home.getIdentity()).toEqual(nobody)
   }
+  backend.faults.plan(ME, { answer: { status: 403, headers: {}, body: '<p>Forbidden</p>' } })
+  await expect(home.getIdentity()).rejects.toMatchObject({ code: 'ENETWORK' })
   backend.faults.plan(ME, { answer: json({}, 500) })
   await expect(home.getIdentity()).rejects.toMatchObject({ status: 500 })
   backend.faults.plan(ME, { answer: { status: 200, headers: {}, body: '<p>Sign in to this network</p>' } })

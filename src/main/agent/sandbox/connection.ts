@@ -193,7 +193,8 @@ export class SandboxConnection {
     this.#retryTimer.cancel()
     this.#retry = undefined
     this.#drainMs = 0
-    this.#unconfirmed.clear()
+    // After a time-out the owner still has to read it, for the next connection.
+    if (reason !== 'attach_timeout') this.#unconfirmed.clear()
     this.settle(new QevError(reason === 'attach_timeout' ? 'timeout' : 'closed', reason))
     this.#dropSocket(reason)
   }

@@ -354,6 +354,16 @@ test('an attempt that hangs is only one of several', async () => {
   expect(conversation.states.join(' ')).not.toMatch(/recovering recovering|closed/)
 })
 
+test('what the agent has not heard is left for the next connection when an attach takes too long', async () => {
+  const { open, relay } = await openProject()
+  const { session, attach } = open({ attachTimeoutMs: 100 })
+  const unheard = { answers: [['question', { frame: '{}', timesSent: 1 }]] } as const
+  session.resend(unheard)
+  relay.freeze()
+  await expect(attach()).rejects.toMatchObject({ reason: 'timeout' })
+  expect(session.readUnheard()).toEqual(unheard)
+})
+
 test('a goodbye ends the turn and the session', async () => {
   const { open, relay } = await openProject()
   const conversation = open()

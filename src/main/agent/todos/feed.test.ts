@@ -78,6 +78,8 @@ test('a server that answers without news, or fails, is asked less and less often
     [ok({ changed: false, snapshot_version: version }), [5, 10, 15, 20, 25, 30, 30], 4],
     [ok({ changed: true, snapshot_version: version, todos: [todo] }), [5, 10, 20, 40, 60, 60], 1],
     [json({}, 503), [2, 4, 8, 16, 32, 60, 60], 1],
+    // The gateway's page, which says nothing about the user.
+    [{ status: 403, headers: {}, body: '<p>Forbidden</p>' }, [2, 4], 1],
   ] as const
   for (const [answer, waitsS, requestsBefore] of cases) {
     const before = backend.requests.to(WAIT).length
