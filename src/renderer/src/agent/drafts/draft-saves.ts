@@ -51,6 +51,13 @@ export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves => 
   return before.error && !before.pending ? before : gateOf(projectId)
 }
 
+/** Waits for the save that runs. Answers whether the latest one has worked. */
+export const untilDraftSaved = async (projectId: string): Promise<boolean> => {
+  const { gateOf } = useDraftSaves()
+  await gateOf(projectId).pending
+  return !gateOf(projectId).error
+}
+
 export const trackDraftSave = (projectId: string, path: string, save: Promise<unknown>): void => {
   if (!projectId || !path) return
   trackWriteBack(projectId, path, save)

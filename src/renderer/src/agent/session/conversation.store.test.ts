@@ -4,6 +4,7 @@ import { useMail } from '#renderer/mail/mail-facade.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { trackDraftSave } from '../drafts/draft-saves.ts'
+import { useOpenDrafts } from '../drafts/open-drafts.ts'
 import { imapAgentHelpFacts } from '../imap-failure-facts.ts'
 
 const LONG_ANSWER = 'word after word '.repeat(200)
@@ -198,6 +199,28 @@ test('a conversation stays busy while a message waits for a draft, also when the
   saved.resolve()
   await waitFor('the answer', () => conversation.lines().length === 3 && !conversation.busy.value)
   expect(conversation.lines()[1]).toContain('and the draft?')
+})
+
+test('a message that an unsaved draft has held back leaves with the first try that saves the draft', async () => {
+  const { open } = await openConversations()
+  const conversation = open()
+  conversation.startNew('hello')
+  const projectId = await waitFor('the project', () => conversation.projectId.value)
+  await conversation.untilIdle()
+  let [isOnline, isSaved] = [false, false]
+  const saveUnsaved = (): void => {
+    if (isSaved) return
+    isSaved = isOnline
+    const saving = isOnline ? Promise.resolve() : Promise.reject(new Error('offline'))
+    trackDraftSave(projectId, 'mail.vedovud', saving)
+  }
+  useOpenDrafts().enter({ projectId, path: 'mail.vedovud' }, saveUnsaved)
+  conversation.send('and the draft?')
+  await waitFor('the refusal', () => conversation.canRetry.value)
+  isOnline = true
+  conversation.retryFailedSend()
+  await waitFor('the answer', () => conversation.lines().at(-1)?.startsWith('assistant:'))
+  expect(conversation.canRetry.value).toBe(false)
 })
 
 test('what is typed during a turn that ends before it takes it becomes one message', async () => {

@@ -78,6 +78,24 @@ test('a stop reaches the agent, though the view has only just come back to it', 
   await waitFor('the agent to stop', isStopped)
 })
 
+test('a stop reaches the agent, though the view still reads what was said', async () => {
+  const { agent, open } = await openConversations()
+  const left = open()
+  left.startNew('question')
+  await untilAsked(left)
+  const projectId = left.projectId.value ?? ''
+  left.dispose()
+
+  const conversation = open()
+  const opened = conversation.resumeProject(projectId, { knownGenerating: true })
+  conversation.cancel()
+  expect(conversation.busy.value).toBe(false)
+  await opened
+  expect(conversation.projectId.value).toBe(projectId)
+  const isStopped = () => agent.projects.messagesOf(projectId).at(-1)?.content === 'The turn was stopped.'
+  await waitFor('the agent to stop', isStopped)
+})
+
 test('a message whose receipt was lost with its view is not sent again', async () => {
   const { agent, open, relay } = await openConversations()
   const left = open()

@@ -7,11 +7,11 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import { effectiveAgentModel } from '../agent-model-store.ts'
 import { observeClientUi } from '../context/ui-observations.ts'
-import { draftSaveGateForTurn, withCanonicalDeliverable } from '../drafts/draft-saves.ts'
+import { draftSaveGateForTurn, untilDraftSaved, withCanonicalDeliverable } from '../drafts/draft-saves.ts'
 import type { createLiveFields } from './live-fields.ts'
 import type { createRecovery } from './recovery.ts'
 import { parseCalendarAttachment, plainExtras, wireSessionState } from './session-state.ts'
-import type { Conversation, OpenSend } from './state.ts'
+import type { Conversation, FailedSend, OpenSend } from './state.ts'
 import type { AgentMessage, PrivateFileRef, SendExtras, SendSnapshot } from './types.ts'
 
 type Neighbours = Readonly<{
@@ -206,6 +206,16 @@ export const createSending = (neighbours: Neighbours) => {
     sendWaiting()
   }
 
+  const sendAgain = (failedSend: FailedSend): void => {
+    // The user may have sent something else since.
+    if (state.failedSend !== failedSend || state.executionBlocked || state.busy) return
+    const { prompt, images, files, extras } = failedSend.message
+    state.failedSend = null
+    state.error = null
+    conversation.removeMessages([failedSend.bubbleId])
+    send(prompt, images, files, extras)
+  }
+
   return {
     send,
     sendWaiting,
@@ -222,12 +232,11 @@ export const createSending = (neighbours: Neighbours) => {
 
     retryFailedSend(): void {
       const { failedSend, executionBlocked, busy, projectId } = state
-      if (!failedSend || executionBlocked || busy || draftSaveGateForTurn(projectId).error) return
-      const { prompt, images, files, extras } = failedSend.message
-      state.failedSend = null
-      state.error = null
-      conversation.removeMessages([failedSend.bubbleId])
-      send(prompt, images, files, extras)
+      if (!failedSend || executionBlocked || busy) return
+      // The draft that has held it back is being saved again.
+      if (projectId && draftSaveGateForTurn(projectId).error)
+        void untilDraftSaved(projectId).then(isSaved => isSaved && sendAgain(failedSend))
+      else sendAgain(failedSend)
     },
   }
 }

@@ -178,6 +178,46 @@ export const useConversation = (options: ConversationOptions = {}) => {
     state.refusedRequests = state.refusedRequests.filter(id => id !== request.id)
     void callMain(main => main.nativeAgent?.answer(request))
   }
+
+  /** The user has stopped a turn before this view could reach the agent. */
+  let isStopDue = false
+
+  /**
+   * Stops the turn. Answers the text that nobody has got, for the composer. `onUnsent` gets what was attached to it, and a
+   * whole prompt for the team chat.
+   */
+  const cancel = ({ observeAfterStop = true }: Readonly<{ observeAfterStop?: boolean }> = {}): string => {
+    const { reqId, projectId, executionTarget, loadingHistory } = state
+    if (loadingHistory && state.busy) {
+      isStopDue = true
+      state.busy = false
+      return ''
+    }
+    if (!observeAfterStop) state.observationPaused = true
+    const stopped = callMain(main => main.nativeAgent?.cancel(reqId))
+    state.interrupted = false
+    const unsent = recovery.stopTurn()
+    returnUnsent(unsent.destination ? unsent : { ...unsent, text: '' })
+    // An agent of a team goes on with what it has begun.
+    if (executionTarget && projectId !== null && observeAfterStop) {
+      const isCurrent = conversation.fence()
+      void stopped.then(async () => {
+        if (isCurrent() && state.projectId === projectId) await history.catchUp(() => true)
+      })
+    }
+    return unsent.destination ? '' : unsent.text
+  }
+
+  const resumeProject: typeof history.resumeProject = async (id, options) => {
+    await history.resumeProject(id, options)
+    const isStopped = isStopDue && !state.executionBlocked
+    isStopDue = false
+    if (!isStopped) return
+    // What the user writes next belongs to it.
+    state.projectId ??= id
+    cancel()
+  }
+
   const canRetry = computed(() => state.failedSend !== null && state.failedSend.error === state.error)
   const show = <Name extends keyof ConversationState>(name: Name) => computed(() => state[name])
   let stopListening: (() => void) | undefined
@@ -230,7 +270,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     startNew: sending.startNew,
     send: sending.send,
     retryFailedSend: sending.retryFailedSend,
-    resumeProject: history.resumeProject,
+    resumeProject,
     retryConnection: history.retryConnection,
     resumeObservation: history.resumeObservation,
     catchUp: history.catchUp,
@@ -252,26 +292,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
       return result.success && result.data
     },
 
-    /**
-     * Stops the turn. Answers the text that nobody has got, for the composer. `onUnsent` gets what was attached to it, and a
-     * whole prompt for the team chat.
-     */
-    cancel({ observeAfterStop = true }: Readonly<{ observeAfterStop?: boolean }> = {}): string {
-      const { reqId, projectId, executionTarget } = state
-      if (!observeAfterStop) state.observationPaused = true
-      const stopped = callMain(main => main.nativeAgent?.cancel(reqId))
-      state.interrupted = false
-      const unsent = recovery.stopTurn()
-      returnUnsent(unsent.destination ? unsent : { ...unsent, text: '' })
-      // An agent of a team goes on with what it has begun.
-      if (executionTarget && projectId !== null && observeAfterStop) {
-        const isCurrent = conversation.fence()
-        void stopped.then(async () => {
-          if (isCurrent() && state.projectId === projectId) await history.catchUp(() => true)
-        })
-      }
-      return unsent.destination ? '' : unsent.text
-    },
+    cancel,
 
     /** What `onUnsent` would get if the view closed now. */
     readUnsent: recovery.readUnsent,

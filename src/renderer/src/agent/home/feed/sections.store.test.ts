@@ -145,3 +145,23 @@ test('subgroups fold their rows, and the others follow', async () => {
   home.shell.setTodos(home.shell.todos.map(todo => ({ ...todo, subcategory: todo.subcategory && '__other' })))
   expect(heads()).toEqual(['Bills: 2 conversations · Cem, Dora', 'bill 1', 'bill 0', 'rest'])
 })
+
+test('a summary that the server does not give is not asked for with every drawing of the list', async () => {
+  let answer: unknown
+  const { home, takeCalls, wait } = openHeldHome({ now: NOW, answers: { homeSubgroupDigest: () => answer } })
+  home.shell.todosTaxonomy = ownCategories({ id: 'cleanup', name: 'Clean up', collapseView: true })
+  home.shell.setTodos(todosOf({ id: 'bill', category: 'cleanup', subcategory: 'bills' }))
+  const countRequests = async (): Promise<number> => {
+    const [section] = home.todoSections
+    const [bills] = section ? home.sectionRows(section) : []
+    if (!section || !bills || !('subheader' in bills)) throw new Error('No subgroup')
+    for (let drawing = 0; drawing < 3; drawing++) await home.ensureSubgroupDigest(section, bills)
+    return takeCalls().filter(name => name === 'homeSubgroupDigest').length
+  }
+  expect(await countRequests()).toBe(1)
+  await wait(60)
+  answer = { digest: '' }
+  expect(await countRequests()).toBe(1)
+  await wait(60)
+  expect(await countRequests()).toBe(0)
+})

@@ -16,6 +16,8 @@ const DIGEST_ROWS = 20
 const TITLE_LENGTH = 300
 const SUMMARY_LENGTH = 600
 const SENDER_LENGTH = 200
+/** The list asks whenever it is drawn anew, also while the user scrolls. */
+const PAUSE_AFTER_FAILURE_MS = 60_000
 
 export const isSubheaderRow = (row: SectionRow): row is SubheaderRow => 'subheader' in row
 
@@ -34,7 +36,8 @@ export const buildSubgroups = (todos: readonly AgentTodo[]): FeedSubgroups => {
 }
 
 export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 'todoSummary'>) => {
-  const asked = new Set<string>()
+  /** By the key of the subgroup's row: the rows of the last question, and when it may be asked again. */
+  const asked = new Map<string, Readonly<{ signature: string; againAtMs: number }>>()
 
   return {
     sectionRows(section: FeedSection): readonly SectionRow[] {
@@ -78,9 +81,10 @@ export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 
 
     async ensureSubgroupDigest(section: FeedSection, { key, label, todos }: SubheaderRow): Promise<void> {
       const signature = signatureOf(todos)
-      const request = `${key}:${signature}`
-      if (state.subgroupDigests.get(key)?.signature === signature || asked.has(request)) return
-      asked.add(request)
+      if (state.subgroupDigests.get(key)?.signature === signature) return
+      const last = asked.get(key)
+      if (last?.signature === signature && Date.now() < last.againAtMs) return
+      asked.set(key, { signature, againAtMs: Number.POSITIVE_INFINITY })
       const answer = await callMain(main =>
         main.nativeAgent?.homeSubgroupDigest({
           category: section.label,
@@ -92,7 +96,9 @@ export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 
           })),
         }),
       )
-      asked.delete(request)
+      // The subgroup has other rows by now.
+      if (asked.get(key)?.signature !== signature) return
+      if (!answer.success) asked.set(key, { signature, againAtMs: Date.now() + PAUSE_AFTER_FAILURE_MS })
       const text = answer.success ? answer.data.digest.trim() : ''
       if (text) state.subgroupDigests = new Map(state.subgroupDigests).set(key, { signature, text })
     },
