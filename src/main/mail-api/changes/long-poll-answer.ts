@@ -2,7 +2,7 @@ import { text } from 'node:stream/consumers'
 import { TransformStream } from 'node:stream/web'
 import type { StreamResult } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord, messageOf, parseRecord } from '#shared/outside-values.ts'
 import { filledText, firstOf, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
 import type { NotificationSnapshot } from '#shared/types/notifications.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -45,15 +45,6 @@ const readRefusal = (answer: StreamResult, watch: AnswerWatch): Promise<string> 
     log.debug(`[MailApi] ${ACTION} refusal broke off`)
     return ''
   })
-
-/** The gateway finds no backend while that is replaced, and its page says nothing about the stream. */
-const isOfBackend = (refusal: string): boolean => {
-  try {
-    return isRecord(JSON.parse(refusal))
-  } catch {
-    return false
-  }
-}
 
 const readRecord = async (answer: StreamResult, watch: AnswerWatch): Promise<WireRecord> => {
   try {
@@ -108,7 +99,8 @@ export const readLongPollAnswer = async (
   const httpMessage = `${ACTION} HTTP ${httpStatus}`
   if (NOT_OFFERED.includes(httpStatus)) {
     const refusal = await readRefusal(answer, watch)
-    if (httpStatus === 404 && !isOfBackend(refusal))
+    // The gateway finds no backend while that is replaced, and its page says nothing about the stream.
+    if (httpStatus === 404 && !parseRecord(refusal))
       throw new MailApiError({ message: httpMessage, code: 'http_5xx' })
     log.info(`[MailApi] ${ACTION} endpoint_unavailable status:${httpStatus}`)
     return { kind: 'disabled', httpStatus }

@@ -132,10 +132,10 @@ test('mail that has moved to the inbox is there, also when its move is told with
   expect(await storage.getEmail(id)).toMatchObject({ subject })
 })
 
-test('mail whose move is told without subject and sender, and that cannot be read at once, comes with the next tick', async () => {
-  const inbox = await openOutlook()
+test('mail whose move is told without subject and sender, and that cannot be read at once, comes with a later tick', async () => {
+  const inbox = await openOutlook({ config: { maxFullBodyBatchSize: 1 } })
   const { answerChanges, backend, clock, mailbox, accountId, inboxId, storedIds, update } = inbox
-  const { id } = mailbox.deliver()
+  const [{ id }, later] = [mailbox.deliver(), mailbox.deliver()]
   const mend = (['read', 'read-batch'] as const).map(read =>
     backend.faults.plan(`POST /api/vu-zodar/emails/${read}`, { drop: 'before-effect' }, Infinity),
   )
@@ -144,11 +144,13 @@ test('mail whose move is told without subject and sender, and that cannot be rea
   expect(storedIds(accountId, inboxId)).not.toContain(id)
 
   for (const end of mend) end()
-  clock.advance(30_000)
-  // The feed tells of it no more.
-  answerChanges(changesPage([]))
-  await update()
-  expect(storedIds(accountId, inboxId)).toContain(id)
+  // The feed tells of it no more, and first of as much other mail as one batch reads.
+  for (const changes of [[{ type: 'added', email: { id: later.id } }], []]) {
+    clock.advance(30_000)
+    answerChanges(changesPage(changes))
+    await update()
+  }
+  expect(storedIds(accountId, inboxId)).toEqual(expect.arrayContaining([id, later.id]))
 })
 
 test('a draft whose server has sent it after all leaves Drafts, so that nobody sends it once more', async () => {

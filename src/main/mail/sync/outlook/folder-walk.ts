@@ -141,11 +141,13 @@ const readIncomplete = async (
   if (ids.length === 0) return []
   const foldersById = await sync.storage.getFoldersForEmails(accountId, ids)
   const isKnownHere = (id: string) => key !== 'drafts' && foldersById.get(id)?.includes(folderId)
-  const wantedIds = ids.filter(id => !isKnownHere(id)).slice(0, sync.config.maxFullBodyBatchSize)
-  const emails = await _fetchFullEmails(sync, accountId, wantedIds)
-  const readIds = new Set(emails.map(({ id }) => id))
-  const unreadIds = wantedIds.filter(id => !readIds.has(id) && !missedIds.includes(id))
-  if (unreadIds.length > 0) sync.missedFragments.set(folderKey, unreadIds)
+  const wantedIds = ids.filter(id => !isKnownHere(id))
+  // The rest waits for a page that has less of its own to read.
+  const askedIds = wantedIds.slice(0, sync.config.maxFullBodyBatchSize)
+  const emails = await _fetchFullEmails(sync, accountId, askedIds)
+  const doneIds = new Set([...emails.map(({ id }) => id), ...askedIds.filter(id => missedIds.includes(id))])
+  const leftIds = wantedIds.filter(id => !doneIds.has(id))
+  if (leftIds.length > 0) sync.missedFragments.set(folderKey, leftIds)
   return emails
 }
 
