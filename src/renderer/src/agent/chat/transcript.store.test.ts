@@ -93,7 +93,7 @@ test('a team agent that works on a later message is not given the answer to an e
 })
 
 test('a helper of a turn that was stopped does not seem to work again in the next one', async () => {
-  const { agent, open } = await openConversations()
+  const { agent, open, relay } = await openConversations()
   agent.scenes.push({
     name: 'delegate',
     async play(turn) {
@@ -113,4 +113,11 @@ test('a helper of a turn that was stopped does not seem to work again in the nex
   conversation.send('delegate')
   await waitFor('the next helper', () => helpers()?.length === 2)
   expect(helpers()).toEqual([false, true])
+
+  conversation.cancel()
+  const thaw = relay.freeze()
+  await conversation.retryConnection()
+  conversation.send('hello')
+  expect([conversation.busy.value, helpers()]).toEqual([true, [false, false]])
+  thaw()
 })

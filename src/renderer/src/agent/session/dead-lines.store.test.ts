@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { type OpenConversation, openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -90,8 +91,11 @@ test('a stop reaches the agent, though the view still reads what was said', asyn
   const opened = conversation.resumeProject(projectId, { knownGenerating: true })
   conversation.cancel()
   expect(conversation.busy.value).toBe(false)
+  // As a question does that waits until the conversation takes one.
+  watch(conversation.executionBlocked, () => conversation.send('and now?'), { flush: 'sync', once: true })
   await opened
   expect(conversation.projectId.value).toBe(projectId)
+  expect(conversation.returned).toEqual(['and now?'])
   const isStopped = () => agent.projects.messagesOf(projectId).at(-1)?.content === 'The turn was stopped.'
   await waitFor('the agent to stop', isStopped)
 })

@@ -215,7 +215,8 @@ export const useConversation = (options: ConversationOptions = {}) => {
     if (!isStopped) return
     // What the user writes next belongs to it.
     state.projectId ??= id
-    cancel()
+    // A question that has waited for the agent may have left the composer by now.
+    returnUnsent({ text: cancel(), images: [], files: [] })
   }
 
   const canRetry = computed(() => state.failedSend !== null && state.failedSend.error === state.error)
@@ -229,9 +230,11 @@ export const useConversation = (options: ConversationOptions = {}) => {
     busy: show('busy'),
     canInteract,
     isTurnReturned: show('isTurnReturned'),
-    /** The agent gets them when it has ended its turn. */
+    /** The agent gets them when it has ended its turn. One that only waits for the connection is none of them. */
     waitingMessageIds: computed(() =>
-      state.openSends.flatMap(({ id, request, isHandedOver }) => (request && !isHandedOver ? id : [])),
+      state.isAskOpen
+        ? state.openSends.flatMap(({ id, request, isHandedOver }) => (request && !isHandedOver ? id : []))
+        : [],
     ),
     projectId: show('projectId'),
     refusedRequests: show('refusedRequests'),
