@@ -307,66 +307,60 @@ test('an open Gmail draft goes on as the message that another device has made of
   ])
 })
 
-test.each([false, true])(
-  'a late file replaces no words of another device in a Gmail draft, open again: %s',
-  async isOpenAgain => {
-    const { workspace, draft, gmail, mount, write, upload, world, onServer } = await openWithDraft()
-    const { accountId } = gmail
-    const followed = new Promise(resolve => useMail().onDraftIdRewired(resolve))
+/** The composer of a stored draft has gone while a file uploads in it. */
+const leaveDuringUpload = async () => {
+  const opened = await openWithDraft()
+  const { workspace, draft, gmail, mount, write, upload } = opened
+  const open = async (): Promise<void> => {
     await workspace.selectEmail(draft)
     mount()
     write('Stored')
     workspace.onBaselineReady()
-    const plan = { filename: 'plan.txt', mimeType: 'text/plain', fileBytes: Buffer.from('plan') }
-    const { storageUrl } = await dataOf(callMain(main => main.mail?.uploadAttachment(plan)))
-    const finish = upload({ ...plan, storageUrl, size: 4, clientId: 'plan' })
-    workspace.onComposerClose()
-    if (isOpenAgain) {
-      await workspace.selectEmail(draft)
-      mount()
-      write('Stored')
-      workspace.onBaselineReady()
-      write('Written on')
-    }
-    const { id: _, ...content } = gmail.find(draft.id) ?? expect.fail()
-    saveDraft(gmail, { ...content, written: { html: 'At night', text: '' } }, gmail.find(draft.id))
-    await useMail().readEmail({ emailId: draft.id, accountId })
-    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
-    await followed
-    if (isOpenAgain) await expect.poll(() => onServer('drafts')).toContain('Written on')
-    finish()
-    const drafts = () => gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length])
-    await expect
-      .poll(() => drafts().toSorted())
-      .toEqual([
-        ['', 1],
-        ['At night', 0],
-      ])
-  },
-)
-
-test('a file that comes after its composer has gone replaces no words that another device has written under the same id', async () => {
-  const { workspace, draft, gmail, mount, write, upload, writeElsewhere } = await openWithDraft()
-  await workspace.selectEmail(draft)
-  mount()
-  write('Stored')
-  workspace.onBaselineReady()
+  }
+  await open()
   const plan = { filename: 'plan.txt', mimeType: 'text/plain', fileBytes: Buffer.from('plan') }
   const { storageUrl } = await dataOf(callMain(main => main.mail?.uploadAttachment(plan)))
   const finish = upload({ ...plan, storageUrl, size: 4, clientId: 'plan' })
   workspace.onComposerClose()
+  const readDrafts = () =>
+    gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length]).toSorted()
+  return { ...opened, open, finish, readDrafts }
+}
+
+test.each([false, true])(
+  'a late file replaces no words of another device in a Gmail draft, open again: %s',
+  async isOpenAgain => {
+    const { draft, gmail, write, world, onServer, open, finish, readDrafts } = await leaveDuringUpload()
+    const followed = new Promise(resolve => useMail().onDraftIdRewired(resolve))
+    if (isOpenAgain) {
+      await open()
+      write('Written on')
+    }
+    const { id: _, ...content } = gmail.find(draft.id) ?? expect.fail()
+    saveDraft(gmail, { ...content, written: { html: 'At night', text: '' } }, gmail.find(draft.id))
+    await useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId })
+    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+    await followed
+    if (isOpenAgain) await expect.poll(() => onServer('drafts')).toContain('Written on')
+    finish()
+    await expect.poll(readDrafts).toEqual([
+      ['', 1],
+      ['At night', 0],
+    ])
+  },
+)
+
+test('a file that comes after its composer has gone replaces no words that another device has written under the same id', async () => {
+  const { draft, gmail, writeElsewhere, finish, readDrafts } = await leaveDuringUpload()
   await writeElsewhere('<p>At night</p>')
   const readCached = () =>
     useMail().readEmail({ emailId: draft.id, accountId: gmail.accountId, cacheOnly: true })
   await expect.poll(async () => (await readCached()).htmlBody).toBe('<p>At night</p>')
   finish()
-  const drafts = () => gmail.messages.map(({ written, attachments }) => [written?.html, attachments.length])
-  await expect
-    .poll(() => drafts().toSorted())
-    .toEqual([
-      ['', 1],
-      ['<p>At night</p>', 0],
-    ])
+  await expect.poll(readDrafts).toEqual([
+    ['', 1],
+    ['<p>At night</p>', 0],
+  ])
 })
 
 test('a draft that could not be saved is saved from its notice with its files', async () => {
