@@ -36,8 +36,10 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
       `From: ben@mail.test\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@t>\r\n\r\n.`,
     )
   const asked = () => backend.requests.to(ROUTE).length
+  // The passing time starts runs of its own, which may have looked before the last change.
+  const fresh = { bypassThrottle: true, rerunAfterInFlight: true }
   const sync = (force = false) =>
-    stores().syncManager.updateFolder(accountId, 'INBOX', force ? { force } : { bypassThrottle: true })
+    stores().syncManager.updateFolder(accountId, 'INBOX', force ? { force } : fresh)
   const list = async () =>
     (await stores().storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails
   const subjects = async () => (await list()).map(({ subject }) => subject).toSorted()
