@@ -61,7 +61,7 @@ describe('a mail that names hosts', () => {
         await pressLinks(window)
       }
     }
-    expect((await window.takeEvents()).filter(([name]) => name === 'link-click')).toHaveLength(12)
+    expect((await window.takeEvents()).filter(([name]) => name === 'link-click')).toHaveLength(24)
     await hosts.settle(window)
     expect([...hosts.reached]).toEqual([])
     const { events } = await window.closeAndReadNetworkLog()
