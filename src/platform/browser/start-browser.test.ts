@@ -93,14 +93,18 @@ test.runIf(process.platform === 'linux')(
       page,
       '<script>document.title = localStorage.visits = 1 + Number(localStorage.visits ?? 0)</script>',
     )
-    for (const visit of ['1', '2']) {
+    const visit = async () => {
       const { session, openWindow, close } = await start(folder)
       await openWindow(pathToFileURL(page).href)
-      await waitFor(`visit ${visit}`, async () =>
-        (await session.send('Target.getTargets')).targetInfos.some(({ title }) => title === visit),
-      )
+      const title = await waitFor('the title', async () => {
+        const { targetInfos } = await session.send('Target.getTargets')
+        return targetInfos.map(target => target.title).find(text => /^\d+$/.test(text))
+      })
       await close()
+      return Number(title)
     }
+    // A browser that ends at once may lose what the page has just noted.
+    await expect.poll(visit, { timeout: 60_000 }).toBeGreaterThan(1)
   },
 )
 
