@@ -57,8 +57,9 @@ test('rules of all kinds are saved and read back, in calendars of every provider
     const name = `Rehearsal ${platform}`
     await page.getByRole('button', { name: 'New event' }).click()
     await title.fill(name)
-    await card.getByRole('button', { name: 'Calendar', exact: true }).click()
-    await target.click()
+    // With the keys: the notice about the last change can lie above them.
+    await card.getByRole('button', { name: 'Calendar', exact: true }).press('Enter')
+    await target.press('Enter')
     await choice('Daily').click()
     // Beside the times as well.
     await card.getByText('Daily', { exact: true }).nth(1).waitFor()
