@@ -1,8 +1,10 @@
 // Changes of a selection, through the queue.
 
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { BatchOutcome, RemovalOutcome, UndoneMove } from '#shared/types/mail-changes.ts'
 import type { MarkReadBatchInput, QueuedMove } from '../../ops/actions/batch-actions.ts'
 import type { OpSettledEvent } from '../../ops/ops-context.ts'
+import { deleteDraftViaOps } from '../drafts/draft-writes.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
 import { listMovedMail, listRemainingMail } from './remaining-mail.ts'
@@ -46,8 +48,12 @@ export const archiveBatchViaOps = async (mailbox: MailboxContext, batch: Batch):
   return { ...acceptAll(batch), opIds }
 }
 
+/** A draft that no server has stored is discarded: there, its id means nothing. */
 export const deleteBatchViaOps = async (mailbox: MailboxContext, batch: Batch): Promise<RemovalOutcome> => {
-  const { opIds } = await _requireOps(mailbox).deleteBatch(toQueueInput(batch))
+  const drafts = batch.items.filter(({ emailId }) => isClientTempEmailId(emailId))
+  const items = batch.items.filter(item => !drafts.includes(item))
+  const { opIds } = await _requireOps(mailbox).deleteBatch(toQueueInput({ ...batch, items }))
+  for (const { accountId, emailId } of drafts) await deleteDraftViaOps(mailbox, { accountId, emailId })
   return { ...acceptAll(batch), opIds }
 }
 

@@ -243,6 +243,17 @@ test('an IMAP draft has its uploaded and its forwarded file after a restart, and
   ).toEqual([['notes.txt: hello', 'map.txt: north']])
 })
 
+test('an IMAP draft, which no server has, can be deleted like other mail of a list', async () => {
+  const { call, accountId, shownIds, pushed, untilSettled } = await openImapMailCalls()
+  const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId })))
+  await untilSettled()
+  expect(await shownIds(accountId, 'Drafts')).toEqual([emailId])
+  const items = [{ accountId, emailId, folderId: 'Drafts' }]
+  expect(await dataOf(call.deleteBatch({ items }))).toMatchObject({ success: [emailId], opIds: [] })
+  await untilSettled()
+  expect([await shownIds(accountId, 'Drafts'), pushed('onOpsDrainErrors')]).toEqual([[], []])
+})
+
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
   const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()
