@@ -1,5 +1,6 @@
 // What a batch does when this device cannot change a mailbox.
 
+import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { targetOf } from '#tests/support/app/message-target.ts'
@@ -41,4 +42,11 @@ test('being offline fails the whole batch, so that no message spends an attempt'
   const inTrash = items.map(item => ({ ...item, folderWellKnownName: 'trash' }))
   await expect(api.archiveBatch(items)).rejects.toMatchObject({ errorCode: 'NetworkOffline' })
   await expect(api.deleteBatch(inTrash)).rejects.toMatchObject({ errorCode: 'NetworkOffline' })
+})
+
+test('a draft that only this device has is marked without its mail server', async () => {
+  const { api, items } = await openWithDevice(new MailPoolError('mailbox_busy', 'Busy'))
+  const emailId = randomUUID()
+  const drafts = items.slice(1).map(item => ({ ...item, emailId }))
+  expect(await api.toggleStarBatch(drafts, true)).toMatchObject({ success: [emailId], failed: [] })
 })

@@ -4,6 +4,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import { messageRefPrefixOf } from '../direct/message-ref.ts'
@@ -105,6 +106,9 @@ const changeOnDevice = async (
   group: Items,
 ): Promise<BatchActionResult | null> => {
   const ids = [...new Set(group.map(({ emailId }) => emailId))]
+  // Only this device has such a draft, and its marks.
+  if (FLAG_MUTATIONS.includes(batch.mutation) && ids.every(isClientTempEmailId))
+    return { success: ids, failed: [] }
   const issuedAt = takeDeviceTime()
   try {
     const served = await api.direct._direct(accountId, batch.action, imap =>
