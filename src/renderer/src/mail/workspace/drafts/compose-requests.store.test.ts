@@ -115,7 +115,9 @@ test('an answer from the menu of a row does not cover what the user opens meanwh
   const held = main.holdNext('openEmail')
   const answered = workspace.onRowContextCompose('reply', row)
   await held.answered
+  expect(areShortcutsSuspended.value).toBe(true)
   const opened = workspace.selectEmail(other)
+  await expect.poll(() => areShortcutsSuspended.value).toBe(false)
   held.release()
   await Promise.all([answered, opened])
   expect([workspace.state.composer, store.detail?.id]).toEqual([null, other.id])

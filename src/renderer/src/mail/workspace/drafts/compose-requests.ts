@@ -2,6 +2,7 @@
 
 import { watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
@@ -36,6 +37,20 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
     if (!group) return (await mail.openEmail({ emailId, accountId, conversationView: false })).email
     const email = await mail.readEmail({ emailId, accountId, folderId, ...group })
     return { ...email, groupId: group.groupId }
+  }
+
+  /** What is typed meanwhile belongs to the answer. It must not archive the message. */
+  const openToAnswer = async (row: EmailRow): Promise<void> => {
+    const endSuspension = acquireShortcutSuspension()
+    const opening = actions.selectEmail(row, { source: 'row_click' })
+    // Whoever opens another one goes on with that.
+    const stopWatching = watch(() => store.selectedEmailId, endSuspension)
+    try {
+      await opening
+    } finally {
+      stopWatching()
+      endSuspension()
+    }
   }
 
   watch(
@@ -104,7 +119,7 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
     /** From a row's menu. The message is opened first, so that its text can be quoted. */
     async onRowContextCompose(mode: ReplyRequest['mode'], row: EmailRow): Promise<void> {
       if (store.detail?.id !== row.id) {
-        await actions.selectEmail(row, { source: 'row_click' })
+        await openToAnswer(row)
         // The user has opened another one meanwhile, or the message is gone.
         if (store.selectedEmailId !== row.id) return
         // Nothing would be forwarded. The reading pane says why, and offers to try again.

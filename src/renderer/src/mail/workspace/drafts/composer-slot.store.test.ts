@@ -40,14 +40,15 @@ const openWithDraft = async (from?: Readonly<{ name: string; address: string }>)
 
 test('of two forwards that wait for files the later opens, with the files of its conversation', async () => {
   const { workspace, store, receive, main } = await openComposing()
-  const origin = await receive('Plan')
+  const origin = { ...(await receive('Plan')), hasAttachments: false, attachments: [] }
   const held = main.holdNext('getLocalThreadMembers')
   await workspace.selectEmail(origin)
   await waitFor('the files to load', () => store.threadAttachmentsLoading)
   const opened = [1, 2].map(time => workspace.openComposer('forward', { origin, prefillSubject: `${time}` }))
-  expect(workspace.state.composer).toBeNull()
+  expect([workspace.state.composer, areShortcutsSuspended.value]).toEqual([null, true])
   held.release()
   await Promise.all(opened)
+  expect(areShortcutsSuspended.value).toBe(false)
   expect(workspace.state.composer).toMatchObject({
     prefillSubject: '2',
     originMail: { id: origin.id },

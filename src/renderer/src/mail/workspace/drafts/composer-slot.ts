@@ -81,6 +81,13 @@ export const createComposerSlot = (context: Context) => {
     }
   }
 
+  const waitForThreadFiles = async (): Promise<boolean> => {
+    const endSuspension = acquireShortcutSuspension()
+    const isSettled = await store.waitForThreadAttachmentsSettled(MAX_WAIT_FOR_FILES_MS)
+    endSuspension()
+    return isSettled
+  }
+
   /** A forward can take along the files of the whole conversation, as far as that is the open one. */
   const copyThreadFiles = async (origin: EmailRow): Promise<Partial<ComposerSlotState>> => {
     const isOpenThread = () =>
@@ -89,8 +96,7 @@ export const createComposerSlot = (context: Context) => {
       store.threadAttachmentsAccountId === origin.accountId
     if (!isOpenThread()) return {}
     const wasLoading = store.threadAttachmentsLoading
-    const threadAttachmentsSettled =
-      !wasLoading || (await store.waitForThreadAttachmentsSettled(MAX_WAIT_FOR_FILES_MS))
+    const threadAttachmentsSettled = !wasLoading || (await waitForThreadFiles())
     const threadAttachments = isOpenThread() ? [...store.threadAttachments] : undefined
     if (wasLoading)
       log.info(
