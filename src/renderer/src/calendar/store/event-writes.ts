@@ -7,7 +7,7 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent, CalendarMutationResult, GetEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { hasSameDescription, listFingerprint } from '../editor/host/event-fingerprints.ts'
+import { hasSameDescription, saysTheSame } from '../editor/host/event-fingerprints.ts'
 import type { CalendarContext } from './context.ts'
 import { seriesKeyOf } from './series-key.ts'
 import type { EventWrite } from './shared-actions.ts'
@@ -171,8 +171,3 @@ const isSameDate = (
 
 const isConflict = (answer: Answer): boolean =>
   !answer.success && /(^|_)conflict$/.test(answer.error.code ?? '')
-
-const saysTheSame = (one: CalendarEvent, other: CalendarEvent): boolean => {
-  const [first, second] = [one, other].map(({ etag: _, description: __, ...event }) => listFingerprint(event))
-  return first === second
-}

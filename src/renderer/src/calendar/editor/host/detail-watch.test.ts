@@ -12,8 +12,11 @@ const EVENT = exampleEvent({ etag: '1', description: 'Bring  seeds', accountEmai
 const found = (event: CalendarEvent | null): Answer => ({ success: true, data: event })
 const failed = (error: Partial<IpcError>): Answer => ({ success: false, error: { message: 'no', ...error } })
 
-/** The list and the server have the event as `world` says. */
-const openWatch = async (opened = EVENT) => {
+/** The list and the server have the event as `world` says, which begins as `first` does. */
+const openWatch = async (
+  opened = EVENT,
+  first: Partial<{ answer: () => Answer | Promise<Answer>; hasEdits: boolean }> = {},
+) => {
   const clock = manualClock()
   const world = {
     row: opened as CalendarEvent | undefined,
@@ -24,6 +27,7 @@ const openWatch = async (opened = EVENT) => {
     /** What the card was given, and whether it comes from the list. */
     shown: [] as (readonly [title: string, skipDetailEnrichment: boolean])[],
     etags: [] as string[],
+    ...first,
   }
   const watch = watchDetail(opened, {
     startTimer: clock.startTimer,
@@ -185,6 +189,13 @@ test('whoever edits a meeting can still save it when a guest has answered meanwh
   await change({ etag: '3', title: 'Theirs' })
   await change({ etag: '4', title: 'Theirs' })
   expect([world.etags, watch.state.held?.event.etag]).toEqual([['2'], '4'])
+})
+
+test('the answer of a guest that the list still lacks does not keep the user from saving', async () => {
+  const answer = () => found({ ...EVENT, etag: '2' })
+  const { watch, world, read } = await openWatch(EVENT, { answer, hasEdits: true })
+  await read()
+  expect([world.etags, watch.state.held, world.shown]).toEqual([['2'], null, []])
 })
 
 test('what the card has saved is shown, and not the list that still lacks it', async () => {

@@ -27,6 +27,12 @@ export const detailFingerprint = (event: CalendarEvent): string => {
 export const contentFingerprint = ({ etag: _, attachments: __, ...event }: CalendarEvent): string =>
   detailFingerprint(event)
 
+/** Whatever their `etag`: each answer of a guest makes a new one. Their descriptions are compared on their own. */
+export const saysTheSame = (one: CalendarEvent, other: CalendarEvent): boolean => {
+  const [first, second] = [one, other].map(({ etag: _, description: __, ...event }) => listFingerprint(event))
+  return first === second
+}
+
 type Described = Readonly<{ description?: string | null | undefined }>
 
 /** Lists and details break the same text into lines differently. */

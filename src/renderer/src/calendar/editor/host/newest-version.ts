@@ -8,6 +8,7 @@ import {
   detailFingerprint,
   hasSameDescription,
   listFingerprint,
+  saysTheSame,
 } from './event-fingerprints.ts'
 
 export type EventVersion = Readonly<{
@@ -77,7 +78,10 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
 
       const shownNow = `${skipDetailEnrichment ? 'list' : 'detail'}:${detailFingerprint(event)}`
       const contentNow = contentFingerprint(event)
-      const hasSameContent = contentNow === contentBefore
+      // At first the card shows what a list has told.
+      const hasSameContent = contentBefore
+        ? contentNow === contentBefore
+        : saysTheSame(event, opened) && hasSameDescription(event, opened)
       const isOwnVersion = ownEtag !== undefined && event.etag === ownEtag && hasSameContent
       const isChanged = shownBefore
         ? shownNow !== shownBefore
@@ -102,6 +106,8 @@ const mergeDetail = (row: CalendarEvent, detail: CalendarEvent, hasSameText: boo
   return omitUndefined({
     ...row,
     ...(hasSameText && { description, descriptionHtml, descriptionContentType }),
+    // A guest may have answered since the list was read, and only the event itself has the `etag` of that.
+    ...(hasSameText && saysTheSame(row, detail) && { etag: detail.etag ?? row.etag }),
     attachments,
   })
 }
