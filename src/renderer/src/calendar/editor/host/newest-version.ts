@@ -100,12 +100,17 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
   }
 }
 
-/** The event alone has the formatting and the attachments. */
+/** The event alone has the formatting and the attachments, and often how it repeats. */
 const mergeDetail = (row: CalendarEvent, detail: CalendarEvent, hasSameText: boolean): CalendarEvent => {
   const { description, descriptionHtml, descriptionContentType, attachments } = detail
   return omitUndefined({
     ...row,
-    ...(hasSameText && { description, descriptionHtml, descriptionContentType }),
+    ...(hasSameText && {
+      description,
+      descriptionHtml,
+      descriptionContentType,
+      recurrenceRule: row.recurrenceRule ?? detail.recurrenceRule,
+    }),
     // A guest may have answered since the list was read, and only the event itself has the `etag` of that.
     ...(hasSameText && saysTheSame(row, detail) && { etag: detail.etag ?? row.etag }),
     attachments,
