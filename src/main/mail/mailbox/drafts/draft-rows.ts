@@ -47,7 +47,7 @@ export const _writeLocalDraftRowToCache = async (
   }
 }
 
-/** A save without a list of files keeps those of the `cached` row. */
+/** The `cached` row's star stays, and its files too when the save has no list of them. */
 export const _buildLocalDraftRow = (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -64,6 +64,7 @@ export const _buildLocalDraftRow = (
     folderId: _resolveDraftsFolderId(mailbox, accountId),
     groupId: data.groupId ?? null,
     isDraft: true,
+    isStarred: cached?.isStarred ?? false,
     ...(!data.attachments && { hasAttachments: cached?.hasAttachments ?? false }),
     ...(attachments && { attachments }),
     draftId: draftId || cached?.draftId || null,

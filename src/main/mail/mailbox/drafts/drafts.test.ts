@@ -254,6 +254,18 @@ test('an IMAP draft, which no server has, can be deleted like other mail of a li
   expect([await shownIds(accountId, 'Drafts'), pushed('onOpsDrainErrors')]).toEqual([[], []])
 })
 
+test('a starred draft keeps its star when it is saved again', async () => {
+  const { call, accountId, query, stores, untilSettled } = await openImapMailCalls()
+  const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId })))
+  await dataOf(call.toggleStar({ accountId, emailId, isStarred: true }))
+  await untilSettled()
+  // For the first minutes the change itself still lies over the draft.
+  query("DELETE FROM op_queue WHERE op_type = 'star'")
+  await dataOf(call.upsertDraft(composeData({ accountId, emailId, subject: 'Newer' })))
+  await untilSettled()
+  expect(await stores().storage.getEmail(emailId)).toMatchObject({ subject: 'Newer', isStarred: true })
+})
+
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
   const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()
