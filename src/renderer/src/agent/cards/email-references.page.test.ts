@@ -23,7 +23,11 @@ const referenceOf = (id: string, more: Partial<AgentEmailReference> = {}): Agent
   ...more,
 })
 
-const ACCOUNT = { id: 'found', email: 'Ann@x.test' } as Account
+/** One address can have a mailbox at two providers. */
+const ACCOUNTS = [
+  { id: 'other', email: 'ann@x.test', platform: 'imap' },
+  { id: 'found', email: 'Ann@x.test', platform: 'gmail' },
+] as Account[]
 
 const show = (references: readonly AgentEmailReference[], more: object = {}) => {
   const read = vi.fn(
@@ -36,7 +40,7 @@ const show = (references: readonly AgentEmailReference[], more: object = {}) => 
   const mark = vi.fn(async () => ({ success: true, data: true }) as const)
   openPageBridge({
     mail: {
-      listAccounts: async () => ({ success: true, data: [ACCOUNT] }),
+      listAccounts: async () => ({ success: true, data: ACCOUNTS }),
       readEmail: read,
       markRead: mark,
     },

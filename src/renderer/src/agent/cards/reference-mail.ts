@@ -2,6 +2,7 @@
 
 import { type Ref, readonly, shallowRef, watch } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { resolveAccountForEmailContext } from '#renderer/mail/account-for-email.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { AgentEmailReference } from '../session/types.ts'
 import { type CachedEnvelope, readKeyOf } from './reference-rows.ts'
@@ -21,10 +22,11 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
 
   /** Nothing when no connected mailbox has the e-mail. */
   const findAccountId = async (reference: AgentEmailReference): Promise<string | undefined> => {
-    const { account_id: accountId, account_email: address } = reference
-    if (accountId || !address) return accountId || undefined
+    const { account_id: accountId, account_email: email, platform, message_id: messageId } = reference
+    if (accountId || !email) return accountId || undefined
     const accounts = await mail.listAccounts({ includeFolders: false })
-    return accounts.find(({ email }) => email.toLowerCase() === address.toLowerCase())?.id
+    const found = resolveAccountForEmailContext({ accounts, email, platform, messageId })
+    return found.status === 'resolved' ? found.account.id : undefined
   }
 
   /** Never from the network. */
