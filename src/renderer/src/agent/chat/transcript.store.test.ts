@@ -45,6 +45,16 @@ test('a question can be answered while the next message waits for the end of the
   expect(conversation.lines().at(-2)).toBe('user: hello')
 })
 
+test('what the agent says stands above a message that waits for the end of the turn', async () => {
+  const { open } = await openConversations()
+  const conversation = open()
+  const transcript = useTranscriptOf(conversation)
+  conversation.startNew('question')
+  conversation.send('hello')
+  await waitFor('the question', () => transcript?.question.value)
+  expect(transcript?.blocks.value.at(-1)).toMatchObject({ type: 'user', content: 'hello' })
+})
+
 const target = {
   ownerId: 'ada',
   agentId: 'agent_studio_computer',

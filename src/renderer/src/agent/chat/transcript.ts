@@ -1,11 +1,12 @@
 // What a conversation shows at the moment, as its view reads it: the blocks, and which of them the agent is at.
 
 import { computed, shallowReactive, watch } from 'vue'
+import { aggregateBlocks } from '../blocks/aggregate.ts'
 import { liveInteractiveCallIds, resolveProgressIndicator } from '../blocks/live-state.ts'
 import { createTranscriptBlocks } from '../blocks/transcript-blocks.ts'
 import { forgetQuestionAnswered, loadQuestionAnswered } from '../cards/card-records.ts'
 import { requestIdOf } from '../cards/tool-request.ts'
-import type { WebToolCall } from '../session/types.ts'
+import type { AgentMessage, WebToolCall } from '../session/types.ts'
 import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
@@ -14,12 +15,16 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
   const { refusedRequests, status, boot } = conversation
 
   const makeBlocks = createTranscriptBlocks()
-  const blocks = computed(() => makeBlocks(messages.value, busy.value))
-  /** Without the messages that wait for the end of the turn: they close no question of the agent. */
-  const begunBlocks = computed(() => {
-    const waiting = waitingMessageIds.value
-    if (waiting.length === 0) return blocks.value
-    return blocks.value.filter(block => block.type !== 'user' || !waiting.includes(block.msgId))
+  const isWaiting = ({ id }: AgentMessage): boolean => waitingMessageIds.value.includes(id)
+  /** Without those that wait for the end of the turn: they close no question of the agent. */
+  const begunMessages = computed(() =>
+    messages.value.some(isWaiting) ? messages.value.filter(message => !isWaiting(message)) : messages.value,
+  )
+  const begunBlocks = computed(() => makeBlocks(begunMessages.value, busy.value))
+  /** What the agent still says is no answer to a message that waits, so that stands below it. */
+  const blocks = computed(() => {
+    const waiting = messages.value.filter(isWaiting)
+    return waiting.length === 0 ? begunBlocks.value : [...begunBlocks.value, ...aggregateBlocks(waiting)]
   })
   /** As one text: it stays the same for most words of an answer, and so do the cards that ask for it. */
   const liveCallIds = computed(() =>
@@ -53,7 +58,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     return asked?.type === 'interactive' ? asked.toolCall : null
   })
 
-  const lastMessage = computed(() => messages.value.at(-1))
+  const lastMessage = computed(() => begunMessages.value.at(-1))
   const growingMessageId = computed(() => {
     const message = busy.value ? lastMessage.value : undefined
     return message?.role === 'assistant' && message.toolCalls.length === 0 ? message.id : null
@@ -83,7 +88,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     runningStepsKey,
     isAwaited: (key: string): boolean => awaitedKeys.value.split('\n').includes(key),
     /** Of the last block while a turn runs, or null. */
-    runningEndKey: computed(() => (busy.value && blocks.value.at(-1)?.key) || null),
+    runningEndKey: computed(() => (busy.value && begunBlocks.value.at(-1)?.key) || null),
     /** The last message of the user that has begun a turn, or null. */
     turnKey: computed(() => begunBlocks.value[turnStart.value]?.key ?? null),
     firstPrompt: computed(() => messages.value.find(({ role }) => role === 'user')?.content ?? ''),
