@@ -237,6 +237,33 @@ test.for([
   expect(readText()).toBe(text)
 })
 
+test('a signature follows the account also when something is written below it', async () => {
+  const accounts = [GMAIL, OUTLOOK].map(account => ({ ...account, promoSignatureEnabled: false }))
+  await openComposer({ accounts })
+  await typeAtTop('Hi')
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}PS: bring maps')
+  await switchAccount()
+  expect(readText()).toMatch(/^Hi(?!.*Ada, work).*PS: bring maps.*Ada, home$/)
+})
+
+test.for([
+  ['that of another account', null],
+  ['one that the user picks', 'private'],
+] as const)('a signature whose logo cannot be shown gives way to %s as a whole', async ([, picked]) => {
+  const api = await openComposer()
+  const address = LOGO.replace('logo', 'gone')
+  const logo = `<img src="${address}" alt="logo.gif" data-cid="gone" data-fw-url="${address}">`
+  const store = useSignatures()
+  store.signatures = store.signatures.map(one =>
+    one.id === 'work' ? { ...one, content: one.content + logo } : one,
+  )
+  await expect.poll(readText).toContain('logo.gif')
+  await typeAtTop('Hi')
+  if (picked) api.applySignature(picked)
+  else await switchAccount()
+  expect(readText()).toBe(`HiAda, ${picked ?? 'home'}Sent with Vedovud`)
+})
+
 test.for([
   ['below the signature', false],
   ['below the promotional line', true],

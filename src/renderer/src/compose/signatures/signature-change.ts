@@ -5,6 +5,7 @@ import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { parseForEditor } from '../editor/body-sync.ts'
+import { removeBrokenBoxes } from '../pictures/broken-box.ts'
 import { useSignatures } from '../signature-store.ts'
 import {
   bodyAlreadyHasPromoSignature,
@@ -19,7 +20,7 @@ import {
 type Needed = 'addPromoLine' | 'showChangedBody' | 'signatureMode' | 'signUntouchedBody' | 'syncBody'
 
 export const createSignatureChange = (composer: ComposerContext<Needed>) => {
-  const { state, editor, aiWrite, selectedAccount, actions } = composer
+  const { state, aiWrite, selectedAccount, actions } = composer
   const signatures = useSignatures()
 
   /** What the user has chosen beside an answer that they have neither accepted nor discarded. */
@@ -40,11 +41,16 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     },
   )
 
-  /** Empty content only removes the present one. */
-  const replaceSignature = (content: string): void => {
+  /** The body with what is written below the signature outside of it. */
+  const readReleasedBody = (): string => {
     actions.syncBody()
     const known = signatures.signatures.map(signature => signature.content)
-    state.body = releasePostscript(state.body, [...known, ...formerDefaults])
+    return releasePostscript(state.body, [...known, ...formerDefaults])
+  }
+
+  /** Empty content only removes the present one. */
+  const replaceSignature = (content: string): void => {
+    state.body = readReleasedBody()
     const mode = manualSignatureMode(actions.signatureMode(), state.body)
     const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
     state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed
@@ -70,12 +76,13 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     actions.showChangedBody()
   }
 
-  const hasSignatureOf = (account: Account | null): boolean => {
-    const shown = editor.value && findSignature(editor.value)
+  /** False when the present account has the same one. */
+  const hasSignatureOf = (previous: Account | null): boolean => {
+    const shown = findSignature(parseCanonicalInert(readReleasedBody()))
     const shownHtml = describe(shown?.outerHTML ?? '')
-    return [defaultContent(account), ...formerDefaults].some(
-      content => shownHtml === describe(toSignatureHtml(content)),
-    )
+    const isShown = (content: string) => shownHtml === describe(toSignatureHtml(content))
+    const former = [defaultContent(previous), ...formerDefaults]
+    return former.some(isShown) && !isShown(defaultContent(selectedAccount.value))
   }
 
   return {
@@ -103,9 +110,10 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 
 const toSignatureHtml = (content: string): string => parseForEditor(wrapSignature(content)).content.innerHTML
 
-/** The composer marks the pictures of a signature as its own, and uploads them. */
+/** The composer marks the pictures of a signature as its own, uploads them, and names those that it cannot show. */
 const describe = (signatureHtml: string): string => {
   const root = parseCanonicalInert(signatureHtml)
+  removeBrokenBoxes(root)
   for (const image of root.querySelectorAll('img')) image.replaceWith(document.createElement('img'))
   return root.innerHTML
 }

@@ -6,6 +6,7 @@ import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import { EMPTY_LINE, endsWithEmptyLines } from '../empty-lines.ts'
+import { removeBrokenBoxes } from '../pictures/broken-box.ts'
 import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../quote-boundary.ts'
 import { PROMO_LINE_ATTRIBUTE, PROMO_LINE_TEXT, SIGNATURE_ID } from './signature-marks.ts'
 
@@ -88,6 +89,8 @@ export const releasePostscript = (body: string, signatures: readonly string[]): 
   const root = parseCanonicalInert(body)
   const signature = findSignature(root)
   if (!signature) return body
+  // The name of a picture that cannot be shown is no text of the user's.
+  removeBrokenBoxes(signature)
   // Many a signature was pasted with one element around it, which then holds such lines.
   let holder = signature
   while (holder.childNodes.length === 1 && holder.firstElementChild) holder = holder.firstElementChild
