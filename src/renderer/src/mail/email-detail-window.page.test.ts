@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from '#renderer/core/ports/shell-intents.ts'
 import { EXAMPLE_ACCOUNT_ID, exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -36,4 +37,24 @@ test('the window of a message that has gone stays until the user is done with fo
   push('mail', 'onEmailRemoved', { emailId: 'm1', accountId: EXAMPLE_ACCOUNT_ID })
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => closings).toEqual(['afterwards'])
+})
+
+test('a message to the guest of a meeting leaves from the mailbox of the meeting', async () => {
+  const requests: unknown[] = []
+  openPageBridge(
+    {
+      mail: {
+        requestComposeInMainWindow: async request => {
+          requests.push(request)
+          return { success: true, data: true }
+        },
+      },
+    },
+    { emailDetailInit: { emailId: 'm1', accountId: EXAMPLE_ACCOUNT_ID, threadId: null, folderId: null } },
+  )
+  const intents = createShellIntentBus()
+  showComponent(EmailDetailWindow, {}, { install: app => void app.provide(SHELL_INTENT_BUS_KEY, intents) })
+  const payload = { address: 'ben@x.test', accountId: 'office' }
+  intents.post({ kind: 'mail.composeTo', target: 'mail', payload })
+  await expect.poll(() => requests).toEqual([{ kind: 'composeTo', ...payload }])
 })
