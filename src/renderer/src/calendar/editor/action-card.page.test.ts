@@ -488,6 +488,18 @@ test('the next user gets a proposal without the changes of the last one', async 
   await expect.element(title).toHaveValue('Lunch')
 })
 
+test('an invitation that is answered in a file of the assistant shows the answer in the calendar at once', async () => {
+  const values = { action: 'respond', provider: 'google', 'event-id': 'event', response: 'accepted' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { results } = await openCard({ content: tags.join('\n') })
+  const calendar = useCalendar()
+  const invitation = exampleEvent({ myResponseStatus: 'needsAction' })
+  calendar.events = [invitation]
+  await page.getByRole('button', { name: 'Send answer' }).click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect(calendar.pendingResponseStatus(invitation)).toBe('accepted')
+})
+
 test('an action that was confirmed before can only be looked at', async () => {
   const values = {
     action: 'create',

@@ -142,6 +142,7 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
     forward.succeeded(data.forwardEffect)
     if (data.event) calendar.mergeMutationEvent(data.event)
     if (data.event && isCreate(card)) calendar.showCalendarOf(data.event)
+    showInViews(card, request)
     return finish(card, data, request)
   }
   const { error } = answer
@@ -152,18 +153,33 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
   return fail(card, selectConfirmFailureMessage(error, i18n.global.t))
 }
 
+const findRow = (
+  { calendar }: Card,
+  { eventId: id = null, platform: source, account, calendarId }: QorcalConfirmPayload,
+): CalendarEvent | undefined =>
+  findLoadedEvent(calendar.events, { id, source, accountEmail: account ?? undefined, calendarId })
+
+/** The lists of the provider can take a while. */
+const showInViews = (card: Card, request: QorcalConfirmPayload): void => {
+  const { calendar } = card
+  const { action, response, scope = 'single' } = request
+  const row = findRow(card, request)
+  if (!row) return
+  if (action === 'delete' && scope === 'single') calendar.removeEvent(row.source, row.id)
+  if (action === 'respond' && response) calendar.patchEventResponseStatus(row.id, response, row)
+}
+
 /** The event may just have been moved, and the server not have answered that yet. */
 const requestInOrder = (
-  { calendar }: Card,
+  card: Card,
   request: QorcalConfirmPayload,
 ): Promise<IpcResult<CalendarConfirmResult>> => {
-  const { eventId: id = null, platform: source, account, calendarId, etag } = request
   const confirm = (version: Pick<QorcalConfirmPayload, 'eventId' | 'etag'> = {}) =>
     callMain(main => main.nativeAgent?.calendarConfirm({ ...request, ...version }))
-  const row = findLoadedEvent(calendar.events, { id, source, accountEmail: account ?? undefined, calendarId })
+  const row = findRow(card, request)
   if (!row) return confirm()
   const send = (now: CalendarEvent) => confirm({ eventId: now.id, etag: now.etag })
-  return calendar.changeInOrder({ ...row, etag: etag ?? undefined }, request, send)
+  return card.calendar.changeInOrder({ ...row, etag: request.etag ?? undefined }, request, send)
 }
 
 const fail = ({ state }: Card, errorText: string): null => {
