@@ -36,6 +36,7 @@ let submitted: AgentSubmitPayload[]
 /** Each answers one look-up of a channel. */
 let lookUps: ((answer: 'found' | 'gone') => void)[]
 let opened: string[]
+let finishUpload: () => void
 let signOut: () => void
 
 const open = async (inputs: AgentPromptComposerProps = { offerDezarud: true }) => {
@@ -68,7 +69,15 @@ beforeEach(async () => {
         ),
       )
     })
+  const uploaded = Promise.withResolvers<void>()
+  finishUpload = () => uploaded.resolve()
   const { push } = openPageBridge({
+    mail: {
+      async uploadInlineImage() {
+        await uploaded.promise
+        return { success: true, data: { fileWrapperUrl: 'https://files.example/plan.png' } }
+      },
+    },
     nativeAgent: {
       dezarudAgentsCached: directory,
       dezarudAgents: directory,
@@ -145,6 +154,24 @@ test('a destination that is gone keeps the text, and one that was taken back get
   expect([lookUps.length, submitted.length]).toEqual([2, 0])
   await press('{Enter}')
   expect(submitted).toMatchObject([{ text: 'more', dezarudDestination: null }])
+})
+
+test('a picture that is added while the channel is looked up goes along', async () => {
+  const { composer } = await open()
+  await press('news #des')
+  await option(/Design/).click()
+  await press('{Enter}')
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
+  box.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  lookUps[0]?.('found')
+  await expect.poll(() => composer.getPrefillState()).toBe('occupied')
+  finishUpload()
+  await expect.poll(() => lookUps).toHaveLength(2)
+  lookUps[1]?.('found')
+  await expect
+    .poll(() => submitted)
+    .toMatchObject([{ text: 'news', images: ['https://files.example/plan.png'] }])
 })
 
 test('the next user does not read the name of a channel that the last one could not reach', async () => {

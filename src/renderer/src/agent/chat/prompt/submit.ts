@@ -103,7 +103,9 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     const resolved = await resolveDezarudDestination(selected)
     if (awaitedDestination.value === selected) awaitedDestination.value = null
     // The user may have chosen another one meanwhile, or none.
-    if (resolved && canSubmit.value && destination.value === selected) commit(options, resolved)
+    if (!resolved || !canSubmit.value || destination.value !== selected) return
+    if (isUploading.value) void submitOnceUploaded(options)
+    else commit(options, resolved)
   }
 
   let areFilesAwaited = false
