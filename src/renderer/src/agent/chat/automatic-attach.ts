@@ -21,7 +21,8 @@ export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inpu
 
   const attach = async (): Promise<void> => {
     await nextTick()
-    if (isLocked) return
+    // What waits for its files or its channel stays about what the user had before them when they sent it.
+    if (isLocked || composer.value?.isLeaving()) return
     composer.value?.setAttachContext(context.value, { focus: false, automatic: true })
     attachedEvent = inputs.attachCalendar
   }

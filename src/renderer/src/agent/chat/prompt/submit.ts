@@ -138,6 +138,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     isTooLong,
     waitsForTurn,
     isDestinationAwaited: computed(() => awaitedDestination.value !== null),
+    isLeaving: (): boolean => areFilesAwaited || awaitedDestination.value !== null,
     /** Answers whether it is sent, or will be once its files are uploaded and its destination is found. */
     submit,
   }
