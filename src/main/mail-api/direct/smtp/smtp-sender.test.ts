@@ -214,8 +214,15 @@ test('a sent copy that a broken connection has kept from the server is filed by 
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
 })
 
-test('a sent copy is filed later when the mail server stays out of reach', async () => {
+test('a sent copy is filed soon after an outage, and not uploaded again and again to a full mailbox', async () => {
   const { imap, other } = await openRelay('custom')
+  const mailboxFull = Object.assign(new Error('Command failed'), { responseStatus: 'NO' })
+  const refuse = vi.fn(() => Promise.reject(mailboxFull))
+  const refusedSender = createNativeSmtp({ ...imap, appendSent: refuse })
+  afterUse(() => refusedSender.close())
+  const refused = await refusedSender.send(composeData(), '<full@mail.test>', async () => Buffer.alloc(1))
+  expect(refused).toMatchObject({ sentCopyStatus: 'unknown' })
+
   let attempts = 0
   const appendSent = (raw: Buffer, messageId: string) =>
     ++attempts <= 2 ? Promise.reject(new Error('Connection lost')) : imap.appendSent(raw, messageId)
@@ -227,6 +234,7 @@ test('a sent copy is filed later when the mail server stays out of reach', async
     const status = await other.status('Sent', { messages: true })
     return status && status.messages === 1
   })
+  expect(refuse).toHaveBeenCalledTimes(2)
 })
 
 test('a login that the SMTP server refuses is tried at the IMAP server too, where a refusal asks for the password', async () => {

@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
 import { addressSet } from '#shared/mail/addresses.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { errorCode } from '../classify-failure.ts'
 import { assertNotOffline } from '../imap/imap-connect.ts'
@@ -23,6 +24,7 @@ type SentCopy = Pick<NativeSendResult, 'messageId' | 'sentCopyStatus'>
 const SENT_COPY_ATTEMPTS = 2
 const SENT_COPY_RETRY_MS = 1500
 const LATE_COPY_RETRY_MS = 5000
+const REFUSED_COPY_RETRY_MS = 5 * 60_000
 const LATE_COPY_LONGEST_RETRY_MS = 60 * 60_000
 
 const log = getLogger('main')
@@ -74,9 +76,9 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
   }
 
   /** The line may be away for long, and without the copy no other device shows the message as sent. Never fails. */
-  const fileSentCopyLater = async (raw: Buffer, messageId: string): Promise<void> => {
+  const fileSentCopyLater = async (raw: Buffer, messageId: string, firstWaitMs: number): Promise<void> => {
     const { signal } = closing
-    for (let waitMs = LATE_COPY_RETRY_MS; ; waitMs = Math.min(2 * waitMs, LATE_COPY_LONGEST_RETRY_MS)) {
+    for (let waitMs = firstWaitMs; ; waitMs = Math.min(2 * waitMs, LATE_COPY_LONGEST_RETRY_MS)) {
       try {
         await pause(waitMs, undefined, { signal, ref: false })
         await imap.appendSent(raw, messageId)
@@ -98,8 +100,10 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
       log.warn(
         `[NativeMail] Sent copy failed account_id:${shortHash(credentials.account_id)} code:${errorCode(error)}`,
       )
+      // Mostly the mailbox is full. Until the user has made room, each attempt uploads the whole message in vain.
+      const isRefused = recordOf(error).responseStatus === 'NO'
       if (!imapProviderQuirks(credentials).smtpSavesSent && errorCode(error) !== 'provider_rejected')
-        void fileSentCopyLater(raw, messageId)
+        void fileSentCopyLater(raw, messageId, isRefused ? REFUSED_COPY_RETRY_MS : LATE_COPY_RETRY_MS)
     }
     return { messageId, sentCopyStatus: 'unknown' }
   }
