@@ -11,7 +11,7 @@ import { recoverAtStart } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
-import { DISPATCH_BUDGET_MS } from './worker/account-worker.ts'
+import { type AccountWorkerFiber, DISPATCH_BUDGET_MS } from './worker/account-worker.ts'
 import { KeyedMutex } from './worker/keyed-mutex.ts'
 
 const GLOBAL_DISPATCH_CONCURRENCY = 6
@@ -52,15 +52,20 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
   log.info('Stopped')
 }
 
-/** What the user could still undo is carried out now, not at some later start. Answers how much that was, never fails. */
+/**
+ * What the user could still undo is carried out now, not at some later start, and so is what only waits behind another
+ * change. Answers how much could still be undone, never fails.
+ */
 export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<number> => {
   if (!run) return 0
   const storage = run.opQueueStorage
   try {
     const released = (await storage.releaseHeldSends()) + (await storage.releaseHeldRemovals())
-    if (released === 0) return 0
-    log.info(`flushHeldOps released:${released}`)
-    await Promise.all([...fibers.values()].map(fiber => fiber.drainNow()))
+    if (released > 0) log.info(`flushHeldOps released:${released}`)
+    const drainDue = async ([accountId, fiber]: readonly [string, AccountWorkerFiber]) => {
+      if (await storage.pickNext(accountId)) await fiber.drainNow()
+    }
+    await Promise.all([...fibers].map(drainDue))
     return released
   } catch (error) {
     log.warn(`flushHeldOps failed msg:${messageOf(error)}`)

@@ -90,6 +90,29 @@ test('a held send is delivered before the process ends', async () => {
   expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
 })
 
+test('a message that waits behind another change leaves before the application ends', async () => {
+  const clock = manualClock()
+  const { ops, backend, gmail, run, hold, untilCount } = await openWorld({ clock })
+  const release = hold(ARCHIVE)
+  await run(changeIn(gmail, 'archive', {}), sendFrom(gmail))
+  await clock.advance(0)
+  await backend.requests.waitFor(ARCHIVE)
+  let hasEnded = false
+  const quitting = ops.flushHeldOps().then(async () => {
+    await ops.finishForQuit()
+    hasEnded = true
+  })
+  await waitFor('the quit to wait', () => clock.armedDelays().length > 0)
+  release()
+  await untilCount('confirmed', 2)
+  await waitFor('the end of the quit', async () => {
+    await clock.advance(25)
+    return hasEnded
+  })
+  await quitting
+  expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
+})
+
 test('a server that never answers holds the quit for twice five seconds, and loses nothing', async () => {
   const clock = manualClock()
   const { ops, start, backend, gmail, run, hold, storage } = await openWorld({ clock })
