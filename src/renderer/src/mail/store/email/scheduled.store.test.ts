@@ -151,6 +151,37 @@ test('a failing account hides no other, and its number stays', async () => {
   expect([subjects(), store.listError]).toEqual([[], 'Failed to load scheduled emails'])
 })
 
+test('a message that could not leave is marked in the open list and where it is read', async () => {
+  const { main, store } = await openScheduled()
+  const marks = () => store.emails.map(({ scheduledMeta }) => scheduledMeta?.hasError)
+  const [row] = store.emails
+  if (!row) throw new Error('Nothing is listed')
+  store.markSelected(row)
+  await store.openReadingEmail(row)
+  expect(marks()).toEqual([false, false, false])
+
+  main.intercept('listScheduled', async answer => {
+    const { data } = (await answer()) as { data: readonly { subject: string }[] }
+    return { success: true, data: data.map(email => ({ ...email, hasError: email.subject === 'first' })) }
+  })
+  await store.probeScheduledVisibility()
+  expect([marks(), store.detail?.scheduledMeta?.hasError]).toEqual([[true, false, false], true])
+})
+
+test('what one account did not answer with comes into the open list by itself', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
+  afterUse(() => void vi.useRealTimers())
+  const { main, store, gmail, subjects } = await openScheduled()
+  const repair = main.intercept('listScheduled', (answer, query) =>
+    (query as { accountId: string }).accountId === gmail.accountId ? FAILURE : answer(),
+  )
+  await store.refreshList()
+  expect(subjects()).toEqual(['second'])
+  repair()
+  await vi.advanceTimersByTimeAsync(80_000)
+  await expect.poll(subjects).toEqual(['first', 'second', 'third'])
+})
+
 test('a message that leaves at its time leaves the list and the number too', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())

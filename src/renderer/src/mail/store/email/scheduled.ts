@@ -3,7 +3,7 @@
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'
-import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/email.ts'
 import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { EmailContext } from './context.ts'
 import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
@@ -70,8 +70,10 @@ export const scheduled = (
     return waiting
   }
 
-  /** Takes off what has left, and adds what is new. The open message stays open. */
+  /** Takes off what has left, marks what could not leave, and adds what is new. The open message stays open. */
   const updateRows = (accountId: string, waiting: readonly ScheduledEmail[]): void => {
+    for (const email of waiting)
+      store.patchEmailRow(email.scheduledActionId, { scheduledMeta: toScheduledMeta(email) })
     const waitingIds = new Set(waiting.map(({ scheduledActionId }) => scheduledActionId))
     const hasLeft = (row: EmailRow): boolean =>
       row.accountId === accountId && !waitingIds.has(row.id) && Date.parse(row.date) <= Date.now()
@@ -98,7 +100,12 @@ export const scheduled = (
       log.warn(
         `[EmailStore] scheduled aggregate per-account failed account_id:${accountId ?? '-'} reason:${messageOf(reason)}`,
       )
-    if (failures.length === 0 || emails.length > 0) return emails
+    if (failures.length === 0) return emails
+    if (emails.length > 0) {
+      // Nobody tells that the rest is missing.
+      planRecount(Date.now() + MINUTE_MS)
+      return emails
+    }
     throw state.activeAccountId ? failures[0]?.reason : new Error('Failed to load scheduled emails')
   }
 
@@ -212,8 +219,14 @@ const recountTimeOf = ({ scheduledAt, hasError, needsReauth }: ScheduledEmail): 
   return dueAt > Date.now() ? dueAt + LEAVING_MS : Date.now() + MINUTE_MS
 }
 
+const toScheduledMeta = ({ status, hasError, needsReauth, errorReason }: ScheduledEmail): ScheduledMeta => ({
+  status,
+  hasError,
+  needsReauth,
+  errorReason,
+})
+
 const toRow = (email: ScheduledEmail): EmailRow => {
-  const { status, hasError, needsReauth, errorReason } = email
   const attachments = email.attachments.filter(({ isInline }) => !isInline).map(toAttachment)
   return {
     id: email.scheduledActionId,
@@ -236,7 +249,7 @@ const toRow = (email: ScheduledEmail): EmailRow => {
     attachments,
     // A record without a list of files may still tell that there are some.
     hasAttachments: attachments.length > 0 || (email.attachments.length === 0 && email.hasAttachments),
-    scheduledMeta: { status, hasError, needsReauth, errorReason },
+    scheduledMeta: toScheduledMeta(email),
     [email.contentType === 'html' ? 'htmlBody' : 'textBody']: email.body,
   }
 }
