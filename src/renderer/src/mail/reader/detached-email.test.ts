@@ -116,6 +116,27 @@ test('what arrives during the load counts once its folder is known', async () =>
   expect(reader.gone.value).toBe('left_folder')
 })
 
+test('a message without a text asks its server again only when it is not stored any more', async () => {
+  const { mail, reader, reads, answer } = open(['INBOX'], 'INBOX')
+  const loading = reader.load()
+  answer()
+  await loading
+  await reader.refreshFromCache(OWN)
+  const fromCache = expect.objectContaining({ cacheOnly: true })
+  expect(mail.readEmail.mock.calls).toEqual([[fromCache]])
+
+  reads.push(
+    () => {
+      throw new MailIpcError({ message: 'Not cached', code: 'cache-miss' })
+    },
+    () => emailIn(['INBOX'], { textBody: 'Hello' }),
+  )
+  await reader.refreshFromCache(OWN)
+  expect([reader.detail.value?.textBody, mail.readEmail.mock.calls.length]).toEqual(['Hello', 3])
+  await reader.refreshFromCache(OWN)
+  expect(mail.readEmail).toHaveBeenLastCalledWith(expect.not.objectContaining({ cacheOnly: true }))
+})
+
 test('a failed load can be repeated, and only the newest one counts', async () => {
   const { mail, reader, openings, reads, answer } = open(['INBOX'])
   const loads = [reader.load(), reader.load()]

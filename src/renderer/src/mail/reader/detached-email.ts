@@ -9,7 +9,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
 import { findGroupReadParams, type GroupReadParams } from '../group-read.ts'
-import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
+import { hasLeftImapFolder, isEmailGoneError, MailIpcError } from '../mail-error.ts'
 import type { MailFacade } from '../mail-facade.ts'
 
 export type GoneReason = 'left_folder' | 'email_gone' | 'removed'
@@ -28,6 +28,9 @@ const log = getLogger('DetachedEmail')
 
 /** Trying again would bring nothing, nor would an answer find the message. */
 const isGone = (failure: unknown): boolean => isEmailGoneError(failure) || hasLeftImapFolder(failure)
+
+const isCacheMiss = (failure: unknown): boolean =>
+  failure instanceof MailIpcError && failure.code === 'cache-miss'
 
 export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const { accountId, emailId } = init
@@ -156,11 +159,21 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     error.value = i18n.global.t('mail.detail.loadFailed')
   }
 
+  /** Every read of a message without a text asks its server, unless it is told not to. */
+  const readAgain = (): Promise<EmailRow> => {
+    const query = { emailId, accountId, ...group, skipSilentRefresh: true }
+    if (!detail.value || detail.value.htmlBody || detail.value.textBody) return mail.readEmail(query)
+    return mail.readEmail({ ...query, cacheOnly: true }).catch(failure => {
+      if (isCacheMiss(failure)) return mail.readEmail(query)
+      throw failure
+    })
+  }
+
   const refreshFromCache = async (target: Target): Promise<void> => {
     if (!isOwn(target) || gone.value) return
     const isCurrent = followLoad()
     try {
-      const email = await mail.readEmail({ emailId, accountId, ...group, skipSilentRefresh: true })
+      const email = await readAgain()
       if (!isCurrent()) return
       show(email)
       error.value = null
