@@ -7,6 +7,7 @@ import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.ts'
+import { focusHoldsText } from './mail-contexts.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
@@ -20,7 +21,7 @@ type Context = WorkspaceContext<
   | 'showFolder'
 >
 
-export const createHostEvents = ({ store, shell, intents, showMail, actions }: Context) => {
+export const createHostEvents = ({ store, state, shell, intents, showMail, actions }: Context) => {
   const user = useUserScope()
 
   const showEmail = (request: OpenEmailRequest): void => {
@@ -51,9 +52,9 @@ export const createHostEvents = ({ store, shell, intents, showMail, actions }: C
 
   /** The mail agent has written a draft. What lies over the screen stays: the user may be reading or typing there. */
   const openDraftsFolder = (): void => {
-    shell.activeMode.value = 'mail'
+    if (!focusHoldsText()) shell.activeMode.value = 'mail'
     actions.dropListFilters()
-    actions.showFolder('drafts')
+    actions.showFolder('drafts', { preserveComposer: state.composer !== null })
   }
 
   // The store hears each push before the page does.

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick, toRaw } from 'vue'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
@@ -220,6 +220,31 @@ test('a draft that the agent has written brings the drafts folder, from any othe
   }
   // Nobody has asked for it, so what the user types there goes on.
   expect(search.overlayOpen).toBe(true)
+})
+
+test('a draft that the agent has written leads nobody away who is writing on another screen', async () => {
+  const { main, shell, store, settle } = await openWithMessage()
+  shell.activeMode.value = 'catch'
+  const field = { matches: () => true, value: '' }
+  vi.stubGlobal('document', { activeElement: field })
+  for (const [value, mode] of [
+    ['Archive', 'catch'],
+    ['', 'mail'],
+  ] as const) {
+    field.value = value
+    main.ai.push('onNavigate', { kind: 'open-drafts-folder' })
+    await settle()
+    expect([shell.activeMode.value, store.activeFolderKey]).toEqual([mode, 'drafts'])
+  }
+})
+
+test('a draft that the agent has written closes no message that the user is writing', async () => {
+  const { main, workspace, store, settle } = await openWithMessage()
+  await workspace.openComposer('new')
+  const { composer } = workspace.state
+  main.ai.push('onNavigate', { kind: 'open-drafts-folder' })
+  await settle()
+  expect([store.activeFolderKey, workspace.state.composer?.id]).toEqual(['drafts', composer?.id])
 })
 
 test("a request for a folder that is only named like the account's archive shows that folder", async () => {

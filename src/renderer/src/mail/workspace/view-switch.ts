@@ -146,11 +146,17 @@ export const createViewSwitch = (context: Context) => {
     },
 
     /** Of the viewed account, or of all of them. Nothing happens where there is no such folder. */
-    showFolder(folderKey: FolderKey): void {
+    showFolder(folderKey: FolderKey, { preserveComposer = false }: SwitchOptions = {}): void {
       const { activeAccount, activeAccountId: accountId, accounts } = store
       const owners = activeAccount ? [activeAccount] : accounts
-      if (owners.some(account => findFolderByKey(account, folderKey)))
-        showWholeFolder({ accountId, folderKey, folderId: null })
+      if (!owners.some(account => findFolderByKey(account, folderKey))) return
+      const view = { accountId, folderKey, folderId: null }
+      if (preserveComposer && !isSameView(view, readView(store))) {
+        nextSwitch = { preserveComposer }
+        // The message that was open there would take the composer's place.
+        store.suppressFolderRestore = true
+      }
+      showWholeFolder(view)
     },
 
     /** Without an account it stays in the viewed one. A folder that the account lacks leads to the inbox. */

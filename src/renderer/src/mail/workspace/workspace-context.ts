@@ -43,7 +43,7 @@ type PageOperations = Readonly<{
   admitAccount(accountId: string | null | undefined): boolean
   navigateToView(accountId: string | null, folderId: string | null, options?: SwitchOptions): void
   openInbox(accountId?: string | null): Promise<void>
-  showFolder(folderKey: FolderKey): void
+  showFolder(folderKey: FolderKey, options?: Pick<SwitchOptions, 'preserveComposer'>): void
   dropListFilters(): void
   /** Answers whether the list still shows the same folder with the same filters. */
   fenceList(): () => boolean
