@@ -17,6 +17,8 @@ import type { ListFilter } from './state.ts'
 
 type Store = EmailContext<'clearListState' | 'refreshResurfaced'>
 
+const MINUTE_MS = 60_000
+
 export const snoozed = (store: Store) => {
   const { state, user, roster, actions } = store
   const counting = user.state<{ accountIds: ReadonlySet<string> }>(() => ({ accountIds: new Set() }))
@@ -64,8 +66,19 @@ export const snoozed = (store: Store) => {
     const isCurrent = fenceList(store)
     const isLatest = user.fenceLatest('snoozedList')
     const answers = await readLists(listViewedHostedAccounts(store))
+    if (!isCurrent() || !isLatest()) return
     const loaded = answers.filter(answer => answer !== null)
-    if (isCurrent() && isLatest() && loaded.length === answers.length) showSnoozed(loaded)
+    if (loaded.length === answers.length) showSnoozed(loaded)
+    else updateLater()
+  }
+
+  /** An account has not answered, and nobody tells that its mail is missing. */
+  const updateLater = (): void => {
+    const isCurrent = fenceList(store)
+    const isLatest = user.fenceLatest('snoozedUpdate')
+    user.setTimeout(() => {
+      if (isCurrent() && isLatest()) void updateShownList()
+    }, MINUTE_MS)
   }
 
   const probeSnoozedVisibility = async ({ accountIds, force }: ProbeOptions = {}): Promise<void> => {
@@ -123,6 +136,7 @@ export const snoozed = (store: Store) => {
         const loaded = answers.filter(answer => answer !== null)
         if (answers.length > 0 && loaded.length === 0) throw new Error('Failed to load snoozed emails')
         showSnoozed(loaded)
+        if (loaded.length < answers.length) updateLater()
         const count = loaded.reduce((sum, { emails }) => sum + emails.length, 0)
         sendEvent('mail_snoozed_list_viewed', { count, aggregate: state.activeAccountId === null })
       })

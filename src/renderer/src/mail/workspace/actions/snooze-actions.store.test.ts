@@ -6,6 +6,7 @@ import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -85,6 +86,23 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
   await workspace.onUnsnoozeThread({ threadId: later.threadId ?? '', accountId: later.accountId })
   expect(subjects()).toEqual([])
   expect(count()).toBe(0)
+})
+
+test('the snoozed mail of a mailbox that did not answer at first comes into the open list by itself', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
+  afterUse(() => void vi.useRealTimers())
+  const { main, store, gmail, rowOf, subjects, count, snooze, showSnoozed } = await openInbox()
+  await snooze(rowOf('Later'), 60 * MINUTE_MS)
+  await expect.poll(count).toBe(1)
+  const repair = main.intercept('listSnoozedEmails', (answer, query) =>
+    (query as { accountId: string }).accountId === gmail.accountId ? FAILURE : answer(),
+  )
+  store.setAccountScope(null)
+  await showSnoozed()
+  expect([subjects(), store.listError]).toEqual([[], null])
+  repair()
+  await vi.advanceTimersByTimeAsync(MINUTE_MS)
+  await expect.poll(subjects).toEqual(['Later'])
 })
 
 test.each([
