@@ -229,6 +229,17 @@ test('a draft that rests shows what another device has written in it since, and 
   expect(state.session).toBe(session)
 })
 
+test('an open draft follows another device also when the list beside it was filtered meanwhile', async () => {
+  const { workspace, draft, mount, settle, writeElsewhere } = await openWithDraft()
+  await workspace.selectEmail(draft)
+  mount()
+  workspace.onBaselineReady()
+  workspace.onFilterChange('with-attachments')
+  await settle()
+  await writeElsewhere('<p>In the evening</p>')
+  await expect.poll(() => workspace.state.composer?.originMail?.htmlBody).toBe('<p>In the evening</p>')
+})
+
 test('what another device has added to a draft and taken out again is gone here too', async () => {
   const { workspace, draft, mount, write, writeElsewhere } = await openWithDraft()
   const { state } = workspace

@@ -59,7 +59,9 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     const isUnchanged =
       composer.listOwnUploads().length === 0 &&
       contentEqualsBaseline(contentOfSnapshot(composer.snapshot()), session.baseline)
-    return isUnchanged && session.emailId === store.selectedEmailId ? session : null
+    // Nothing is selected any more once the list beside it was filtered or searched.
+    const isChosen = (store.selectedEmailId ?? session.emailId) === session.emailId
+    return isUnchanged && isChosen ? session : null
   }
 
   /** The open draft, once its server has had the last save for long enough. */
