@@ -69,6 +69,16 @@ test('a message of the agent leaves Gmail once, with its draft', async () => {
   expect(world.mail.of('gmail').messages[0]?.id).toBe(messageId)
 })
 
+test('a refused message that leaves from the card of the agent cannot leave from the outbox as well', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const emailId = await world.upload('Draft')
+  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+  await dataOf(world.handlers.send(WINDOW, world.message('Final', { emailId })))
+  await expect.poll(() => world.shown('drafts')).toEqual(['Final send_failed'])
+  await dataOf(world.send({ emailId }))
+  expect((await world.outbox()).filter(({ status }) => status === 'dead')).toEqual([])
+})
+
 test('the server keeps one draft of a message, however often it is saved, and says which files it holds', async () => {
   const world = addAgent(await openSending('gmail'))
   const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))

@@ -150,6 +150,8 @@ const closeDraft = async (
   // The Sent copy of Outlook can have come already, under the draft's id.
   else if (emailId && (await mailbox.cache?.getEmail(emailId))?.isDraft)
     await removeCachedDraft(mailbox, emailId, accountId)
+  if (!emailId) return
+  await mailbox.opsService?.removeFailedSends(emailId, accountId)
   // The composer that still shows it goes.
-  if (emailId) _emitEmailRemoved(mailbox, accountId, emailId)
+  _emitEmailRemoved(mailbox, accountId, emailId)
 }

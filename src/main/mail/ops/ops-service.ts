@@ -58,7 +58,13 @@ import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
 import { noteFileIds, storedFilesOf } from './sending/present-ids.ts'
 import { recoverSendAsFailure } from './sending/refused-sender.ts'
-import { type DirectDispatch, prepareDirectDispatch, queueSend, type SendOptions } from './sending/send.ts'
+import {
+  type DirectDispatch,
+  prepareDirectDispatch,
+  queueSend,
+  removeFailedSends,
+  type SendOptions,
+} from './sending/send.ts'
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { undoRemoval } from './undo/undo-removal.ts'
@@ -332,6 +338,10 @@ export class OpsService {
 
   prepareDirectDispatch(emailId: string | null | undefined, accountId: string): Promise<DirectDispatch> {
     return prepareDirectDispatch(this.#context, emailId, accountId)
+  }
+
+  removeFailedSends(emailId: string, accountId: string): Promise<void> {
+    return removeFailedSends(this.#context, emailId, accountId)
   }
 
   listOutbox(accountId?: string): Promise<readonly OutboxEntry[]> {

@@ -7,6 +7,7 @@ import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
+const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
 const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
 const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'
 
@@ -73,6 +74,17 @@ test('a message that the server has scheduled is not reported as failed when the
   expect(await listed()).toMatchObject([{ subject: 'Later', scheduledActionId }])
   await world.untilSettled()
   expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([[], []])
+})
+
+test('a refused message that is scheduled instead cannot leave from the outbox as well', async () => {
+  const world = await openSending('gmail')
+  const emailId = await world.upload('Draft')
+  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+  await world.send('Later', emailId)
+  await expect.poll(() => world.shown('drafts')).toEqual(['Later send_failed'])
+  const message = world.message('Later', { emailId, scheduledTime: inHours(1) })
+  await dataOf(world.handlers.scheduleSend(WINDOW, message))
+  expect((await world.outbox()).filter(({ status }) => status === 'dead')).toEqual([])
 })
 
 test('a message that was to leave from another address of the user comes back with that sender', async () => {

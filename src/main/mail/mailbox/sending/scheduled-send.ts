@@ -45,6 +45,7 @@ export const scheduleSend = async (
 
 /** An IMAP server keeps the draft that another program has put there: sent from there, it would arrive twice. */
 const endDraft = async (mailbox: MailboxContext, accountId: string, emailId: string): Promise<void> => {
+  await _requireOps(mailbox).removeFailedSends(emailId, accountId)
   await removeCachedDraft(mailbox, emailId, accountId)
   if (emailId.startsWith(IMAP_MESSAGE_REF_PREFIX))
     await _deleteDraftViaOpsCore(mailbox, { accountId, emailId, isReplaced: true })

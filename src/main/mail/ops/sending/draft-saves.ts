@@ -101,6 +101,7 @@ export const deleteDraft = async (
       ...options,
     })
     _logEnqueueResult(context, opType, accountId, emailId, result)
+    await abandonFailedSends(context, run, { emailId, accountId })
     cache?.emitFolderRefresh(accountId, sourceFolder)
     _wakeAccount(context, accountId)
   })
@@ -147,11 +148,14 @@ const storeSave = async (context: OpsContext, run: OpsRun, lease: AccountLease, 
   await abandonFailedSends(context, run, save)
 }
 
-/** Whoever edits the draft of a failed message goes on from there, as with "Edit draft" in the outbox. */
+/**
+ * Whoever edits the draft of a failed message goes on from there, as with "Edit draft" in the outbox. One that is thrown
+ * away must not leave from there.
+ */
 const abandonFailedSends = async (
   context: OpsContext,
   { opQueueStorage }: OpsRun,
-  { emailId, accountId }: DraftSaveInput,
+  { emailId, accountId }: Pick<DraftSaveInput, 'emailId' | 'accountId'>,
 ): Promise<void> => {
   await tryOrWarn(context.log, `abandonFailedSends failed email_id:${emailId} msg:`, async () => {
     for (const send of await opQueueStorage.removeFailedSends(emailId, accountId))

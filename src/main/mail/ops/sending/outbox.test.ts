@@ -101,6 +101,17 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a refused message whose draft is discarded cannot leave from the outbox any more', async () => {
+  const world = await openComposer()
+  const { ops, message, accountId, draftsFolder, onServer } = world
+  world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+  const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half') }))
+  await ops.deleteDraft(accountId, (await untilRestored(world)) || null, null, draftsFolder)
+  expect(await ops.retryDead(opId)).toBe(false)
+  await world.untilSettled()
+  expect([onServer('sent'), onServer('drafts'), await world.shownDrafts()]).toEqual([[], [], []])
+})
+
 test('a refused message whose draft is edited is a plain draft again, and its earlier text cannot leave', async () => {
   const world = await openComposer()
   const { ops, message, onServer } = world

@@ -69,7 +69,7 @@ const queueSendOfDraft = async (
     assertLease(lease)
     const opId = await enqueueSend(context, run, data, options, unsaved)
     if (isMarked) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
-    await removeFailedSends(context, run, emailId, accountId)
+    await removeFailedSends(context, emailId, accountId)
     return opId
   } catch (error) {
     if (isMarked)
@@ -96,16 +96,15 @@ export const hideDraft = async (
   return isMarked === true
 }
 
-/** The new one takes their place. */
-const removeFailedSends = async (
-  { log, summary }: OpsContext,
-  { opQueueStorage }: OpsRun,
+/** For a new one, also one that is scheduled. Tried again from the outbox, the message would leave twice. */
+export const removeFailedSends = async (
+  { run, log, summary }: OpsContext,
   emailId: string,
   accountId: string,
 ): Promise<void> => {
   await tryOrWarn(log, `removeFailedSends failed email_id:${emailId} reason:`, async () => {
-    const failed = await opQueueStorage.removeFailedSends(emailId, accountId)
-    if (failed.length > 0) summary.noteChange()
+    const failed = await run?.opQueueStorage.removeFailedSends(emailId, accountId)
+    if (failed?.length) summary.noteChange()
   })
 }
 
