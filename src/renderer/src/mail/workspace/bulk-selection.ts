@@ -6,7 +6,7 @@ import type { BulkSelectionSummary } from '../list/list-types.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
-  'stashComposer' | 'selectedThreadCtx' | 'hideArchiveAction' | 'hideSpamAction'
+  'leaveOpenEmail' | 'stashComposer' | 'selectedThreadCtx' | 'hideArchiveAction' | 'hideSpamAction'
 >
 
 export const createBulkSelection = ({ store, state, list, actions }: Context) => {
@@ -34,7 +34,10 @@ export const createBulkSelection = ({ store, state, list, actions }: Context) =>
 
     onSelectionChanged(summary: BulkSelectionSummary): void {
       state.bulkSelection = summary
-      if (summary.count >= 2) actions.stashComposer()
+      if (summary.count < 2 || !state.composer) return
+      actions.stashComposer()
+      // After the selection a key would delete the draft, which nobody sees any more.
+      actions.leaveOpenEmail()
     },
 
     onBulkPaneCancel: clearSelection,

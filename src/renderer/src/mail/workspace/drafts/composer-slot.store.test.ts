@@ -622,6 +622,21 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   expect(onServer('drafts')).toEqual([])
 })
 
+test('a draft that gives way to several selected messages is not deleted by the next key', async () => {
+  const { workspace, store, compose, write, gmail, untilQueueRests, onServer } = await openComposing()
+  await compose('new')
+  write('Saved')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'), { preserveComposer: true })
+  await waitFor('the row', () => store.selection?.subject === 'Saved')
+  for (const count of [2, 0]) workspace.onSelectionChanged({ ...workspace.state.bulkSelection, count })
+  expect(workspace.state.composer).toBeNull()
+  await workspace.onPrimaryDelete('shortcut')
+  await untilQueueRests()
+  expect(onServer('drafts')).toEqual(['Saved'])
+})
+
 /** A reply to "Plan" as it opens. No draft is made of it. */
 const UNTOUCHED = ['RE: Plan', { to: ['ada@post.example'] }] as const
 
