@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import { openLiveInbox } from '#tests/support/mailbox/open-live-inbox.ts'
+import { openLiveInbox, withRetryAfter } from '#tests/support/mailbox/open-live-inbox.ts'
 
 test('uncached Gmail mail that moves into a synced folder shows there, one batch a cycle, and is no new mail', async () => {
   const inbox = await openLiveInbox('gmail', { config: { maxFullBodyBatchSize: 2, changesPageSize: 2 } })
@@ -38,6 +39,21 @@ test('mail that could not be read when it moved shows with the next look at the 
   await update()
   expect(storedIds(accountId, 'INBOX')).not.toContain(id)
   for (const end of mend) end()
+  await update()
+  expect(storedIds(accountId, 'INBOX')).toContain(id)
+})
+
+test('mail that could not be read when it moved, because of a rate limit, shows once that has ended', async () => {
+  const { backend, clock, mailbox, accountId, update, storedIds } = await openLiveInbox('gmail')
+  const { id } = mailbox.withoutEvents(() => mailbox.deliver({ folderIds: ['SPAM'] }))
+  mailbox.update(id, { folderIds: ['INBOX'] })
+  const limit = { answer: withRetryAfter(json({}, 429), 90) }
+  const mend = backend.faults.plan('POST /api/vu-zodar/emails/read-batch', limit, Infinity)
+  await update()
+  clock.advance(30_000)
+  await update()
+  mend()
+  clock.advance(60_000)
   await update()
   expect(storedIds(accountId, 'INBOX')).toContain(id)
 })

@@ -115,6 +115,22 @@ test('the text of a draft that could not be read at once is read with a later ti
   await expect.poll(readAfterTick).toMatchObject({ htmlBody: 'Whole' })
 })
 
+test('the text of a draft that could not be read is also read when the next tick meets a rate limit', async () => {
+  const inbox = await openDraftWrittenElsewhere()
+  const { backend, gate, accountId, answerChanges, pollLater, readDraft } = inbox
+  const limit = withRetryAfter(json({}, 429), 90)
+  backend.faults.plan('POST /api/vu-zodar/emails/read-batch', { answer: limit })
+  await pollLater()
+  await expect.poll(() => gate.isThrottled(accountId)).toBe(true)
+  answerChanges(limit)
+  await pollLater()
+  const readAfterTick = async () => {
+    await pollLater()
+    return readDraft()
+  }
+  await expect.poll(readAfterTick).toMatchObject({ htmlBody: 'Whole' })
+})
+
 test('a draft has what another device has written in it, also when its change is told without the rest', async () => {
   const { answerChanges, pollLater, readDraft } = await openDraftWrittenElsewhere()
   const draft = await readDraft()
@@ -151,6 +167,22 @@ test('mail whose move is told without subject and sender, and that cannot be rea
     await update()
   }
   expect(storedIds(accountId, inboxId)).toEqual(expect.arrayContaining([id, later.id]))
+})
+
+test('mail whose move is told without the rest during a rate limit comes after that, also when the feed has gone on', async () => {
+  const inbox = await openOutlook()
+  const { answerChanges, backend, clock, mailbox, accountId, inboxId, storedIds, update } = inbox
+  const { id } = mailbox.deliver()
+  const limit = { answer: withRetryAfter(json({}, 429), 90) }
+  const mend = backend.faults.plan('POST /api/vu-zodar/emails/read-batch', limit, Infinity)
+  const firstPage = changesPage([{ type: 'added', email: { id } }], { page_token: 'https://two' })
+  answerChanges(firstPage, changesPage([]))
+  await update()
+  mend()
+  clock.advance(90_000)
+  answerChanges(changesPage([]))
+  await update()
+  expect(storedIds(accountId, inboxId)).toContain(id)
 })
 
 test('a draft whose server has sent it after all leaves Drafts, so that nobody sends it once more', async () => {

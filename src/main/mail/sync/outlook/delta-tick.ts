@@ -133,14 +133,16 @@ const runTick = async (
  * device: an edit of the old one would replace it. The feed tells of it only once, so a draft gets a second attempt.
  */
 const readTexts = async (sync: SyncContext, { accountId, added }: Tick): Promise<void> => {
-  const { missedDrafts, config } = sync
+  const { missedDrafts, rateLimitGate, config } = sync
   const { ids, draftIds } = added
   const missedIds = missedDrafts.get(accountId) ?? []
   missedDrafts.delete(accountId)
+  // In a back-off nothing is asked, so the second attempt is still to come.
+  const expectedIds = rateLimitGate?.isThrottled(accountId) ? [...missedIds, ...draftIds] : draftIds
   const isMuch = ids.length + missedIds.length > config.maxFullBodyBatchSize
   const wanted = new Set([...missedIds, ...(isMuch ? draftIds : ids)])
   const readIds = await _fetchAndUpdateBodies(sync, accountId, [...wanted])
-  const unreadIds = draftIds.filter(emailId => !readIds.includes(emailId))
+  const unreadIds = expectedIds.filter(emailId => !readIds.includes(emailId))
   if (unreadIds.length > 0)
     missedDrafts.set(accountId, [...(missedDrafts.get(accountId) ?? []), ...unreadIds])
 }
