@@ -156,6 +156,28 @@ test.for(['gmail', 'outlook'] as const)(
   },
 )
 
+test.for(PROVIDERS)(
+  'mail that came without a network stays unread when all is marked read before it is here: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { ops, accountId } = mail
+    const { inbox } = mail.folders
+    const clickedAt = Date.now()
+    const watermarkDateTs = clickedAt - 2 * 3_600_000
+    await mail.deliver('Seen', inbox, watermarkDateTs)
+    await mail.pull(accountId, inbox)
+    await ops.removeFiber(accountId)
+    await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs, clickedAt })
+    await mail.deliver('Unseen', inbox, clickedAt - 3_600_000)
+    mail.skipTime(3_600_000)
+    await mail.untilSettled()
+    expect([await mail.onServer('Seen'), await mail.onServer('Unseen')]).toMatchObject([
+      { unread: false },
+      { unread: true },
+    ])
+  },
+)
+
 test('a newer answer holds back nothing else of its conversation: gmail', async () => {
   const mail = await openProviderMail('gmail')
   const { ops, accountId } = mail

@@ -100,18 +100,21 @@ export const keepUnseenUnread = async (
   dispatch: Dispatch,
   folderId: string,
 ): Promise<() => Promise<DispatchResult | null>> => {
-  const { api, op, payload } = dispatch
+  const { api, cache, op, payload } = dispatch
   const { accountId } = op
   const clickedAt = finiteNumber(payload.apply.clickedAt) ?? op.createdAt
+  // Only the inbox was up to date here until the network went.
+  const isInbox = cache?.resolveWellKnownFolderId(accountId, 'inbox') === folderId
+  const seenUpTo = latestSeen(isInbox ? payload.apply.watermarkDateTs : undefined, clickedAt)
   // An earlier attempt may have marked them read, and then lost the network.
   const unseen = new Set(payload.unseenIds)
-  if (isServedByBackend(op) && hasWaited(dispatch))
+  if ((isServedByBackend(op) || isInbox) && hasWaited(dispatch))
     await tryToSpare(dispatch, async () => {
       const query = { accountId, folderId, includeBody: false, limit: PAGE_SIZE, filters: { unread: true } }
       let pageToken: string | null | undefined
       do {
         const page = await api.listEmails({ ...query, pageToken: pageToken ?? undefined })
-        const newer = page.emails.filter(email => hasComeSince(dispatch, clickedAt, email))
+        const newer = page.emails.filter(email => hasComeSince(dispatch, seenUpTo, email))
         for (const { id } of newer) unseen.add(id)
         pageToken = newer.length > 0 ? page.pageToken : null
       } while (pageToken)
@@ -153,14 +156,16 @@ const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId
 
 const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
 
+const seenUpToOf = ({ op, payload }: Dispatch): number => latestSeen(payload.newestKnown, op.createdAt)
+
 /**
  * What came while there was no network had not been seen either, although it is older than the change. What was here had
  * been, also when its sender's clock is fast.
  */
-const seenUpToOf = ({ op, payload }: Dispatch): number => {
-  const newestKnown = finiteNumber(payload.newestKnown)
-  if (newestKnown === undefined) return op.createdAt
-  return Math.max(newestKnown + STORED_TO_MS, Math.min(op.createdAt, newestKnown + SAME_MESSAGE_MS))
+const latestSeen = (newestKnown: unknown, changedAt: number): number => {
+  const newestMs = finiteNumber(newestKnown)
+  if (newestMs === undefined) return changedAt
+  return Math.max(newestMs + STORED_TO_MS, Math.min(changedAt, newestMs + SAME_MESSAGE_MS))
 }
 
 /** Junk that dates itself far into the future has not. */
