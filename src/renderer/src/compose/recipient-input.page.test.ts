@@ -287,6 +287,30 @@ test('a prefilled name is searched, and the pointer selects and picks a row', as
   await expect.element(input).toHaveValue('')
 })
 
+test('Enter picks the first row also when the list opens under a resting pointer', async () => {
+  const { rows } = await showRows()
+  await userEvent.keyboard('mi')
+  const second = page.getByRole('option').nth(1)
+  await expect.element(second).toBeVisible()
+  // All that the browser then tells of the pointer.
+  second.element().dispatchEvent(new MouseEvent('mouseenter'))
+  await userEvent.keyboard('{Enter}')
+  expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
+})
+
+test('Enter picks the first row of a search that goes on after another was selected', async () => {
+  const { rows } = await showRows()
+  const second = page.getByRole('option').nth(1)
+  await userEvent.keyboard('m')
+  await expect.element(second).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(second).toHaveAttribute('aria-selected', 'true')
+  await userEvent.keyboard('i')
+  await expect.element(second).toHaveAttribute('aria-selected', 'false')
+  await userEvent.keyboard('{Enter}')
+  expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
+})
+
 test('the host can tell a typed name from an address, and from a locked one', async () => {
   const { toField } = await showRows([], { lockedValues: [A] })
   for (const [text, hasPendingInput, hasPendingEmail, hasPendingUnlockedEmail] of [
