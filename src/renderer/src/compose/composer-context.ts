@@ -153,10 +153,11 @@ export type RecipientRow = Readonly<{
   peekEmails(): string[]
   /** What is typed there, if it holds no address. */
   openName: string
+  hasFocus(): boolean
   focusInput(): void
   /** Lets the suggestions search for a name. */
   prefill(text: string): void
-  /** They wait there for an address, and the focus stays where it is. */
+  /** They wait there for an address, and hold the message back. The focus stays where it is. */
   leaveNames(names: readonly string[]): void
 }>
 

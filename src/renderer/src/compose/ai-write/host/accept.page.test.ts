@@ -134,6 +134,24 @@ test('whoever writes on while a name is looked up keeps the focus and what they 
   await expect.element(to).toHaveValue('eve@ma')
 })
 
+test.for(['Message', 'Cc'])(
+  'a name that nobody has waits in its row also when the user writes on: %s',
+  async name => {
+    const { accept, composer, state, holdSearch } = await openComposer()
+    state.ccOpen = true
+    const to = page.getByRole('combobox', { name: 'To', exact: true })
+    await userEvent.fill(to, 'Zoe')
+    const answer = holdSearch()
+    accept({ metadata: { to: 'Ben' } })
+    const written = name === 'Cc' ? page.getByRole('combobox', { name }).element() : composer.editor
+    if (written instanceof HTMLElement) written.focus()
+    await userEvent.keyboard('More')
+    answer()
+    await expect.element(to).toHaveValue('Zoe, Ben')
+    expect(document.activeElement).toBe(written)
+  },
+)
+
 test('a message waits for the person whose name is looked up', async () => {
   const { accept, composer, state, recipients, holdSearch } = await openComposer()
   Object.assign(state, { fromAccountId: exampleAccount('gmail', []).id, bodyIsEmpty: false })

@@ -73,8 +73,13 @@ export const createAiWriteAccept = (
     showRow(field)
     await nextTick()
     if (!isWanted()) return
+    const row = recipientRows[field].value
     // It takes the focus, and the place of what stands in the row.
-    if (!hasTyped()) recipientRows[field].value?.prefill(first)
+    if (!hasTyped()) row?.prefill(first)
+    else if (row && !row.hasFocus()) {
+      row.flush()
+      row.leaveNames([row.openName, ...unresolved].filter(Boolean))
+    }
     reportUnresolved(unresolved, field)
   }
 
