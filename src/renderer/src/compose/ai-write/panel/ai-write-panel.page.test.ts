@@ -154,6 +154,16 @@ test('a send takes over what has arrived, also what is not drawn yet', async () 
   expect([accepted.length, cancelled.length, panel.isWorking]).toEqual([1, 1, false])
 })
 
+test('a send takes over a change of the recipients alone', async () => {
+  const { ask, answer, panel, accepted, session } = await openPanel()
+  await ask('To Ben instead')
+  answer({ type: 'chunk', data: '<to>ben@x.example</to><!-- RECIPIENTS_UPDATED -->' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+  panel.forceCommit()
+  expect(accepted).toMatchObject([{ metadata: { to: 'ben@x.example', recipients_updated: 'true' } }])
+  expect(session.isOpen).toBe(false)
+})
+
 test('a question back and a change of recipients leave the text alone', async () => {
   const { ask, answer, editor, prompt, requests, accepted } = await openPanel()
   await ask('Invite them')

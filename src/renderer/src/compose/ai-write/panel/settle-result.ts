@@ -153,7 +153,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
         // It is from before this turn, and did not show any more.
         preview.revert()
         emit('close')
-      } else if (fields.hasGeneratedContent || showsPreview()) handleAccept()
+      } else if (fields.hasGeneratedContent || fields.hasEnvelopeOnlyResult || showsPreview()) handleAccept()
       else if (fields.isReplacementMode && hasMark(AI_WRITE_REPLACED_SELECTOR)) handleDiscard()
       else emit('close')
     },
