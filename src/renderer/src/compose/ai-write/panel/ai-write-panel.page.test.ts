@@ -334,6 +334,33 @@ test('what was spoken follows what was typed, and goes along with a wish that is
   expect(panel.exportState().prompt).toBe('and be brief')
 })
 
+test('what was spoken outlives a press in the text, which closes the panel, but no “Discard”', async () => {
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
+  onTestFinished(() => void vi.restoreAllMocks())
+  const { ask, answer, prompt, hear, session } = await openPanel()
+  const speak = async (text: string) => {
+    await button('Dictate').click()
+    await hear(text)
+    await expect.element(page.getByText(text)).toBeVisible()
+  }
+  const reopen = async () => {
+    await expect.element(prompt).not.toBeInTheDocument()
+    session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+  }
+  await speak('Thank them')
+  await page.getByText('Hello Ida,').click()
+  await reopen()
+  await expect.element(prompt).toHaveValue('Thank them')
+
+  await ask('Write')
+  answer({ type: 'chunk', data: '<p>Thanks</p>' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+  await speak('but shorter')
+  await button('Discard').click()
+  await reopen()
+  await expect.element(prompt).toHaveValue('')
+})
+
 test('a selected text goes out without the bytes of its pictures, and its new version shows them', async () => {
   const picture = (name: string, bytes: string) => `<img src="${bytes}" alt="${name}">`
   const [cat, dog] = ['data:image/gif;base64,R0lG', 'data:image/gif;base64,R0lH']

@@ -51,6 +51,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
   }
 
   const resetState = (): void => {
+    dictation.cleanup()
     if (fields.v2Preview) panel.setV2InteractionStatus(fields.v2Preview.interactionId, 'discarded')
     preview.restoreAnchorHome()
     const { abortController, currentReqId, turnStartedAt, v2InteractionHistory } = fields
@@ -161,8 +162,9 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     /** The session has closed, whoever did that. */
     shutDown(): void {
       abortTurn()
+      // What has been spoken so far is part of the wish.
+      dictation.commit()
       const { prompt } = fields
-      dictation.cleanup()
       resetState()
       // Whoever only looks at the message again finds what they had typed.
       fields.prompt = prompt
