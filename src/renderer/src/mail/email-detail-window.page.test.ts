@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
+import { type ComponentPublicInstance, h, type Plugin } from 'vue'
+import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from '#renderer/core/ports/shell-intents.ts'
 import { EXAMPLE_ACCOUNT_ID, exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailDetailWindow from './email-detail-window.vue'
 
-test('the window of a message that has gone stays until the user is done with forwarding it', async () => {
-  const dialog = page.getByRole('dialog', { name: 'Forward to Dezarud' })
+/** `closings` says for each try of the window to close whether the dialog was still there. */
+const openWindow = (dialog: Locator, ...plugins: Plugin[]) => {
   const closings: string[] = []
   const { push } = openPageBridge(
     {
@@ -23,19 +25,45 @@ test('the window of a message that has gone stays until the user is done with fo
           },
         }),
         closeEmailDetailWindow: async () => {
-          closings.push(dialog.query() ? 'while forwarding' : 'afterwards')
+          closings.push(dialog.query() ? 'while it was open' : 'afterwards')
           return { success: true, data: true }
         },
       },
     },
     { emailDetailInit: { emailId: 'm1', accountId: EXAMPLE_ACCOUNT_ID, threadId: null, folderId: null } },
   )
-  showComponent(EmailDetailWindow)
+  showComponent(EmailDetailWindow, {}, ...plugins)
+  return { push, closings }
+}
+
+test('the window of a message that has gone stays until the user is done with forwarding it', async () => {
+  const dialog = page.getByRole('dialog', { name: 'Forward to Dezarud' })
+  const { push, closings } = openWindow(dialog)
   await page.getByRole('button', { name: 'Forward', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Forward to Dezarud' }).click()
   await expect.element(dialog).toBeVisible()
   push('mail', 'onEmailRemoved', { emailId: 'm1', accountId: EXAMPLE_ACCOUNT_ID })
   await userEvent.keyboard('{Escape}')
+  await expect.poll(() => closings).toEqual(['afterwards'])
+})
+
+test('it also stays until the user is done with its meeting', async () => {
+  const done = page.getByRole('button', { name: 'Done' })
+  const port: MailTodoPort = {
+    findScheduleSuggestion: () => ({ todo: { id: 'todo' }, scheduleCalendar: {} }),
+    ensureTodosLoaded() {},
+    quickActionModal: {
+      render: (modal: ComponentPublicInstance) =>
+        h('button', { onClick: () => modal.$emit('close') }, 'Done'),
+    },
+  }
+  const { push, closings } = openWindow(done, {
+    install: app => void app.provide(MAIL_TODO_PORT_KEY, port),
+  })
+  await page.getByRole('button', { name: 'Add to calendar' }).click()
+  await expect.element(done).toBeVisible()
+  push('mail', 'onEmailRemoved', { emailId: 'm1', accountId: EXAMPLE_ACCOUNT_ID })
+  await done.click()
   await expect.poll(() => closings).toEqual(['afterwards'])
 })
 

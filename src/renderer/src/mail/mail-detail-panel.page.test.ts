@@ -1,6 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type ComponentPublicInstance, h, nextTick, type Plugin, shallowReactive } from 'vue'
+import {
+  type ComponentPublicInstance,
+  defineAsyncComponent,
+  h,
+  nextTick,
+  type Plugin,
+  shallowReactive,
+} from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
@@ -344,4 +351,21 @@ test('a meeting that is being added keeps its form over a change of message, and
   await button('Add to calendar').click()
   props.detail = email({ id: 'm3' })
   await expect.element(page.getByText('The form')).not.toBeInTheDocument()
+})
+
+test('what is written about a meeting stays when another message opens', async () => {
+  const port: MailTodoPort = {
+    findScheduleSuggestion: ({ messageId }) => ({ todo: { id: `todo-${messageId}` }, scheduleCalendar: {} }),
+    ensureTodosLoaded() {},
+    quickActionModal: defineAsyncComponent(async () => ({
+      methods: { hasWritten: () => true },
+      render: () => h('p', 'The form'),
+    })),
+  }
+  const props = showPanel({ detail: email() }, app => app.provide(MAIL_TODO_PORT_KEY, port))
+  await button('Add to calendar').click()
+  await expect.element(page.getByText('The form')).toBeInTheDocument()
+  props.detail = email({ id: 'm2', subject: 'Tides' })
+  await expect.element(page.getByRole('heading', { name: 'Tides' })).toBeVisible()
+  await expect.element(page.getByText('The form')).toBeInTheDocument()
 })

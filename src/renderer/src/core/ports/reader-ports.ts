@@ -15,6 +15,9 @@ export type ScheduleSuggestion = Readonly<{
   scheduleCalendar: object
 }>
 
+/** What the modal of a quick action tells of itself once it is loaded. */
+export type QuickActionForm = Readonly<{ hasWritten?: () => boolean }>
+
 export type MailTodoPort = Readonly<{
   /** Reads reactive state. Passes over to-dos of the message that propose no meeting. */
   findScheduleSuggestion(anchor: EmailAnchor): ScheduleSuggestion | null
