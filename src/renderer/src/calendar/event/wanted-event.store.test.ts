@@ -35,3 +35,14 @@ test('an event in a hidden calendar is found, and its calendar shows again', asy
   await expect.poll(findWanted).toMatchObject({ id: eventId })
   expect(calendar.isCalendarShown(accountId, calendarId)).toBe(true)
 })
+
+test('an event that was moved to another week since somebody read of it is found there', async () => {
+  const { calendar, create } = await openWeek()
+  const startTime = '2027-04-14T10:00:00Z'
+  const { id: eventId } = await create({ startTime, endTime: startTime })
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  const { findWanted } = scope.run(() => useWantedEvent()) ?? expect.fail()
+  calendar.requestEventFocus({ eventId, startTimeIso: '2027-03-08T10:00:00Z', openDetails: true })
+  await expect.poll(findWanted).toMatchObject({ id: eventId })
+})

@@ -4,6 +4,7 @@
 import { useTimeoutFn } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { EventFocusRequest } from '../store/state.ts'
 import { useCalendar } from '../store/use-calendar.ts'
@@ -58,6 +59,17 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
     return visibleEvents.find(({ id, source }) => id === copy?.id && source === copy.source) ?? null
   }
 
+  /** Whoever asks may have read of it before it was moved, such as in an earlier search. */
+  const followMove = (request: EventFocusRequest, event: CalendarEvent): void => {
+    const { startTime, recurring, recurringEventId } = event
+    // A series itself begins with its first date, which nobody has asked for.
+    if (recurring && !recurringEventId) return
+    const [asked, present] = [request.startTimeIso, startTime].map(time =>
+      calendarTimeMs(time, calendar.referenceTz),
+    )
+    if (asked !== present) calendar.requestEventFocus({ ...request, startTimeIso: startTime })
+  }
+
   const showItsCalendar = async (request: EventFocusRequest): Promise<void> => {
     const { eventId, source } = request
     // A reminder does not say whose event it is.
@@ -65,7 +77,9 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
       if (!eventId || request !== wanted.value) return
       const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
       if (!answer.success || !answer.data) continue
-      if (request === wanted.value) calendar.showCalendarOf(answer.data)
+      if (request !== wanted.value) return
+      calendar.showCalendarOf(answer.data)
+      followMove(request, answer.data)
       return
     }
   }
