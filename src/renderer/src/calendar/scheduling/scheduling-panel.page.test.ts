@@ -332,6 +332,18 @@ test('changed hours are saved as they stand, and changes are not dropped unasked
   await expect.element(page.getByLabelText('Name', { exact: true })).toHaveValue('Tea')
 })
 
+test('a failure shows also to somebody who has saved at the end of a long page', async () => {
+  const saved = Promise.withResolvers<void>()
+  const { savedHours } = await showPanel({ untilSaved: saved.promise })
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  const addDay = page.getByRole('button', { name: 'Add a day' })
+  for (let count = 0; count < 12; count++) await addDay.click()
+  await saveButton.click()
+  await expect.poll(() => savedHours).toHaveLength(1)
+  saved.reject(new Error('offline'))
+  await expect.element(page.getByRole('alert')).toBeInViewport({ ratio: 1 })
+})
+
 test('whoever saves with Enter goes on in the same field', async () => {
   returnFocusToEnabled()
   const saved = Promise.withResolvers<void>()
