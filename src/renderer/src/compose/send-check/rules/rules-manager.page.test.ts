@@ -100,6 +100,18 @@ test('no more rules can be added than the server takes, until one is removed', a
   await expect.element(button('Add rule')).toHaveFocus()
 })
 
+test('a rule that is being written is dropped only with a yes', async () => {
+  await showManager()
+  await button('Add rule').click()
+  await userEvent.keyboard('{Escape}')
+  const question = page.getByRole('alertdialog')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(uses('New rule')).toBeVisible()
+  await button('Close').click()
+  await question.getByRole('button', { name: 'OK' }).click()
+  await expect.element(manager).not.toBeInTheDocument()
+})
+
 test('one Escape closes one layer, and a sign-out all of them', async () => {
   const { push } = await showManager()
   const simulation = page.getByRole('dialog', { name: 'Try on sent mail' })
