@@ -140,6 +140,22 @@ test('what others have done since the pages were opened shows once the user look
   await expect.poll(() => state.eventTypes.length).toBe(3)
 })
 
+test('a meeting app that is connected in the browser counts once the user is back', async () => {
+  const isOnScreen = ref(true)
+  const { panel, state, link, answerNext } = await openPanel({
+    isOnScreen: () => isOnScreen.value,
+    prepare: ({ createLink }) => createLink(),
+  })
+  const isZoomConnected = () => state.videoProviders.find(({ id }) => id === 'zoom')?.available
+  panel.openEditor(link())
+  await expect.poll(isZoomConnected).toBe(false)
+  isOnScreen.value = false
+  await nextTick()
+  answerNext(`GET ${API}/video-providers`, { status: 0, data: { providers: [{ id: 'zoom' }] } })
+  isOnScreen.value = true
+  await expect.poll(isZoomConnected).toBe(true)
+})
+
 test('a save that is refused while the lists are read anew is still told afterwards', async () => {
   const { panel, state, backend, openSaturday, refuse } = await openPanel()
   await expect.poll(() => state.loading).toBe(false)

@@ -74,10 +74,10 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
   // Otherwise the user could hand out a link that was deleted on another device. A refresh of everything would take away
   // what the pages say of a failure.
-  whenUserIsBack(
-    () => void (state.error ? actions.refreshBookings() : actions.refreshAll({ quiet: true })),
-    isOnScreen,
-  )
+  whenUserIsBack(() => {
+    void (state.error ? actions.refreshBookings() : actions.refreshAll({ quiet: true }))
+    void actions.refreshVideoProviders()
+  }, isOnScreen)
 
   return { ...panel, ...actions }
 }

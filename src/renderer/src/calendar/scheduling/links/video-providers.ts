@@ -26,7 +26,6 @@ export const videoProviders = ({ user, state, log, editor, calendarAccounts }: P
 
   const loadVideoProviders = async (calendarId: string): Promise<void> => {
     const isNewest = user.fenceLatest('videoProviders')
-    state.videoProviders = []
     const answer = await callMain(main => main.calendar?.listSchedulingVideoProviders(calendarId))
     if (!isNewest()) return
     if (!answer.success) log.warn(`listSchedulingVideoProviders failed reason:${answer.error.message}`)
@@ -44,11 +43,19 @@ export const videoProviders = ({ user, state, log, editor, calendarAccounts }: P
   )
   watch(
     () => (editor.isEditorOpen ? autoCalendarId() : null),
-    calendarId => calendarId !== null && void loadVideoProviders(calendarId),
+    calendarId => {
+      if (calendarId === null) return
+      state.videoProviders = []
+      void loadVideoProviders(calendarId)
+    },
   )
 
   return {
     autoCalendarId,
+    /** The user may have connected an app in the browser. */
+    async refreshVideoProviders(): Promise<void> {
+      if (editor.isEditorOpen) await loadVideoProviders(autoCalendarId())
+    },
     /** The user has chosen a place: it stays. */
     settleLocation(): void {
       isLocationSettled = true
