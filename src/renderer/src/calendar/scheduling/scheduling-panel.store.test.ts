@@ -443,6 +443,16 @@ test('hours that were deleted elsewhere go when the user deletes them too', asyn
   expect([state.schedules.length, state.error, state.pendingScheduleDelete]).toEqual([1, '', false])
 })
 
+test('the question whether to delete hours does not pass to new ones', async () => {
+  const { panel, state } = await openPanel({
+    prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),
+  })
+  panel.selectSchedule(state.schedules.find(({ name }) => name === 'Evenings')?.id ?? '')
+  state.pendingScheduleDelete = true
+  await panel.createSchedule({ additional: true })
+  expect([state.schedules.length, state.pendingScheduleDelete]).toEqual([3, false])
+})
+
 test('closing and quitting ask about a changed link, a host who was only added, and changed hours', async () => {
   const { panel, editor, link, openSaturday, wouldQuitLoseWords } = await openPanel({
     prepare: ({ createLink }) => createLink(),

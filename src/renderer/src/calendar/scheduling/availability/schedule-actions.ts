@@ -47,6 +47,14 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   watch(hours.isDirty, () => {
     if (state.error === t(SWITCH_BLOCKED)) state.error = ''
   })
+  // The question whether to delete one would go over to the next, also when another device has deleted it.
+  watch(
+    () => activeSchedule.value?.id,
+    () => {
+      state.pendingScheduleDelete = false
+    },
+    { flush: 'sync' },
+  )
 
   const putSchedule = (saved: SchedulingSchedule): void => {
     const isKnown = state.schedules.some(({ id }) => id === saved.id)
@@ -183,7 +191,6 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
     selectSchedule(id: string): void {
       if (id === activeSchedule.value?.id || isBlockedByEdits()) return
       state.error = ''
-      state.pendingScheduleDelete = false
       state.selectedScheduleId = id
       syncScheduleDraft({ force: true })
     },
@@ -261,7 +268,6 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
           `${KEYS}.deleteScheduleFailed`,
         )
         sendEvent('calendar_booking_schedule_deleted')
-        state.pendingScheduleDelete = false
         state.selectedScheduleId = null
         state.schedules = state.schedules.filter(other => other !== schedule)
         syncScheduleDraft({ force: true })
