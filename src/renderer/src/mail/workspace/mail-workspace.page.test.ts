@@ -13,6 +13,7 @@ import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -108,6 +109,25 @@ test('a screen reader says that a draft is not saved, and not each time that it 
   expect(saving.element().closest('[role="status"], [role="alert"], [aria-live]')).toBeNull()
   save.reject(new Error('disk full'))
   await expect.element(page.getByRole('alert').filter({ hasText: 'Not saved' })).toBeVisible()
+})
+
+test('a message that is being written can be deleted, but neither archived nor moved out of Drafts', async () => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  const store = useEmailStore()
+  await store.loadAccounts()
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await click('New mail')
+  // As its first save does.
+  store.markSelected(exampleEmail('draft', 0, { accountId: account.id, isDraft: true }))
+  await expect.element(button('Delete')).toBeEnabled()
+  for (const name of ['Archive', 'Move']) await expect.element(button(name)).toBeDisabled()
 })
 
 test('a small or zoomed window shows whom a new message is for and “Send”, and takes files on the buttons below it', async () => {
