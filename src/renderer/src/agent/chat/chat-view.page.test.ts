@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, nextTick, ref } from 'vue'
+import { h, nextTick, ref, shallowReactive } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
@@ -12,6 +12,15 @@ import { buildEmailRuleEditSeed } from '../rules/rule-seeds.ts'
 import ChatView from './chat-view.vue'
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
+
+const emailOf = (messageId: string) => ({
+  messageId,
+  subject: messageId,
+  from: '',
+  threadId: '',
+  platform: 'gmail',
+  accountEmail: '',
+})
 
 test('a turn whose connection was given up is followed again when the servers answer', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
@@ -184,6 +193,45 @@ test('what is sent with a skill while the agent works is its next task', async (
   await expect
     .poll(() => sent.calls)
     .toMatchObject([[{ prompt: expect.stringMatching(/Sum up the sites.*for May/s) }]])
+  expect(inject.calls).toEqual([])
+})
+
+test('a question about the next e-mail waits until the agent is done with the first one', async () => {
+  const started = recordCalls<[AgentStartRequest]>()
+  const sent = recordCalls<[AgentSendRequest]>()
+  const inject = recordCalls()
+  const { push } = openPageBridge({
+    nativeAgent: { start: started.answer, send: sent.answer, inject: inject.answer },
+  })
+  const first = emailOf('Tides')
+  const inputs = shallowReactive({ seed: 'Sum up', seedEmailAttachment: first, attachEmail: first })
+  showComponent({ setup: () => () => h(ChatView, { embedded: true, ...inputs }) })
+  await expect.poll(() => started.calls).toHaveLength(1)
+  const { reqId = '' } = started.calls[0]?.[0] ?? {}
+  const tell = (event: AgentEvent) => push('nativeAgent', 'onEvent', event)
+  tell({ reqId, kind: 'status', state: 'ready' })
+  tell({ reqId, kind: 'project', projectId: 'new' })
+  tell({ reqId, kind: 'ack', accepted: true, askId: 'a' })
+
+  inputs.attachEmail = emailOf('Harbour')
+  await expect.element(page.getByRole('button', { name: 'Remove Harbour' })).toBeVisible()
+  // What the user writes next does not overtake it.
+  for (const question of ['Until when?', 'How deep?']) {
+    await page.getByRole('textbox').fill(question)
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByText(question)).toBeVisible()
+  }
+  expect(sent.calls).toEqual([])
+  tell({ reqId, kind: 'ask-ended', askId: 'a', reason: 'completed' })
+  await expect.poll(() => sent.calls).toHaveLength(1)
+  tell({ reqId, kind: 'ack', accepted: true, askId: 'b' })
+  tell({ reqId, kind: 'ask-ended', askId: 'b', reason: 'completed' })
+  await expect
+    .poll(() => sent.calls)
+    .toMatchObject([
+      [{ prompt: expect.stringMatching(/Until when\?.*message_id=Harbour/s) }],
+      [{ prompt: 'How deep?' }],
+    ])
   expect(inject.calls).toEqual([])
 })
 
