@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, type Plugin, Teleport } from 'vue'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
+import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
 import type { EmailAttachment, EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { EXAMPLE_ACCOUNT_ID as accountId, exampleEmail } from '#tests/support/page/example-emails.ts'
@@ -10,6 +11,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailReaderModal from './email-reader-modal.vue'
 import { useEmailStore } from './store/email/email-store.ts'
+import { useEmailReaderModalStore } from './store/reader-modal.ts'
 
 const PLAN: EmailAttachment = {
   id: 'plan',
@@ -32,7 +34,7 @@ const opened = (id: string, fields: Partial<EmailRow> = {}): IpcResult<EmailOpen
 })
 
 /** A screen with one button, which has the focus, below the modal. `answer` ends the reading of a message. */
-const openScreen = async () => {
+const openScreen = async (...plugins: Plugin[]) => {
   const reads = new Map<string, PromiseWithResolvers<IpcResult<EmailOpenResponse>>>()
   const readMarks = recordCalls()
   const { push } = openPageBridge({
@@ -45,7 +47,7 @@ const openScreen = async () => {
       markRead: readMarks.answer,
     },
   })
-  showComponent(() => [h('button', 'Below'), h(EmailReaderModal)])
+  showComponent(() => [h('button', 'Below'), h(EmailReaderModal)], {}, ...plugins)
   const below = page.getByRole('button', { name: 'Below' })
   await below.click()
   const request = async (emailId: string) => {
@@ -61,6 +63,8 @@ const openScreen = async () => {
 
 const modal = page.getByRole('dialog')
 const button = (name: string) => modal.getByRole('button', { name, exact: true })
+const isMessageShown = () =>
+  page.getByTestId('email-reader-modal-surface').query()?.checkVisibility() ?? false
 const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
 const waitForBody = () => expect.poll(() => document.querySelector('.frame-host.is-measured')).toBeTruthy()
 const findLink = () => frame()?.contentDocument?.getElementById('link')
@@ -126,4 +130,40 @@ test('its files are in reach, and an answer or a message to somebody is asked of
   findLink()?.click()
   expect(emails.pendingCompose).toMatchObject({ mode: 'new', prefillTo: ['mira@example.com'] })
   await expect.element(modal).not.toBeInTheDocument()
+})
+
+test('a note for the team chat stays, with the focus, when something else closes the message', async () => {
+  const { request, answer } = await openScreen()
+  await request('m1')
+  answer('m1')
+  await button('Forward').click()
+  await page.getByRole('menuitem', { name: 'Forward to Dezarud' }).click()
+  const forwarding = page.getByRole('dialog', { name: 'Forward to Dezarud' })
+  await expect.element(forwarding).toBeVisible()
+  const focused = () => forwarding.element().contains(document.activeElement)
+  await expect.poll(focused).toBe(true)
+  useEmailReaderModalStore().close()
+  await expect.poll(isMessageShown).toBe(false)
+  await expect.element(forwarding).toBeVisible()
+  expect(focused()).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(modal).not.toBeInTheDocument()
+})
+
+test('what is written about its meeting stays, too', async () => {
+  const port: MailTodoPort = {
+    findScheduleSuggestion: () => ({ todo: { id: 'todo' }, scheduleCalendar: {} }),
+    ensureTodosLoaded() {},
+    quickActionModal: {
+      methods: { hasWritten: () => true },
+      render: () => h(Teleport, { to: 'body' }, h('p', 'The form')),
+    },
+  }
+  const { request, answer } = await openScreen(app => app.provide(MAIL_TODO_PORT_KEY, port))
+  await request('m1')
+  answer('m1')
+  await button('Add to calendar').click()
+  useEmailReaderModalStore().close()
+  await expect.poll(isMessageShown).toBe(false)
+  await expect.element(page.getByText('The form')).toBeVisible()
 })
