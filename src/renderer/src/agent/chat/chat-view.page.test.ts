@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref, shallowReactive } from 'vue'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
@@ -233,6 +234,52 @@ test('a question about the next e-mail waits until the agent is done with the fi
       [{ prompt: 'How deep?' }],
     ])
   expect(inject.calls).toEqual([])
+})
+
+const DRAFT = { kind: 'ai-write', title: 'Letter', content: 'Dear Ann' } as const
+
+test.each([
+  [
+    'event',
+    'Meeting',
+    { attachCalendar: { event_id: 'e1', title: 'Meeting' } as CalendarAttachPayload },
+    /event_id=e1/,
+  ],
+  ['draft', 'Letter', { prefill: { text: '', context: DRAFT } }, /Dear Ann/],
+])(
+  'a question that is stopped before the agent has it stays about its %s',
+  async (_, title, inputs, told) => {
+    const started = recordCalls<[AgentStartRequest]>()
+    openPageBridge({ nativeAgent: { start: started.answer } })
+    showComponent({ setup: () => () => h(ChatView, { embedded: true, ...inputs }) })
+    const chip = page.getByRole('button', { name: `Remove ${title}` })
+    await expect.element(chip).toBeVisible()
+    const box = page.getByRole('textbox')
+    await box.fill('Is it too long?')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => started.calls).toHaveLength(1)
+    await expect.element(chip).not.toBeInTheDocument()
+
+    await page.getByRole('button', { name: 'Stop' }).click()
+    await expect.element(box).toHaveValue('Is it too long?')
+    await expect.element(chip).toBeVisible()
+    await expect.element(box).toHaveFocus()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => started.calls).toHaveLength(2)
+    expect(started.calls[1]?.[0].prompt).toMatch(/^Is it too long\?/)
+    expect(started.calls[1]?.[0].prompt).toMatch(told)
+  },
+)
+
+test('a question from the home that is stopped before the agent has it stays about its e-mail', async () => {
+  const started = recordCalls<[AgentStartRequest]>()
+  openPageBridge({ nativeAgent: { start: started.answer } })
+  const inputs = { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }
+  showComponent({ setup: () => () => h(ChatView, inputs) })
+  await expect.poll(() => started.calls).toHaveLength(1)
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('Is it urgent?')
+  await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
 })
 
 test('the keyboard stays on the card of a rule that is read again', async () => {
