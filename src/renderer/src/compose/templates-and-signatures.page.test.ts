@@ -237,14 +237,25 @@ test.for([
   expect(readText()).toBe(text)
 })
 
-test('a signature follows the account also when something is written below it', async () => {
-  const accounts = [GMAIL, OUTLOOK].map(account => ({ ...account, promoSignatureEnabled: false }))
-  await openComposer({ accounts })
-  await typeAtTop('Hi')
-  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}PS: bring maps')
-  await switchAccount()
-  expect(readText()).toMatch(/^Hi(?!.*Ada, work).*PS: bring maps.*Ada, home$/)
-})
+test.for([
+  ['below it', '{Control>}{End}{/Control}{Enter}{Enter}', '<p>Ada, work</p>'],
+  ['below its bare lines', '{Control>}{End}{/Control}{Enter}', 'Ada, work<br>Phone'],
+  ['above it', '{ArrowDown}{Home}{Enter}{ArrowUp}', '<p>Ada, work</p>'],
+  ['above its bare lines', '{ArrowDown}{Home}{Enter}{ArrowUp}', 'Ada, work'],
+] as const)(
+  'a signature follows the account also when something is written %s',
+  async ([, keys, content]) => {
+    const accounts = [GMAIL, OUTLOOK].map(account => ({ ...account, promoSignatureEnabled: false }))
+    await openComposer({ accounts })
+    const store = useSignatures()
+    store.signatures = store.signatures.map(one => (one.id === 'work' ? { ...one, content } : one))
+    await nextTick()
+    await typeAtTop('Hi')
+    await userEvent.keyboard(`${keys}PS: bring maps`)
+    await switchAccount()
+    expect(readText()).toBe('HiPS: bring mapsAda, home')
+  },
+)
 
 test.for([
   ['that of another account', null],

@@ -10,9 +10,10 @@ import { useSignatures } from '../signature-store.ts'
 import {
   bodyAlreadyHasPromoSignature,
   findSignature,
+  holdsPicture,
   manualReplaceSignature,
   manualSignatureMode,
-  releasePostscript,
+  releaseWrittenLines,
   stripPromoSignature,
   wrapSignature,
 } from './signature-placement.ts'
@@ -41,11 +42,11 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     },
   )
 
-  /** The body with what is written below the signature outside of it. */
+  /** The body with what is written around the signature outside of it. */
   const readReleasedBody = (): string => {
     actions.syncBody()
     const known = signatures.signatures.map(signature => signature.content)
-    return releasePostscript(state.body, [...known, ...formerDefaults])
+    return releaseWrittenLines(state.body, [...known, ...formerDefaults])
   }
 
   /** Empty content only removes the present one. */
@@ -110,10 +111,15 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 
 const toSignatureHtml = (content: string): string => parseForEditor(wrapSignature(content)).content.innerHTML
 
-/** The composer marks the pictures of a signature as its own, uploads them, and names those that it cannot show. */
+/**
+ * The composer marks the pictures of a signature as its own, uploads them, and names those that it cannot show. Empty
+ * lines are often left by what was written around it.
+ */
 const describe = (signatureHtml: string): string => {
   const root = parseCanonicalInert(signatureHtml)
   removeBrokenBoxes(root)
   for (const image of root.querySelectorAll('img')) image.replaceWith(document.createElement('img'))
+  for (const element of root.querySelectorAll('*'))
+    if (!element.textContent.trim() && !holdsPicture(element)) element.remove()
   return root.innerHTML
 }

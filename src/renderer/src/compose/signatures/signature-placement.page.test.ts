@@ -7,7 +7,7 @@ import {
   injectPromoSignatureForMode,
   injectSignatureForMode,
   manualReplaceSignature,
-  releasePostscript,
+  releaseWrittenLines,
   stripPromoSignature,
   stripSignature,
   wrapSignature,
@@ -76,7 +76,7 @@ test.for([
   // Changed within, it is replaced as a whole.
   ['<div>Ada</div>', '<div>Ada L.</div>', ''],
 ] as const)('what was written below the signature %s is no part of it', ([signature, written, kept]) => {
-  const released = releasePostscript(TEXT + wrapSignature(written), [signature])
+  const released = releaseWrittenLines(TEXT + wrapSignature(written), [signature])
   expect(parseCanonicalInert(stripSignature(released)).textContent).toBe(`Hello${kept}`)
 })
 

@@ -84,26 +84,57 @@ export const manualReplaceSignature = (mode: ComposerMode, body: string, signatu
   return injectSignatureForMode(manualSignatureMode(mode, stripped), stripped, signatureHtml)
 }
 
-/** Whoever writes on below the signature writes into its block. Takes such lines out of it, so that they stay. */
-export const releasePostscript = (body: string, signatures: readonly string[]): string => {
+/** Whoever writes on above or below the signature writes into its block. Takes such lines out of it, so that they stay. */
+export const releaseWrittenLines = (body: string, signatures: readonly string[]): string => {
   const root = parseCanonicalInert(body)
   const signature = findSignature(root)
   if (!signature) return body
+  const halves = listHalves(signature)
   // The name of a picture that cannot be shown is no text of the user's.
-  removeBrokenBoxes(signature)
+  halves.forEach(removeBrokenBoxes)
   // Many a signature was pasted with one element around it, which then holds such lines.
   let holder = signature
   while (holder.childNodes.length === 1 && holder.firstElementChild) holder = holder.firstElementChild
+  const lines = halves.length > 1 ? halves : [...holder.childNodes]
   const texts = signatures.map(content => compactTextOf(parseCanonicalInert(content)))
-  const written: Node[] = []
-  while (holder.lastChild && !texts.includes(compactTextOf(signature))) {
-    written.unshift(holder.removeChild(holder.lastChild))
-  }
+  const own = findSignatureLines(lines, texts)
   // One that was changed within is replaced as a whole.
-  if (!holder.lastChild || written.length === 0) return body
-  signature.after(...written)
+  if (!own) return body
+  const above = lines.slice(0, own.start)
+  const below = lines.slice(own.end)
+  if (halves.length > 1) for (const half of [...above, ...below]) (half as Element).removeAttribute('id')
+  else {
+    signature.before(...above)
+    signature.after(...below)
+  }
   return root.innerHTML
 }
+
+/** Enter in a signature without paragraphs splits its block, and each half has the mark. */
+const listHalves = (signature: Element): readonly Element[] => {
+  const halves = [signature]
+  for (let next = signature.nextElementSibling; next?.id === SIGNATURE_ID; next = next.nextElementSibling)
+    halves.push(next)
+  return halves
+}
+
+const findSignatureLines = (lines: readonly Node[], texts: readonly string[]) => {
+  const written = lines.map(({ textContent }) => compactText(textContent ?? ''))
+  for (const start of lines.keys()) {
+    let text = ''
+    let end = 0
+    for (let next = start; next < lines.length; next++) {
+      text += written[next]
+      if (texts.includes(text) && (text || lines.slice(start, next + 1).some(holdsPicture))) end = next + 1
+    }
+    if (end > 0) return { start, end }
+  }
+  return null
+}
+
+/** Whatever shows without a text. */
+export const holdsPicture = (line: Node): boolean =>
+  line instanceof Element && (line.matches(NON_TEXT_CONTENT) || line.querySelector(NON_TEXT_CONTENT) !== null)
 
 const compactTextOf = ({ textContent }: Element): string => compactText(textContent)
 const compactText = (text: string): string => text.replace(/\s+/g, '')
