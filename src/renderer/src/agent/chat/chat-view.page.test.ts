@@ -222,7 +222,8 @@ test('a question about the next e-mail waits until the agent is done with the fi
     await userEvent.keyboard('{Enter}')
     await expect.element(page.getByText(question)).toBeVisible()
   }
-  expect(sent.calls).toEqual([])
+  const joinsTurn = page.getByRole('button', { name: 'Remove', exact: true })
+  expect([sent.calls, joinsTurn.elements()]).toEqual([[], []])
   tell({ reqId, kind: 'ask-ended', askId: 'a', reason: 'completed' })
   await expect.poll(() => sent.calls).toHaveLength(1)
   tell({ reqId, kind: 'ack', accepted: true, askId: 'b' })
