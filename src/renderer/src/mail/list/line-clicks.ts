@@ -8,7 +8,7 @@ import type { ListEntry } from './list-types.ts'
 import type { OpenThreads } from './open-threads.ts'
 
 export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, selection: ListSelection) => {
-  const { props, emit, state } = list
+  const { props, emit, state, store } = list
   let openBeforeClick = state.openThreads
   /** The line of the latest first click. The list may have moved when the second one comes. */
   let clickedEntry: ListEntry | null = null
@@ -45,12 +45,15 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
     emit('select', entry.email)
   }
 
+  const isReading = () =>
+    props.selectedEmailId !== null && props.selectedEmailId !== store.composerActiveEmailId
+
   const applyEntryClick = (entry: ListEntry, event: MouseEvent | KeyboardEvent): void => {
     if (event.shiftKey) selection.applyShiftRange(entry)
     else if (hasSelectionKey(event)) selection.applyToggle(entry)
     else if (state.bulkMode) selection.onRowCheckboxToggle(entry, event)
-    // It is still open when a message that was written in its place has been closed: the user wants to read again.
-    else if (entry.showBadge && entry.badgeOpen && props.selectedEmailId) closeConversation(entry)
+    // It is still open when a message is written in its place, also after that was closed: the user wants to read again.
+    else if (entry.showBadge && entry.badgeOpen && isReading()) closeConversation(entry)
     else openEntry(entry)
   }
 

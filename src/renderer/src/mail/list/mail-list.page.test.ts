@@ -48,6 +48,17 @@ test('the keyboard alone opens a conversation, walks its messages and closes it'
   })
 })
 
+test('the row of an open conversation leads from an answer that is being written back to the mail', async () => {
+  const { events, store, members, settle } = await showConversations()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  store.composerActiveEmailId = 'draft'
+  store.markSelectedById('draft', 'a')
+  await settle()
+  await userEvent.keyboard('{Enter}')
+  expect([members().length, events]).toEqual([3, ['select a3', 'select a3']])
+})
+
 test('an action by key means the line to which the arrows have led, also the next one when that has left', async () => {
   const { api, events, store, line, settle, scrollTo } = await showConversations()
   const folders = { primary: [exampleFolder('INBOX')], more: [] }

@@ -86,6 +86,8 @@ export const createOpenEmail = (context: Context) => {
 
     /** The open message has gone out of sight with its conversation, whose row now stands for it. */
     onThreadCollapsed(representative: EmailRow): void {
+      // That was the draft of an answer, and the user is still writing.
+      if (state.composer) return
       void selectEmail(representative, { source: 'row_click', keepCollapsed: true, skipReveal: true })
     },
 

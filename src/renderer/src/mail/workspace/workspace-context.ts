@@ -76,6 +76,8 @@ type PageOperations = Readonly<{
   resolveTarget(action: PrimaryAction): ActionTarget
   /** The given members and the cached ones. */
   threadRemovalIds(threadId: string, memberIds: readonly string[]): readonly string[]
+  /** The same for a change that leaves drafts alone: the answer that is being written stays open. */
+  threadIdsBesideAnswer(threadId: string, memberIds: readonly string[]): readonly string[]
   /** Call it before a removal. What it answers opens the next message afterwards, if the open one was among these. */
   prepareSuccessor(removedIds: readonly string[]): () => void
   /** False when it has failed, which the store has reported, or was the second half of a double click. */

@@ -21,6 +21,7 @@ type Context = WorkspaceContext<
   | 'resolveTarget'
   | 'runRemoval'
   | 'selectionIsGroupPost'
+  | 'threadIdsBesideAnswer'
   | 'threadRemovalIds'
 >
 
@@ -144,7 +145,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       })
     const listed = { ...thread, accountId }
     return actions.runRemoval(
-      actions.threadRemovalIds(thread.threadId, emailIds),
+      actions.threadIdsBesideAnswer(thread.threadId, emailIds),
       () => store.threadArchive({ ...listed, source }),
       { kind: 'archive', scope: 'thread', thread: listed },
     )

@@ -15,6 +15,7 @@ type Context = WorkspaceContext<
   | 'resolveTarget'
   | 'runRemoval'
   | 'selectionIsGroupPost'
+  | 'threadIdsBesideAnswer'
   | 'threadRemovalIds'
 >
 
@@ -45,8 +46,10 @@ export const createRemovalActions = ({ store, list, actions }: Context) => {
     { memberIds, ...thread }: ThreadRemoval,
     source: ActionSource,
   ) => {
-    const remove = kind === 'archive' ? store.threadArchive : store.threadTrash
-    const removedIds = actions.threadRemovalIds(thread.threadId, memberIds)
+    const isArchive = kind === 'archive'
+    const remove = isArchive ? store.threadArchive : store.threadTrash
+    const listRemovedIds = isArchive ? actions.threadIdsBesideAnswer : actions.threadRemovalIds
+    const removedIds = listRemovedIds(thread.threadId, memberIds)
     await actions.runRemoval(removedIds, () => remove({ ...thread, source }), {
       kind,
       scope: 'thread',

@@ -80,8 +80,15 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     }
   }
 
+  const threadRemovalIds = (threadId: string, memberIds: readonly string[]): readonly string[] => [
+    ...new Set([...memberIds, ...listOf(store.threadMessagesCache.get(threadId)).map(({ id }) => id)]),
+  ]
+
   return {
     prepareSuccessor,
+    threadRemovalIds,
+    threadIdsBesideAnswer: (threadId: string, memberIds: readonly string[]): readonly string[] =>
+      threadRemovalIds(threadId, memberIds).filter(id => id !== state.session?.emailId),
 
     resolveTarget: (action: PrimaryAction) =>
       resolveActionTarget(action, {
@@ -89,10 +96,6 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
         thread: actions.selectedThreadCtx.value,
         email: store.selection,
       }),
-
-    threadRemovalIds: (threadId: string, memberIds: readonly string[]): readonly string[] => [
-      ...new Set([...memberIds, ...listOf(store.threadMessagesCache.get(threadId)).map(({ id }) => id)]),
-    ],
 
     async runRemoval(
       removedIds: readonly string[],

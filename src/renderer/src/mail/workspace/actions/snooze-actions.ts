@@ -19,7 +19,7 @@ type Snooze = SnoozeTarget & Use & Readonly<{ snoozedUntil: string }>
 
 const HOUR_MS = 3_600_000
 
-export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'threadRemovalIds'>) => {
+export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'threadIdsBesideAnswer'>) => {
   const { store, findAccount, actions } = context
   const user = useUserScope()
   const { t, locale } = i18n.global
@@ -103,7 +103,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
       if (!target) return
       const wanted: Snooze = { ...target, snoozedUntil, preset: presetId, surface }
       if (store.isSnoozedView) return changeSnoozeTime(wanted)
-      await actions.runRemoval(actions.threadRemovalIds(threadId, memberIds), async () => {
+      await actions.runRemoval(actions.threadIdsBesideAnswer(threadId, memberIds), async () => {
         if (!(await snooze(wanted, errorKeyOf))) return false
         reportSnoozed(snoozedUntil, async () => {
           if (await unsnooze({ ...target, isUndo: true }, wanted)) await reloadOrRecount(target.accountId)

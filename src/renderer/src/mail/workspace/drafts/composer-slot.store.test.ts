@@ -622,6 +622,27 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   expect(onServer('drafts')).toEqual([])
 })
 
+test('an answer stays open while its conversation is folded in the list, and archived', async () => {
+  const { workspace, store, compose, write, receive, gmail, untilQueueRests } = await openComposing()
+  const origin = await receive('Plan')
+  await compose('reply', { origin })
+  write('A better plan')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const { composer, composerEmailId } = workspace.state
+  const { id, accountId, threadId } = origin
+  workspace.onThreadCollapsed(origin)
+  await workspace.onThreadArchive({
+    threadId: threadId ?? '',
+    accountId,
+    sourceFolderId: gmail.folderId('inbox'),
+    // The conversation holds the draft as well.
+    memberIds: [id, composerEmailId ?? ''],
+  })
+  await expect.poll(() => store.emails).toEqual([])
+  expect(workspace.state.composer?.id).toBe(composer?.id)
+})
+
 test('a draft that gives way to several selected messages is not deleted by the next key', async () => {
   const { workspace, store, compose, write, gmail, untilQueueRests, onServer } = await openComposing()
   await compose('new')
