@@ -157,6 +157,13 @@ test('a message becomes a template without its signature', async () => {
   expect(api.templateSnapshot().hasUnsavedImages).toBe(true)
 })
 
+test('a message becomes a template with what is written above its signature, in the same block', async () => {
+  const api = await openComposer()
+  await typeAtTop('Dear client')
+  await userEvent.keyboard('{ArrowDown}{Home}{Enter}{ArrowUp}Our offer')
+  expect(api.templateSnapshot().bodyHtml).toMatch(/^<div>Dear client<\/div><p[^>]*>Our offer<\/p>$/)
+})
+
 test('an answer becomes a template without the mail that it answers', async () => {
   const htmlBody = '<p>Question</p><img src="cid:logo">'
   const api = await openComposer({

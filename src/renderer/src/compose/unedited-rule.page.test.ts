@@ -177,6 +177,9 @@ test('words that begin in the signature make a draft, and another signature of t
   expect(
     composerIsUnedited({ ...message, signatures, body: body.replace('Kind', 'Sunday works. Kind') }),
   ).toBe(false)
+  // Enter splits a signature of bare lines.
+  const split = EMPTY_LINE + wrapSignature('Me') + wrapSignature('Sunday works')
+  expect(composerIsUnedited({ ...message, signatures: ['Me'], body: split })).toBe(false)
 })
 
 test('a file that is too large for a forward is not missed in it, and one that the user has removed is', () => {

@@ -14,7 +14,12 @@ import { createSizeLimit } from './attachments/size-limit.ts'
 import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
 import { buildQuoteContent, quoteDatesAnywhere } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
-import { findSignature, stripPromoSignature, stripSignature } from './signatures/signature-placement.ts'
+import {
+  findSignature,
+  listSignatureHalves,
+  stripPromoSignature,
+  stripSignature,
+} from './signatures/signature-placement.ts'
 
 type Message = RecipientSet & Readonly<{ subject: string }>
 
@@ -185,7 +190,8 @@ const isHeaderEdited = (header: string, given: string): boolean => {
 
 /** Who clicks at the signature and begins to write there has written a message. */
 const isSignatureEdited = ({ body, signatures }: ComposedMessage): boolean => {
-  const shown = signatures && textOf(findSignature(parseCanonicalInert(body)))
+  const signature = signatures && findSignature(parseCanonicalInert(body))
+  const shown = signature && listSignatureHalves(signature).map(textOf).join('')
   return Boolean(shown && !signatures.some(html => textOf(parseCanonicalInert(html)) === shown))
 }
 

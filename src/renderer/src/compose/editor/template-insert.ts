@@ -13,7 +13,12 @@ import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, RELOAD_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
 import { isNestedInQuoteRoot } from '../quote-boundary.ts'
-import { stripPromoSignature, stripSignature } from '../signatures/signature-placement.ts'
+import { useSignatures } from '../signature-store.ts'
+import {
+  releaseWrittenLines,
+  stripPromoSignature,
+  stripSignature,
+} from '../signatures/signature-placement.ts'
 import { templateBodyForInsert, templateBodyFromComposerHtml } from '../template-html.ts'
 import { parseForEditor } from './body-sync.ts'
 import { restoreSelection } from './links.ts'
@@ -72,9 +77,10 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
     /** Without signature, promotional line and the mail that is answered. */
     templateSnapshot() {
       actions.syncBody()
-      const text = stripSignature(stripPromoSignature(state.body.replaceAll(PLAIN_TEXT_MARK, '')))
+      const signatures = useSignatures().signatures.map(({ content }) => content)
+      const body = releaseWrittenLines(state.body.replaceAll(PLAIN_TEXT_MARK, ''), signatures)
       const { html, hasUnsavedImages } = templateBodyFromComposerHtml(
-        trimTrailingEmptyLines(withoutAnsweredMail(text)),
+        trimTrailingEmptyLines(withoutAnsweredMail(stripSignature(stripPromoSignature(body)))),
       )
       return { subject: state.subject, bodyHtml: html, hasUnsavedImages }
     },

@@ -89,7 +89,7 @@ export const releaseWrittenLines = (body: string, signatures: readonly string[])
   const root = parseCanonicalInert(body)
   const signature = findSignature(root)
   if (!signature) return body
-  const halves = listHalves(signature)
+  const halves = listSignatureHalves(signature)
   // The name of a picture that cannot be shown is no text of the user's.
   halves.forEach(removeBrokenBoxes)
   // Many a signature was pasted with one element around it, which then holds such lines.
@@ -111,7 +111,7 @@ export const releaseWrittenLines = (body: string, signatures: readonly string[])
 }
 
 /** Enter in a signature without paragraphs splits its block, and each half has the mark. */
-const listHalves = (signature: Element): readonly Element[] => {
+export const listSignatureHalves = (signature: Element): readonly Element[] => {
   const halves = [signature]
   for (let next = signature.nextElementSibling; next?.id === SIGNATURE_ID; next = next.nextElementSibling)
     halves.push(next)
