@@ -95,3 +95,15 @@ test('a mailbox can be connected later, and a sign-out forgets what the cards kn
   expect(Object.keys(sessionStorage)).toEqual(['other'])
   expect(cards.openTarget).toBeNull()
 })
+
+test('the agent hears of a mailbox that is connected after its question has ended', async () => {
+  const events: string[] = []
+  const onConnected = (address: string) => events.push(address)
+  const { cards } = show(ImapConnectAgain, { callId: 'c1', setup, onConnected })
+  const again = page.getByRole('button', { name: 'Connect this mailbox' })
+  await expect.element(again).toBeVisible()
+  // The user has begun in the card of the question.
+  cards.resolve({ callId: 'c1', outcome: 'connected' })
+  expect(events).toEqual(['ann@firm.test'])
+  await expect.element(again).not.toBeInTheDocument()
+})
