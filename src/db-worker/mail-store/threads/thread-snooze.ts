@@ -133,6 +133,13 @@ const ANSWERED_SQL = `
       WHERE other.account_id = s.account_id AND other.email_id = e.id AND other.folder_id <> :inbox
         AND (lower(e.platform) IS NOT 'gmail' OR other.folder_id IN (SELECT value FROM json_each(:apart))))`
 
+/** A device starts with the newest mail only, so it may lack what was put off long ago, or on another device. */
+const ABSENT_SQL = `
+  SELECT s.thread_id FROM thread_snooze s
+  WHERE s.account_id = ? AND (s.state = 'snoozed' OR s.acknowledged = 0)
+    AND NOT EXISTS (SELECT 1 FROM emails e WHERE e.thread_id = s.thread_id AND e.account_id = s.account_id)
+  ORDER BY s.snoozed_until`
+
 /** The plus signs keep it to the members of the conversation: otherwise each of them would walk through the whole folder. */
 export const RAISE_TO_PIN_SQL = `
   UPDATE email_folders SET date_ts = :pin
@@ -268,6 +275,12 @@ export const threadSnooze = (store: StoreContext) => {
             now: new Date(store.now()).toISOString(),
             apart: JSON.stringify(GMAIL_PLACES_BESIDE_INBOX),
           })
+        : [],
+
+    /** The conversations of which no message is stored here, and whose return the user has not seen. */
+    listAbsentSnoozes: (accountId: string): readonly string[] =>
+      isSnoozeEnabledSync()
+        ? store.all<{ thread_id: string }>(ABSENT_SQL, accountId || null).map(row => row.thread_id)
         : [],
 
     listThreadSnoozeIds: (accountId: string, state: SnoozeState): readonly string[] =>

@@ -141,6 +141,8 @@ export const createSessionState = () => ({
   /** These two by account. */
   snoozedProbeGates: new Map<string, CoalescedRefresh<SnoozedPage>>(),
   overdueSnoozesAskedAt: new Map<string, number>(),
+  /** By conversation. */
+  absentSnoozesAskedAt: new Map<string, number>(),
   /** The accounts whose snoozes are being compared with the server's. */
   snoozeReconcileInFlight: new Set<string>(),
   /** The accounts whose feed is being read for what is snoozed. */

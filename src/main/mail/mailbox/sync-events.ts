@@ -16,6 +16,7 @@ import type { MailboxContext } from './mailbox-context.ts'
 import { getNotificationMode, isEnhancedNotificationsEnabled } from './notifications/settings.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-guards.ts'
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
+import { fetchAbsentSnoozes } from './snooze/absent-snoozes.ts'
 import { readFirstSnoozes } from './snooze/first-snoozes.ts'
 import { repairOverdueSnoozes, repairSnoozesAtStart } from './snooze/projection-repair.ts'
 import { wakeAnsweredThreads } from './snooze/snooze.ts'
@@ -59,7 +60,10 @@ const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folder
   const { accountId, folderId, changeCount } = pass
   sendToRenderers('mail', 'onFolderSyncCompleted', pass)
   void _releaseFolderReadIfSettled(mailbox, accountId, folderId)
-  if (pass.ok) void repairOverdueSnoozes(mailbox, accountId)
+  if (pass.ok) {
+    void repairOverdueSnoozes(mailbox, accountId)
+    void fetchAbsentSnoozes(mailbox, accountId)
+  }
   if (changeCount !== 0) {
     // At Gmail and Outlook such a pass reads the changes of all folders, whichever it was asked for.
     const isAccountWide = changeCount !== undefined && !isImapAccountId(accountId)

@@ -7,9 +7,11 @@ import { addDevice } from '#tests/support/mailbox/open-mailbox.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { SYNC_CONFIG } from '../../tuning.ts'
 import { removeAccount } from '../accounts/remove-account.ts'
 import { _reconcileSnoozeProjection } from './projection-repair.ts'
 import { acknowledgeSnooze, snoozeThread, unsnoozeThread } from './snooze.ts'
+import { listSnoozedEmails } from './snoozed-folder.ts'
 
 const ROUTE = '/api/vu-zodar/threads'
 const HOUR_MS = 3_600_000
@@ -259,6 +261,48 @@ test('a new device hides what is snoozed without waiting for the next change', a
       return !emails.some(email => email.threadId === threadId)
     })
   }
+})
+
+test('old mail that another device puts off is listed here as well, and returns with a notice', async () => {
+  const first = await openInbox()
+  const { thread, older, server, backend } = first
+  const { accountId } = thread
+  for (let index = 0; index < SYNC_CONFIG.headerBatchSize; index++) server.deliver()
+  const device = addDevice(first)
+  await device.open()
+  const { storage, syncManager } = device.stores()
+  const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  await sync()
+  await waitFor('the first snoozes', () => device.mailbox.firstSnoozeReadsInFlight.size === 0)
+  expect(await storage.getEmail(older.id)).toBeNull()
+
+  const gone = server.deliver()
+  await snoozeThread(first.mailbox, { ...thread, snoozedUntil: inHours(1) })
+  await snoozeThread(first.mailbox, { ...thread, threadId: gone.threadId, snoozedUntil: inHours(2) })
+  server.remove(gone.id)
+  const isListed = async () => {
+    const { emails } = await listSnoozedEmails(device.mailbox, thread)
+    return emails.map(({ id }) => id).join() === older.id
+  }
+  await sync()
+  await waitFor('the mail', isListed)
+  await sync()
+  expect(await first.list(device.stores())).not.toContain(older.id)
+  const asked = backend.requests.to('POST /api/vu-zodar/mailbox/thread/messages')
+  expect(asked.map(request => request.json())).toHaveLength(2)
+
+  const due: unknown[] = []
+  syncManager.on('snoozeResurfaced', event => due.push(event))
+  first.bringBack()
+  await sync()
+  expect((await first.list(device.stores()))[0]).toBe(older.id)
+  expect(due).toEqual([{ accountId, threadIds: [older.threadId] }])
+
+  // As when this device was off until the return.
+  await storage.deleteEmail(older.id)
+  device.clock.advance(HOUR_MS)
+  await sync()
+  await waitFor('the return', async () => (await first.list(device.stores()))[0] === older.id)
 })
 
 test('counts share their requests, and one after a change gets an answer of its own', async () => {

@@ -72,6 +72,9 @@ export const snoozed = (store: Store) => {
     else updateLater()
   }
 
+  /** The main process fetches what it does not hold yet. That changes no count. */
+  const lacksMail = (): boolean => state.snoozedUntilByThread.size > state.threadsMetadata.size
+
   /** An account has not answered, and nobody tells that its mail is missing. */
   const updateLater = (): void => {
     const isCurrent = fenceList(store)
@@ -94,8 +97,8 @@ export const snoozed = (store: Store) => {
         const answer = await callMain(main => main.mail?.listSnoozed(query))
         const former = state.snoozedCountByAccount.get(accountId)
         commit(accountId, answer.success ? answer.data.records.filter(isWaiting).length : null)
-        if (store.isSnoozedView.value && state.snoozedCountByAccount.get(accountId) !== former)
-          void updateShownList()
+        const isOutdated = state.snoozedCountByAccount.get(accountId) !== former || lacksMail()
+        if (store.isSnoozedView.value && isOutdated) void updateShownList()
       }),
     )
     mergeCounts([])

@@ -165,6 +165,25 @@ test('what another device snoozes is found under Snoozed, and leaves that view w
   expect(store.detail?.subject).toBe('Later')
 })
 
+test('snoozed mail that this device does not hold comes into the open list once it is fetched', async () => {
+  const { world, gmail, rowOf, subjects, count, snooze, showSnoozed, hurryCounts } = await openInbox()
+  hurryCounts()
+  const later = rowOf('Later')
+  await snooze(later, 60 * MINUTE_MS)
+  await expect.poll(count).toBe(1)
+  const { storage, syncManager } = world.stores()
+  await storage.deleteEmail(later.id)
+  const held = Promise.withResolvers<void>()
+  const route = 'POST /api/vu-zodar/mailbox/thread/messages'
+  world.backend.faults.plan(route, { heldUntil: held.promise })
+  await syncManager.updateFolder(gmail.accountId, gmail.folderId('inbox'), { bypassThrottle: true })
+  await waitFor('the request', () => world.backend.requests.to(route).length === 1)
+  await showSnoozed()
+  expect([subjects(), count()]).toEqual([[], 1])
+  held.resolve()
+  await expect.poll(subjects).toEqual(['Later'])
+})
+
 test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
   const { world, main, store, gmail, rowOf, subjects, count, snooze, bringBack, hurryCounts } =
     await openInbox()

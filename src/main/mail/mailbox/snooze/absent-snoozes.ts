@@ -1,0 +1,43 @@
+// A device keeps only the newest mail of an inbox, and so may lack a conversation that was put off long ago, or on another
+// device. Nobody could find it under Snoozed then, and it would not return.
+
+import { isRecent } from '#main/foundation/clock.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { noteProviderBackoff } from '../../sync/run-failures.ts'
+import { requireAccountEmail } from '../accounts/lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { listThreadMessages } from '../reading/thread-members.ts'
+
+/** The provider may no longer have it. */
+const ASK_AGAIN_MS = 10 * 60_000
+
+/** After the change feed has told what is snoozed; that of an IMAP account tells of none. Never fails. */
+export const fetchAbsentSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { storage, rateLimitGate, now, log, absentSnoozesAskedAt: askedAt } = mailbox
+  if (!storage || isImapAccountId(accountId)) return
+  const isCurrent = captureAccountCacheLease(mailbox, accountId)
+  try {
+    for (const threadId of await storage.listAbsentSnoozes(accountId)) {
+      if (!isCurrent() || rateLimitGate.isThrottled(accountId)) return
+      if (isRecent(askedAt.get(threadId) ?? 0, now(), ASK_AGAIN_MS)) continue
+      askedAt.set(threadId, now())
+      await fetchThread(mailbox, accountId, threadId)
+    }
+  } catch (error) {
+    log.warn(`absent snoozes not listed account_id:${accountId} reason:${messageOf(error)}`)
+  }
+}
+
+const fetchThread = async (mailbox: MailboxContext, accountId: string, threadId: string): Promise<void> => {
+  try {
+    const accountEmail = requireAccountEmail(mailbox, accountId)
+    await listThreadMessages(mailbox, { threadId, accountId, accountEmail })
+  } catch (error) {
+    if (mailbox.syncManager) noteProviderBackoff(mailbox.syncManager.context, accountId, error)
+    mailbox.log.warn(
+      `snoozed thread not fetched account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
+    )
+  }
+}
