@@ -7,7 +7,6 @@ import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.ts'
-import { focusHoldsText } from './mail-contexts.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
@@ -97,4 +96,11 @@ const parseOpenEmailRequest = (payload: ShellIntent['payload']): OpenEmailReques
     ...(Array.isArray(payload.folderIds) && { folderIds: payload.folderIds.map(textOf) }),
     keepListSearch: payload.keepListSearch === true,
   }
+}
+
+/** The user is writing there. On another screen the next letters would run as shortcuts. */
+const focusHoldsText = (): boolean => {
+  const focused = globalThis.document?.activeElement
+  if (!focused?.matches('input, textarea, [contenteditable]')) return false
+  return Boolean('value' in focused ? focused.value : focused.textContent)
 }

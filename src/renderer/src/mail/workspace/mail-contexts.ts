@@ -46,10 +46,3 @@ export const focusIsTextField = (): boolean => {
     (focused.matches('input, textarea, select') || focused.isContentEditable)
   )
 }
-
-/** The user is writing there. On another screen the next letters would run as shortcuts. */
-export const focusHoldsText = (): boolean => {
-  const focused = globalThis.document?.activeElement
-  if (!focused?.matches('input, textarea, [contenteditable]')) return false
-  return Boolean('value' in focused ? focused.value : focused.textContent)
-}
