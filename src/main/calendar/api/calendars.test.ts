@@ -32,6 +32,8 @@ const mailboxAccount: CalendarAccount = {
 
 const mailboxes = (accounts: ImapCalendars['accounts']): ImapCalendars => ({
   connectedAccountIds: () => ['imap-b'],
+  signedOutAccountIds: () => [],
+  hasSignedOutCalendar: async () => false,
   accounts,
   cachedAccounts: () => [mailboxAccount],
   events: async () => [],
@@ -131,6 +133,13 @@ test.each([
     expect(await api.getConnectionStatus()).toMatchObject({ anyConnected })
   },
 )
+
+test('a calendar whose mailbox needs a new sign-in still counts as connected', async () => {
+  const imapCalendars = { ...mailboxes(async () => []), hasSignedOutCalendar: async () => true }
+  const { api, answerNext } = await openCalendarApi({ imapCalendars })
+  answerNext(STATUS, { status: 0, data: { google: { connected: false } } })
+  expect(await api.getConnectionStatus()).toMatchObject({ anyConnected: true })
+})
 
 test('a colour is what the provider made of it, and a refusal is an answer', async () => {
   const { api, answerNext, backend } = await openCalendarApi()

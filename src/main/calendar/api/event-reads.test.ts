@@ -27,6 +27,8 @@ const imapEvent = {
 
 const calendarsThat = (events: ImapCalendars['events']): ImapCalendars => ({
   connectedAccountIds: () => ['imap-b', 'imap-c'],
+  signedOutAccountIds: () => [],
+  hasSignedOutCalendar: async () => false,
   accounts: async () => [],
   cachedAccounts: () => [],
   events,
@@ -140,6 +142,16 @@ test('mailbox calendars come on top, and their failure takes nothing away', asyn
     return Promise.reject(new Error('ended'))
   }
   await expect(list(ended.signal)).rejects.toThrow('ended')
+})
+
+test('a mailbox that needs a new sign-in counts as unread, not as empty', async () => {
+  const imapCalendars = { ...calendarsThat(async () => [imapEvent]), signedOutAccountIds: () => ['imap-d'] }
+  const { api, answerNext } = await openCalendarApi({ imapCalendars })
+  answerNext(EVENTS, { status: 0, events: [] })
+  expect(await api.listEvents(window)).toEqual({
+    events: [imapEvent],
+    unavailableImapAccountIds: ['imap-d'],
+  })
 })
 
 const search: CalendarSearchParams = {

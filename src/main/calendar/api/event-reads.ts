@@ -112,15 +112,17 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       const rows = _extractEventArray(envelope)
       const events = rows.flatMap(row => parseCalendarEvent(row) ?? [])
 
-      let unavailableImapAccountIds: readonly string[] | undefined
+      let failedImapAccountIds: readonly string[] = []
       try {
         const imapWindow = { start, end, timezone, calendarIds }
         events.push(...((await imapCalendars?.events(imapWindow, options.signal)) ?? []))
       } catch (error) {
         if (options.signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
-        unavailableImapAccountIds = imapCalendars?.connectedAccountIds()
+        failedImapAccountIds = imapCalendars?.connectedAccountIds() ?? []
         noteCall('warn', `IMAP calendar events unavailable: ${messageOf(error)}`)
       }
+      const unreadIds = [...failedImapAccountIds, ...(imapCalendars?.signedOutAccountIds() ?? [])]
+      const unavailableImapAccountIds = unreadIds.length > 0 ? unreadIds : undefined
 
       const readCoverage = parseReadCoverage(payloadOf(envelope).read_coverage) ?? undefined
       if (readCoverage && !readCoverage.complete) {

@@ -106,6 +106,18 @@ test('a mailbox shows its calendars once, and nothing in them can be changed', a
   }
 })
 
+test('a mailbox that needs a new sign-in is known to have a calendar that nobody can read', async () => {
+  const { world, reader } = open()
+  expect([reader.signedOutAccountIds(), await reader.hasSignedOutCalendar()]).toEqual([[], false])
+  const withoutCalendar = mailbox('cy', { imapSmtpProfile: 'naver', needsReauth: true })
+  world.mailboxes = [mailbox('ann'), withoutCalendar]
+  expect(await reader.hasSignedOutCalendar()).toBe(false)
+  const dee = mailbox('dee', { needsReauth: true })
+  world.mailboxes = [withoutCalendar, dee]
+  expect(await reader.hasSignedOutCalendar()).toBe(true)
+  expect(reader.signedOutAccountIds()).toEqual([withoutCalendar.id, dee.id])
+})
+
 test('a window gets what reaches into it, for at most two years each way', async () => {
   const { world, reader } = open()
   const events = await reader.events(WEEK)

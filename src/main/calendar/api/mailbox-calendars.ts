@@ -25,12 +25,14 @@ type SnapshotRequest = Readonly<{ cursor: null; window_days_past: number; window
 
 type Mailbox = Pick<Account, 'id' | 'email' | 'isConnected' | 'needsReauth' | 'imapSmtpProfile'>
 
+type Presets = readonly Pick<ImapSmtpPreset, 'profile' | 'calendar'>[]
+
 export type ImapCalendarReaderOptions = Readonly<{
   /** Those of the signed-in user, as they are now. */
   accounts: () => readonly Mailbox[]
   /** Right after a start, what is known of them is old or nothing. */
   waitForAccounts?: () => Promise<void>
-  presets: () => Promise<readonly Pick<ImapSmtpPreset, 'profile' | 'calendar'>[]>
+  presets: () => Promise<Presets>
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
@@ -88,6 +90,17 @@ export class ImapCalendarReader implements ImapCalendars {
 
   connectedAccountIds(): readonly string[] {
     return this.#mailboxes().map(({ id }) => id)
+  }
+
+  signedOutAccountIds(): readonly string[] {
+    return this.#signedOutMailboxes().map(({ id }) => id)
+  }
+
+  async hasSignedOutCalendar(): Promise<boolean> {
+    const mailboxes = this.#signedOutMailboxes()
+    if (mailboxes.length === 0) return false
+    const presets = await this.#options.presets().catch(() => null)
+    return !presets || mailboxes.some(mailbox => calendarServerOf(mailbox, presets) !== null)
   }
 
   cachedAccounts(): readonly CalendarAccount[] {
@@ -149,9 +162,15 @@ export class ImapCalendarReader implements ImapCalendars {
   }
 
   #mailboxes(): readonly Mailbox[] {
-    return this.#options
-      .accounts()
-      .filter(({ id, isConnected, needsReauth }) => isImapAccountId(id) && isConnected && !needsReauth)
+    return this.#imapMailboxes().filter(({ needsReauth }) => !needsReauth)
+  }
+
+  #signedOutMailboxes(): readonly Mailbox[] {
+    return this.#imapMailboxes().filter(({ needsReauth }) => needsReauth)
+  }
+
+  #imapMailboxes(): readonly Mailbox[] {
+    return this.#options.accounts().filter(({ id, isConnected }) => isImapAccountId(id) && isConnected)
   }
 
   async #readRoster(mailboxes: readonly Mailbox[], key: string): Promise<readonly CalendarAccount[]> {
@@ -160,15 +179,15 @@ export class ImapCalendarReader implements ImapCalendars {
     const [knownPresets, subscriptions] = await Promise.all([presets(), sources()])
     this.#requireEpoch(epoch)
 
-    const hasOwnCalendar = ({ email, imapSmtpProfile }: Mailbox): boolean => {
-      const calendar = knownPresets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
-      if (calendar?.protocol !== 'caldav') return false
+    const hasOwnCalendar = (mailbox: Mailbox): boolean => {
+      const calendar = calendarServerOf(mailbox, knownPresets)
+      if (!calendar) return false
       // It shows as that subscription, with which it can be changed.
       const isSubscribed = subscriptions.some(
         ({ kind, host, username }) =>
           kind === 'caldav' &&
           host.toLowerCase() === calendar.host.toLowerCase() &&
-          isLoginOfMailbox(username, email),
+          isLoginOfMailbox(username, mailbox.email),
       )
       return !isSubscribed
     }
@@ -201,6 +220,11 @@ export class ImapCalendarReader implements ImapCalendars {
 const settledValue = <Value>(settled: PromiseSettledResult<Value>): Value => {
   if (settled.status === 'rejected') throw settled.reason
   return settled.value
+}
+
+const calendarServerOf = ({ imapSmtpProfile }: Mailbox, presets: Presets) => {
+  const calendar = presets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
+  return calendar?.protocol === 'caldav' ? calendar : null
 }
 
 const rosterKey = (mailboxes: readonly Mailbox[]): string =>
