@@ -220,6 +220,17 @@ test('a fetch that hangs when the user signs out holds up nothing of the next on
   expect(backend.requests.to(EVENTS)).toHaveLength(3)
 })
 
+test('whoever has only subscribed to a calendar has one too', async () => {
+  const { answerNext, service } = await openWeek()
+  const isConnected = (sources: readonly object[]) => {
+    answerNext('GET /api/ai-calendar/connection-status', { google: false, outlook: false })
+    answerNext('GET /api/ai-calendar/sources', { sources })
+    return service.isCalendarConnected()
+  }
+  expect(await isConnected([])).toBe(false)
+  expect(await isConnected([{ source_id: 'club', kind: 'caldav' }])).toBe(true)
+})
+
 test('the background asks for each account’s first calendars, the main one among them, and remembers which', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   afterUse(() => vi.useRealTimers())

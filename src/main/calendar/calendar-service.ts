@@ -37,6 +37,7 @@ type CalendarRequests = Pick<
   CalendarApiService,
   | 'listEvents'
   | 'listCalendars'
+  | 'listCalendarSources'
   | 'getConnectionStatus'
   | 'createEvent'
   | 'updateEvent'
@@ -98,8 +99,10 @@ export class CalendarService {
     })
   }
 
+  /** The status tells only of mailboxes, and the user can have subscribed to calendars without one. */
   async isCalendarConnected(): Promise<boolean> {
-    return (await this.#api.getConnectionStatus()).anyConnected
+    const { anyConnected } = await this.#api.getConnectionStatus()
+    return anyConnected || (await this.#api.listCalendarSources()).length > 0
   }
 
   /** A mailbox was added, or has new permissions, or the user has subscribed to something else. */
