@@ -113,7 +113,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       actions.recordCommittedAgentDraftEdit(params, 'save', before)
       reportManualSave(params)
     } catch (error) {
-      state.saveState = 'error'
+      // The next save tries it again, also with the same text: until one works, the agent gets no message.
+      Object.assign(state, { saveState: 'error', isEdited: true, saveBaseline: null })
       if (!isRetry) showFailure(error, 'draft_save')
       throw error
     } finally {

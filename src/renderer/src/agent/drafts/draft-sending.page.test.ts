@@ -14,7 +14,7 @@ import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { createDraftCard } from './create-draft-card.ts'
 import { digestText } from './draft-binding.ts'
-import { draftSaveGateForTurn } from './draft-saves.ts'
+import { draftSaveGateForTurn, untilDraftSaved } from './draft-saves.ts'
 import { draftTerminalState } from './end-states.ts'
 
 beforeEach(() => {
@@ -688,6 +688,15 @@ test('a message to the agent takes along what was typed just now', async () => {
   await draftSaveGateForTurn('p1').pending
   await expect.poll(() => draftSaveGateForTurn('p1')).toEqual({ path: PATH })
   expect(files.at(-1)).toContain('Just now.')
+})
+
+test('a draft that could not be saved holds back no message once it can be, also when nothing in it has changed', async () => {
+  const { card, errors, saved } = await openCard()
+  errors.save = { message: 'offline' }
+  await card.saveDraft()
+  delete errors.save
+  expect(draftSaveGateForTurn('p1').error).toEqual(expect.any(Error))
+  expect([await untilDraftSaved('p1'), saved.length]).toEqual([true, 2])
 })
 
 test('what the user writes on in Drafts takes the place of the card’s text, and of the agent’s file', async () => {
