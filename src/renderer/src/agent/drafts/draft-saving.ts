@@ -34,7 +34,7 @@ type SaveOptions = Readonly<{
 }>
 
 const FIRST_RETRY_MS = 15_000
-/** Some saves fail for good, for example when the agent has deleted the file. */
+/** Some saves fail for good, for example when the mailbox is gone. */
 const MAX_RETRY_MS = 600_000
 
 export const createDraftSaving = (card: DraftCardContext<Needed>) => {

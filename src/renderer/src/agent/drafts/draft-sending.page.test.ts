@@ -42,7 +42,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
   }
   const errors: Partial<Record<'save' | 'send' | 'schedule' | 'file' | 'read' | 'project', IpcError>> = {}
   /** What the project has. */
-  const project = { text: file }
+  const project = { text: file, isFileDeleted: false }
   /** `waiting` is null while it cannot be asked. */
   const server = {
     isSilent: false,
@@ -125,7 +125,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
       homeProjectFiles: () =>
         errors.project
           ? { success: false, error: errors.project }
-          : ok([{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
+          : ok(project.isFileDeleted ? [] : [{ name: PATH, path: PATH, kind: 'txt', downloadUrl: 'file' }]),
       homeFetchFileText: () => failing(errors.read, project.text),
     },
   })
@@ -469,9 +469,10 @@ test('a save that has only lost its answer has not failed, and is not repeated',
   expect([card.state.saveState, files.length, toasts()]).toEqual(['saved', 1, ['Draft saved']])
 })
 
-test('the words of a draft are saved in the mailbox also when its conversation was deleted', async () => {
-  const { card, errors, saved, type } = await openCard()
-  errors.project = { message: 'There is no such project', status: 404 }
+test.for(['file', 'conversation'])('a draft is saved in the mailbox also when its %s is gone', async gone => {
+  const { card, errors, project, saved, type } = await openCard()
+  if (gone === 'file') project.isFileDeleted = true
+  else errors.project = { message: 'There is no such project', status: 404 }
   type('<p>Still here.</p>')
   card.saveBeforeLeaving()
   await card.waitForSaves()

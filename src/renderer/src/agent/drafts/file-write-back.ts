@@ -21,7 +21,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   /** The project may have it although the answer has failed. */
   let lastTried: string | null = null
   let newest: string | null = null
-  let isProjectGone = false
+  let isFileGone = false
 
   /** From now on this device shows this text, unless the file gets one that is not of this card. */
   const keepText = (content: string): void => {
@@ -42,8 +42,8 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   const readPresentText = async (): Promise<string | null> => {
     const { projectId, path } = scope
     const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
-    isProjectGone = !answer.success && answer.error.status === 404
     const file = answer.success ? findRosterFile(answer.data, { name: path, path }) : undefined
+    isFileGone = answer.success ? !file : answer.error.status === 404
     return file?.downloadUrl ? readFileText(file.downloadUrl) : null
   }
 
@@ -78,8 +78,8 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   const saveUnlessNewer = async (content: string): Promise<string | null> => {
     if (state.superseded) return null
     const present = await readPresentDigest()
-    // The mailbox still has the draft, and the user has deleted the conversation.
-    if (isProjectGone) return null
+    // The mailbox still has the draft. The agent has deleted the file, or the user the conversation.
+    if (isFileGone) return null
     // It may be a newer one.
     if (present === null) return 'The present text of the file cannot be read'
     if (state.superseded) return null
