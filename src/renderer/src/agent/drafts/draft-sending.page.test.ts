@@ -32,7 +32,12 @@ const PATH = 'out/Samples.vedovud'
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
 /** A card whose composer holds what the test puts into it. */
-const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = true } = {}) => {
+const openCard = async ({
+  file = FILE,
+  isSendCheckPassed = true,
+  hasMailbox = true,
+  otherMailboxes = [] as readonly Account[],
+} = {}) => {
   const calls = {
     sent: [] as VedovudDraftParams[],
     saved: [] as VedovudDraftParams[],
@@ -66,7 +71,7 @@ const openCard = async ({ file = FILE, isSendCheckPassed = true, hasMailbox = tr
     email: 'ada@x.example',
     platform: 'gmail',
   } as Account
-  const accounts = hasMailbox ? [account] : []
+  const accounts = hasMailbox ? [account, ...otherMailboxes] : []
   const { push } = openPageBridge({
     mail: {
       async listAccounts() {
@@ -646,6 +651,15 @@ test('each save names the first one until the mailbox has answered: it may have 
     '<p>One.</p>',
     undefined,
   ])
+})
+
+test('a draft for an address that two providers have does not leave from another one', async () => {
+  const otherMailboxes = [
+    { id: 'gmail-home@x.example', email: 'home@x.example', platform: 'gmail', isGlobalDefault: true },
+    { id: 'outlook-ada@x.example', email: 'ada@x.example', platform: 'outlook' },
+  ] as Account[]
+  const { card } = await openCard({ otherMailboxes })
+  expect(card.state.activeAccountId).toBe('gmail-ada@x.example')
 })
 
 test('what was written before the first mailbox was connected is saved in it', async () => {

@@ -31,23 +31,29 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const isStoredIn = ({ id, platform }: Account): boolean =>
     id === stored?.accountId && platform === stored.platform
 
-  const findAccount = async (accounts: readonly Account[]): Promise<Account | null> => {
-    const resolution = await resolveEmailAccount({
+  const resolveAccount = (accounts: readonly Account[]) =>
+    resolveEmailAccount({
       accounts,
       surface: 'agent-draft-card',
       email: parsed?.account ?? null,
       messageId: quoteIntent?.targetId ?? null,
     })
-    return resolution.status === 'resolved' ? resolution.account : null
-  }
 
-  const chooseAccount = async (accounts: readonly Account[]): Promise<Account | undefined> =>
-    (!quoteIntent &&
-      accounts.find(account => isStoredIn(account) && sameEmail(account.email, parsed?.account))) ||
-    (await findAccount(accounts)) ||
-    accounts.find(({ isGlobalDefault }) => isGlobalDefault) ||
-    accounts.find(({ isDefault }) => isDefault) ||
-    accounts[0]
+  const chooseAccount = async (accounts: readonly Account[]): Promise<Account | undefined> => {
+    const isSaved = (account: Account): boolean =>
+      isStoredIn(account) && sameEmail(account.email, parsed?.account)
+    const saved = quoteIntent ? undefined : accounts.find(isSaved)
+    if (saved) return saved
+    const resolution = await resolveAccount(accounts)
+    if (resolution.status === 'resolved') return resolution.account
+    // Two providers can have a mailbox of one address. The message leaves from one of these.
+    const candidates = resolution.status === 'ambiguous' ? resolution.candidates : accounts
+    return (
+      candidates.find(({ isGlobalDefault }) => isGlobalDefault) ??
+      candidates.find(({ isDefault }) => isDefault) ??
+      candidates[0]
+    )
+  }
 
   const listAccounts = () => mail.listAccounts({ includeFolders: false }).catch(() => [])
 
@@ -147,8 +153,9 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const findSender = async (): Promise<void> => {
     const { end } = card
     if (end.value?.kind !== 'sent' || !end.value.messageId) return
-    const account = await findAccount(await listAccounts())
-    state.end = { ...end.value, accountId: account?.id ?? null }
+    const resolution = await resolveAccount(await listAccounts())
+    const accountId = resolution.status === 'resolved' ? resolution.account.id : null
+    state.end = { ...end.value, accountId }
   }
 
   const prepare = async (): Promise<void> => {
