@@ -209,6 +209,11 @@ test('only calendars that take such an event are offered, the one of the mailbox
   await expect.poll(() => confirmed).toMatchObject([{ platform: 'outlook', account: 'ada@work.example' }])
 })
 
+test('of two calendars of one address, the one of the mailbox is chosen', async () => {
+  openModal({}, { accounts: [account('outlook-a', 'outlook', 'ada@example.com'), GMAIL] })
+  await expect.element(page.getByRole('combobox', { name: 'Calendar' })).toHaveValue('gmail-a')
+})
+
 test('the details are edited in the card, with the meeting that was switched on', async () => {
   const { raised } = openModal({}, { accounts: OTHERS })
   await page.getByRole('switch', { name: 'Online meeting' }).click()

@@ -63,8 +63,12 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     if (!answer.success) return
     // The request can name no others: an event for one of them would go elsewhere.
     const accounts = answer.data.accounts.filter(({ platform }) => isOAuthCalendarSource(platform))
+    const ofAddress = accounts.filter(({ email }) => sameEmail(email, source.accountEmail))
+    const provider = canonicalPlatform(source.platform)
     const first =
-      accounts.find(({ email }) => sameEmail(email, source.accountEmail)) ??
+      // Two providers can have a mailbox of one address.
+      ofAddress.find(({ platform }) => canonicalPlatform(platform) === provider) ??
+      ofAddress[0] ??
       accounts.find(({ id }) => id === answer.data.defaultAccountId) ??
       accounts[0]
     Object.assign(state, { accounts, accountId: first?.id ?? '' })
