@@ -20,9 +20,15 @@ const NOTHING = { text: '', images: [], files: [] }
 
 const written = (): string => (box.element() as HTMLTextAreaElement).value
 
-const openChats = async (stored: readonly UnsentAgentPrompt[] = []) => {
+const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploaded = async () => {}) => {
   let kept = stored
   const { push } = openPageBridge({
+    mail: {
+      async uploadInlineImage() {
+        await untilUploaded()
+        return { success: true, data: { fileWrapperUrl: 'https://files.example/plan.png' } }
+      },
+    },
     nativeAgent: {
       prewarm: () => ({ success: true, data: true }),
       readUnsent: () => ({ success: true, data: kept }),
@@ -57,6 +63,7 @@ const openChats = async (stored: readonly UnsentAgentPrompt[] = []) => {
     open,
     /** What the next start of the application gets. */
     kept: () => kept.map(({ projectId, text }) => [projectId, text]),
+    pictures: () => kept.map(({ images }) => images),
     signOut() {
       kept = []
       push('auth', 'onLoggedOut', { reason: 'user_initiated' })
@@ -107,6 +114,21 @@ test.each([
     expect(await open()).toBe(typed)
   },
 )
+
+test('a file that is still being uploaded when the view closes is in the next one', async () => {
+  const uploaded = Promise.withResolvers<void>()
+  const { open, pictures } = await openChats([], () => uploaded.promise)
+  await open()
+  await box.fill('Is there room for this?')
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
+  box.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await open({ projectId: 'past' })
+  uploaded.resolve()
+  await expect.poll(pictures).toEqual([['https://files.example/plan.png']])
+  expect(await open()).toBe('Is there room for this?')
+  await expect.element(page.getByRole('listitem').getByRole('button', { name: 'Remove' })).toBeVisible()
+})
 
 test('the next user finds nothing of it', async () => {
   const { open, signOut } = await openChats()

@@ -60,6 +60,16 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
       state.shown = new Map([...state.shown].filter(([other]) => other !== view))
       state.waiting = [...state.waiting, ...prompts]
     },
+
+    /** Unless the next view has the words already. */
+    addLate(prompts: readonly UnsentAgentPrompt[], late: Pick<UnsentPrompt, 'images' | 'files'>): void {
+      if (late.images.length + late.files.length === 0) return
+      state.waiting = state.waiting.map(prompt => {
+        if (!prompts.includes(prompt)) return prompt
+        const images = [...prompt.images, ...late.images]
+        return { ...prompt, images, files: [...prompt.files, ...late.files] }
+      })
+    },
   }
 })
 
@@ -104,10 +114,14 @@ export const useUnsentPrompt = (conversationView: View): void => {
   onBeforeUnmount(() => {
     composer.value?.finishDictation()
     const typed = composer.value?.readUnsent()
+    const late = composer.value?.readLate()
     // What was sent and nobody has got goes back to the composer.
     conversation.dispose()
     const unsent = isOfUser() ? composer.value?.readUnsent() : typed
-    if (isSameUser()) store.close(view, ofProject([unsent]))
+    if (!isSameUser()) return
+    const closed = ofProject([unsent])
+    store.close(view, closed)
+    void late?.then(attached => store.addLate(closed, attached))
   })
 }
 

@@ -127,6 +127,8 @@ export type AgentPromptComposer = Readonly<{
   takeBack(unsent: UnsentPrompt): void
   /** What the user has put in so far. Nothing of a question about a draft, which says little without the draft. */
   readUnsent(): UnsentPrompt
+  /** The files that are still being uploaded, once they are. The composer may have gone by then. */
+  readLate(): Promise<Pick<UnsentPrompt, 'images' | 'files'>>
   /** The user has sent it, and it waits for its files or its channel. */
   isLeaving(): boolean
   /** What has been spoken so far becomes text. */

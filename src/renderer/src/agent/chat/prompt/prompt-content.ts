@@ -9,7 +9,7 @@ import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import type { PrivateFileRef, UnsentPrompt } from '../../session/types.ts'
 import { useVelmoraSkills } from '../../skills-store.ts'
-import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
+import { type AskAttachments, createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
 import type {
   AgentPromptComposerProps,
   AttachContext,
@@ -40,11 +40,12 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     if (inputs.prewarmOnType) void callMain(main => main.nativeAgent?.prewarm())
   }
 
-  const upload = async (file: File, chip: AttachmentChip): Promise<void> => {
-    const uploaded = await uploadAttachment(file, chip)
-    attachments.value = attachments.value.map(other =>
-      other.id === chip.id ? { ...other, ...uploaded } : other,
-    )
+  const uploads = new Map<string, Promise<AttachmentChip>>()
+  const upload = async (file: File, chip: AttachmentChip): Promise<AttachmentChip> => {
+    const uploaded = { ...chip, ...(await uploadAttachment(file, chip)) }
+    uploads.delete(chip.id)
+    attachments.value = attachments.value.map(other => (other.id === chip.id ? uploaded : other))
+    return uploaded
   }
 
   const clearAttachments = (): void => {
@@ -103,7 +104,7 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       for (const file of files.slice(0, room)) {
         const chip = createAttachment(file)
         attachments.value = [...attachments.value, chip]
-        void upload(file, chip)
+        uploads.set(chip.id, upload(file, chip))
       }
     },
 
@@ -128,6 +129,11 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
         ...toAskAttachments(attachments.value),
         destination: destination.value,
       }
+    },
+
+    async readLate(): Promise<AskAttachments> {
+      const late = attachments.value.flatMap(({ id }) => uploads.get(id) ?? [])
+      return toAskAttachments(await Promise.all(late))
     },
 
     /** In the place of the one before. */
