@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -135,6 +136,24 @@ test('a poll leaves a running request alone, and a push overtakes it', async () 
   const { events } = calendar
   await calendar.refresh()
   expect(calendar.events).toBe(events)
+})
+
+test('many invitations in a row have the events read at once and after a while, not for each', async () => {
+  const { main, start } = await openWeeks()
+  await start()
+  main.calendar.intercept('listEvents', async () => ({ success: true, data: { events: [] } }))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  afterUse(() => vi.useRealTimers())
+  const before = main.calendar.callsOf('listEvents').length
+  const requests = async () => {
+    await new Promise(setImmediate)
+    return main.calendar.callsOf('listEvents').length - before
+  }
+  for (let mail = 0; mail < 5; mail++)
+    main.calendar.push('onEventsChanged', { action: 'mail', accountEmail: null })
+  expect(await requests()).toBe(1)
+  vi.advanceTimersByTime(10_000)
+  expect(await requests()).toBe(2)
 })
 
 test('a new event shows at once, also while a slow server still has to list it', async () => {

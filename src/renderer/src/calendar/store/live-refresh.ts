@@ -1,6 +1,6 @@
 // Keeps what is on screen fresh: from the first screen that opens on, by pushes of the main process and by polls.
 
-import { until } from '@vueuse/core'
+import { until, useThrottleFn } from '@vueuse/core'
 import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 import { calendarHostApi } from '../host-api.ts'
@@ -12,6 +12,8 @@ const ROSTER_LASTS_MS = 15 * 60_000
 const FIRST_ROSTER_RETRY_MS = 60_000
 /** No answer takes longer, unless the computer has slept meanwhile. */
 const LONGEST_PAUSE_MS = 2 * 60_000
+/** The mail of a new mailbox brings one invitation after the other, and each load ends the one before. */
+const PAUSE_BETWEEN_INVITATIONS_MS = 10_000
 
 export const liveRefresh = (
   store: CalendarContext<
@@ -67,6 +69,9 @@ export const liveRefresh = (
       await actions.fetchEvents({ quiet: true })
   }
 
+  const loadQuietly = (): Promise<void> => actions.fetchEvents({ quiet: true })
+  const loadInvitations = useThrottleFn(loadQuietly, PAUSE_BETWEEN_INVITATIONS_MS, true)
+
   const takeEventsChange = ({ action, platform, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
     // A series has changed, and what was confirmed of one of its dates before would lie on top of that.
@@ -75,7 +80,7 @@ export const liveRefresh = (
         ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
       )
     if (icalUid) actions.forgetMeetingChanges(icalUid)
-    void actions.fetchEvents({ quiet: true })
+    void (action === 'mail' ? loadInvitations() : loadQuietly())
     if (action === 'create') void actions.showNewOnDevice()
   }
 
