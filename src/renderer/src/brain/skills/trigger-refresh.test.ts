@@ -21,14 +21,16 @@ const invoices = (triggerSummaryStatus: TriggerSummaryStatus): EmailSkill => ({
   triggerKind: 'auto',
 })
 
-/** The server has the condition at `readyAtMs`. */
-const openSkills = async (readyAtMs: number) => {
+/** The server has the condition at `readyAtMs`, and takes its time for each answer but the first. */
+const openSkills = async (readyAtMs: number, { slugs = ['invoices'], answerMs = 0 } = {}) => {
   const askedAtMs: number[] = []
   const { push } = openPageBridge({
     emailBrain: {
-      getSkills() {
-        askedAtMs.push(Date.now())
-        return { success: true, data: [invoices(Date.now() < readyAtMs ? 'generating' : 'ready')] }
+      async getSkills() {
+        const isFirst = askedAtMs.push(Date.now()) === 1
+        const skill = invoices(Date.now() < readyAtMs ? 'generating' : 'ready')
+        if (answerMs > 0 && !isFirst) await new Promise(resolve => setTimeout(resolve, answerMs))
+        return { success: true, data: slugs.map(slug => ({ ...skill, slug })) }
       },
     },
   })
@@ -49,6 +51,12 @@ test('a condition shows as soon as the server has worked it out', async () => {
   expect(skill()).toMatchObject({ triggerSummaryStatus: 'ready', triggerSummary: 'Invoices of any kind' })
   await vi.runAllTimersAsync()
   expect(askedAtMs).toEqual([0, 2000, 6000, 14_000])
+})
+
+test('several conditions are asked for together', async () => {
+  const { askedAtMs } = await openSkills(1000, { slugs: ['invoices', 'travel'], answerMs: 100 })
+  await vi.runAllTimersAsync()
+  expect(askedAtMs).toEqual([0, 2000])
 })
 
 test('the wait ends although the server never does', async () => {

@@ -16,12 +16,20 @@ export const useTriggerRefresh = (refreshSkills: () => Promise<void>): void => {
     ),
   )
   const wait = (ms: number) => new Promise<void>(resolve => void user.setTimeout(resolve, ms))
+  let refreshing: Promise<void> | null = null
+  /** One answer tells of all skills, and of several that overlap only the first counts. */
+  const refreshTogether = (): Promise<void> => {
+    refreshing ??= refreshSkills().finally(() => {
+      refreshing = null
+    })
+    return refreshing
+  }
 
   const follow = async (slug: string): Promise<void> => {
     const isLatest = user.fenceLatest(slug)
     for (const waitMs of WAITS_MS) {
       await wait(waitMs)
-      await refreshSkills()
+      await refreshTogether()
       if (!isLatest() || !generating.value.includes(slug)) return
     }
     // Nobody knows whether the server still is at it. What it has told last is shown as the condition.
