@@ -244,7 +244,10 @@ test('a known list shows at once, and a newer one replaces only what nobody has 
   answer.resolve()
   await expect.poll(shownNames).toEqual(['D', 'C', 'B', 'A', 'E'])
   await expect.element(rows.nth(3).getByPlaceholder(/different/)).toHaveValue('Only from clients')
-  expect(editor().isDirty).toBe(false)
+  // Whoever closes the list now would lose those words, and nothing else.
+  expect(editor().isDirty).toBe(true)
+  await button('Cancel').click()
+  await expect.poll(() => editor().isDirty).toBe(false)
 })
 
 test('what the user has changed is saved with what another device has made of the list', async () => {
