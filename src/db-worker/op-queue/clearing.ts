@@ -138,15 +138,12 @@ export const clearing = (store: StoreContext) => {
      * Changes on their way stay: their answer is still to come. When it is the server that has deleted the message, keep
      * the sends. The queue holds the whole text, and the user is waiting for it to leave.
      */
-    removeAllForEmail(
-      emailId: string,
-      accountId?: string,
-      { keepSends = false }: Readonly<{ keepSends?: boolean }> = {},
-    ): number {
-      const rest = `email_id = ? AND status <> 'running' ${keepSends ? `AND op_type <> 'send'` : ''}`
+    removeAllForEmail(emailId: string, accountId?: string, keptTypes: readonly OpType[] = []): number {
+      const rest = `email_id = ? AND status <> 'running' AND op_type NOT IN (SELECT value FROM json_each(?))`
+      const values = [emailId, JSON.stringify(keptTypes)]
       return accountId === undefined
-        ? store.run(`DELETE FROM op_queue WHERE ${rest}`, emailId)
-        : store.run(`DELETE FROM op_queue WHERE account_id = ? AND ${rest}`, accountId, emailId)
+        ? store.run(`DELETE FROM op_queue WHERE ${rest}`, ...values)
+        : store.run(`DELETE FROM op_queue WHERE account_id = ? AND ${rest}`, accountId, ...values)
     },
 
     expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>

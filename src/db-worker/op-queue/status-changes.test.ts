@@ -182,7 +182,7 @@ test('a message that the server has deleted takes its changes with it, but not w
     add('conversation', 'thread-trash', { email_id: null })
   }
   fill()
-  expect(queue.removeAllForEmail('m', 'a', { keepSends: true })).toBe(1)
+  expect(queue.removeAllForEmail('m', 'a', ['send'])).toBe(1)
   expect(opened.lines('id')).toEqual(['send', 'archive', 'other', 'conversation'])
   expect(queue.removeAllForEmail('m')).toBe(1)
   expect(opened.lines('id')).toEqual(['archive', 'other', 'conversation'])

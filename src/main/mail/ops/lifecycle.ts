@@ -1,8 +1,9 @@
 // Start, stop, and the last pass before the application quits.
 
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
-import type { QueuedOp } from '#shared/types/op-queue.ts'
+import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
 import { endOutdatedCovers } from './commit/confirmed-sweep.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions, OpsSyncHooks } from './ops-context.ts'
@@ -157,7 +158,11 @@ const installHooks = (context: OpsContext, run: OpsRun): void => {
   const { log, summary } = context
   const { opQueueStorage, installSyncHooks, installStorageOverlay, uninstallers } = run
   const onEmailHardDeleted = (emailId: string, accountId: string | null): void => {
-    opQueueStorage.removeAllForEmail(emailId, accountId ?? undefined, { keepSends: true }).then(
+    // The feed of an Outlook folder tells the same of mail that another device has filed elsewhere, where its marks hold.
+    const keptTypes: readonly OpType[] = isOutlookAccountId(accountId)
+      ? ['send', 'mark-read', 'star']
+      : ['send']
+    opQueueStorage.removeAllForEmail(emailId, accountId ?? undefined, keptTypes).then(
       removed => removed > 0 && summary.noteChange(),
       (error: unknown) => log.warn(`removeAllForEmail failed email_id:${emailId} reason:${messageOf(error)}`),
     )

@@ -108,6 +108,36 @@ test('a folder that another device has made shows once its name is refused here'
   await expect.poll(() => findFolderById(mailbox.accounts.get(folder.accountId), id)).not.toBeNull()
 })
 
+test('marks that wait also reach Outlook mail that another device has filed elsewhere meanwhile', async () => {
+  const { call, mail, backend, pull, query, stores } = await openMailCalls()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const folderId = server.folderId('inbox')
+  const { id } = server.deliver({ unread: true })
+  await pull(accountId, folderId)
+  const { opsService, storage, syncManager } = stores()
+  const sync = () => syncManager.updateFolder(accountId, folderId, { bypassThrottle: true })
+  // Every folder is read, so that the next look is at the inbox alone.
+  await sync()
+  const mend = ['mark-read-batch', 'toggle-star-batch'].map(route =>
+    backend.faults.plan(`POST /api/vu-zodar/emails/${route}`, { drop: 'before-effect' }, Infinity),
+  )
+  const message = { accountId, emailId: id, folderId }
+  await dataOf(call.markRead({ ...message, isRead: true }))
+  await dataOf(call.toggleStar({ ...message, isStarred: true }))
+  const waiting = `SELECT count(*) FROM op_queue WHERE status = 'queued' AND last_error IS NOT NULL`
+  await expect.poll(() => query(waiting)).toEqual([2])
+
+  server.update(id, { folderIds: [server.folderId('archive')] })
+  syncManager.markFolderDueNow(accountId, 'inbox')
+  await sync()
+  expect(await storage.getEmail(id)).toBeNull()
+  for (const end of mend) end()
+  for (const isOnline of [false, true]) opsService.reportNavigator(isOnline)
+  opsService.reportNetSignal({ kind: 'ok' })
+  await expect.poll(() => server.find(id)).toMatchObject({ unread: false, starred: true })
+})
+
 test('a move that is waited for tells of each message what has become of it', async () => {
   const { mail, mailbox, backend, pull, stores, untilSettled } = await openMailCalls()
   const server = mail.of('outlook')
