@@ -25,6 +25,8 @@ import type { HomeContext } from './home/home-context.ts'
 const SEND_PATH = '/api/vu-zodar/emails/send'
 const SAVE_PATH = '/api/vu-zodar/emails/draft/upsert'
 const IMAP_SEND_TIMEOUT_MS = 45_000
+/** As long as a message from the composer may take: the server first fetches its files. */
+const SEND_TIMEOUT_MS = 60_000
 /** The server may need long to take in the pictures of a large draft. */
 const SAVE_TIMEOUT_MS = 300_000
 
@@ -37,7 +39,7 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
     const ownMessageId = isImap ? imapMessageIdForIntent(accountId, intentId) : undefined
     const client = requests.clientWith({
       headers: { 'Idempotency-Key': intentId },
-      ...(isImap && { timeout: IMAP_SEND_TIMEOUT_MS }),
+      timeout: isImap ? IMAP_SEND_TIMEOUT_MS : SEND_TIMEOUT_MS,
     })
     const body = { ..._vedovudBody(params), client_send_id: intentId, rfc_message_id: ownMessageId }
     try {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
 import { keepAsFile } from '#local-backend/mail/files.ts'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
@@ -11,6 +11,7 @@ import { removeAccount } from '#main/mail/mailbox/accounts/remove-account.ts'
 import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
@@ -251,6 +252,20 @@ test('a message that leaves without some of its files says so', async () => {
   const failed_attachments = ['a.pdf', { filename: 'b.pdf' }]
   world.backend.faults.plan(SEND_ROUTE, { answer: ok({ sent: true, message_id: 'm1', failed_attachments }) })
   expect(await dataOf(world.send({}))).toEqual({ messageId: 'm1', missingFiles: ['a.pdf', 'b.pdf'] })
+})
+
+test('a message whose files keep the server busy for a while is sent', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const answer = Promise.withResolvers<void>()
+  const sent = ok({ sent: true, message_id: 'm1' })
+  world.backend.faults.plan(SEND_ROUTE, { heldUntil: answer.promise, answer: sent })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  afterUse(() => void vi.useRealTimers())
+  const sending = world.send({})
+  await world.backend.requests.waitFor(SEND_ROUTE)
+  vi.advanceTimersByTime(45_000)
+  answer.resolve()
+  expect(await dataOf(sending)).toEqual({ messageId: 'm1' })
 })
 
 test('a message may have gone when only the answer is lost, and has not when the server was never reached', async () => {
