@@ -2,7 +2,7 @@
 // happens here.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { listKnownAccounts } from '#main/mail/mailbox/accounts/lookups.ts'
+import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
 import { markReadBatchViaOps } from '#main/mail/mailbox/changes/batch-actions.ts'
 import type { MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
@@ -31,11 +31,10 @@ export const fanOutMarkRead = async (
   anchors: readonly ReadFanOutItem[],
 ): Promise<Readonly<{ failed: readonly ReadFanOutFailure[] }>> => {
   const failed: ReadFanOutFailure[] = []
-  const accounts = new Map(listKnownAccounts(mailbox).map(account => [account.email.toLowerCase(), account]))
   const batches = new Map<string, AccountBatch>()
 
   for (const anchor of anchors) {
-    const account = accounts.get(anchor.accountEmail.toLowerCase())
+    const account = findAccountOfMessage(mailbox, anchor)
     if (!account) {
       failed.push({ ...anchor, code: 'account_not_registered', reason: 'account_not_registered' })
       continue

@@ -1,12 +1,12 @@
 // Tidies up the mail that the agent has found to be done with.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
 import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
 import { findFolderIdByKey, listTopLevelFolders } from '#main/mail/mailbox/folder-lookups.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
 import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -36,7 +36,7 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
   }
 
   const archive = async ({ accountEmail, messageId, todoId }: CleanupItem): Promise<void> => {
-    const account = mailService.listKnownAccounts().find(({ email }) => sameEmail(email, accountEmail))
+    const account = findAccountOfMessage(mailbox, { accountEmail, messageId })
     if (!account) throw new Error('account_not_registered')
     const target = { accountId: account.id, accountEmail: account.email }
     const { email } = await openEmail(mailbox, { emailId: messageId, ...target }).catch(error => {

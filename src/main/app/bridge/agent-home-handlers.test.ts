@@ -98,6 +98,27 @@ test('a clean-up archives what it finds, and does nothing else', async () => {
   expect(queued()).toEqual([ids[0]])
 })
 
+test.each(['first', 'last'])(
+  'with one address at two providers, the mail of a to-do changes in its own mailbox, which is listed %s',
+  async place => {
+    const { handlers, query, queued, ids, accountEmail, mailbox, mail } = await openToDos()
+    const { accounts } = mailbox
+    const own = accounts.get(mail.of('gmail').accountId) ?? expect.fail()
+    const other = accounts.get(mail.of('outlook').accountId) ?? expect.fail()
+    const listed = [own, { ...other, email: accountEmail }]
+    accounts.clear()
+    for (const account of place === 'first' ? listed : listed.toReversed()) accounts.set(account.id, account)
+
+    const completed = handlers.homeTodoUpdate(WINDOW, { todoId: 'first', status: 'completed' })
+    expect(await dataOf(completed)).toEqual({ failed: [] })
+    const items = [{ accountEmail, messageId: ids[1] ?? '' }]
+    const archived = handlers.homeCleanupBatch(WINDOW, { action: 'archive', items })
+    expect(await dataOf(archived)).toEqual({ failed: [] })
+    expect(queued()).toEqual(ids.slice(0, 2).sort())
+    expect(query('SELECT DISTINCT account_id FROM op_queue')).toEqual([own.id])
+  },
+)
+
 test('a clean-up leaves mail alone that the user has put away meanwhile', async () => {
   const { handlers, queued, mail } = await openToDos()
   const outlook = mail.of('outlook')

@@ -1,12 +1,25 @@
 // What the registry knows about the accounts of the open mailbox.
 
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { deriveSelfAddresses } from '#shared/mail/identities.ts'
+import { platformOfMessageId } from '#shared/mail/message-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /** In display order. */
 export const listKnownAccounts = ({ accounts }: MailboxContext): readonly Account[] => [...accounts.values()]
+
+/** One address can have a mailbox at two providers. The id of a message tells in which of them it lies. */
+export const findAccountOfMessage = (
+  mailbox: MailboxContext,
+  { accountEmail, messageId }: Readonly<{ accountEmail: string; messageId: string }>,
+): Account | undefined => {
+  const accounts = listKnownAccounts(mailbox).filter(({ email }) => sameEmail(email, accountEmail))
+  const provider = platformOfMessageId(messageId)
+  return accounts.find(({ platform }) => canonicalPlatform(platform) === provider) ?? accounts[0]
+}
 
 export const getAccountEmail = ({ accounts }: MailboxContext, accountId: string): string | null =>
   accounts.get(accountId)?.email ?? null
