@@ -60,7 +60,8 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
     await client.post(requests.addressOf(endpoint), { path, content: Buffer.from(text).toString('base64') })
     const answer = recordOf(client.data)
     const { status = 0, detail, message, produced_at: producedAt } = answer
-    if (!client.ok || status !== 0)
+    // A gateway's page is no record, and the file is as it was.
+    if (!client.ok || !isRecord(client.data) || status !== 0)
       throw new Error(
         filledText(detail) ?? filledText(message) ?? `saveProjectFile failed (http ${client.status})`,
       )

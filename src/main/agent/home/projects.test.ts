@@ -83,8 +83,10 @@ test('the user changes a delivered file, and no other', async () => {
   await expect(home.saveProjectFile(id, 'out/lunch.qorcal', text, replaces)).rejects.toThrow('has changed')
   expect(files.all(id)[0]?.content.text).toBe('newer')
   await expect(home.saveProjectFile(id, 'out/new.qorcal', text)).rejects.toThrow('There is no such file')
-  backend.faults.plan('POST /api/v1/skills/me/projects/{id}/file_save', { answer: json({ status: 3 }) })
-  await expect(home.saveProjectFile(id, 'out/lunch.qorcal', text)).rejects.toThrow(/http 200/)
+  for (const answer of [json({ status: 3 }), { status: 200, body: '<html></html>' }]) {
+    backend.faults.plan('POST /api/v1/skills/me/projects/{id}/file_save', { answer })
+    await expect(home.saveProjectFile(id, 'out/lunch.qorcal', text)).rejects.toThrow(/http 200/)
+  }
   expect(files.all(id)).toHaveLength(1)
 })
 
