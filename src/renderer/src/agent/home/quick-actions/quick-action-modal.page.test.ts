@@ -1,18 +1,22 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { type App, h, ref } from 'vue'
+import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import { STORED_NAMES, storeValue } from '#renderer/calendar/stored-values.ts'
 import SignatureEditor from '#renderer/compose/signature-editor.vue'
 import { QORCAL_AGENT_PORT_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import { DESCRIPTION_EDITOR_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
+import { calendarPrefKey } from '#shared/calendar/event-identity.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
-import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -56,10 +60,12 @@ const openModal = (
   props: Partial<InstanceType<typeof QuickActionModal>['$props']> = {},
   {
     accounts = [GMAIL],
+    calendars = refused,
     confirm = () => done({ eventId: 'new', htmlLink: '' }),
     invitation = refused,
   }: {
     accounts?: readonly CalendarAccount[]
+    calendars?: IpcResult<readonly CalendarEntry[]>
     confirm?: Confirm
     invitation?: IpcResult<CalendarEventResolution>
   } = {},
@@ -73,7 +79,7 @@ const openModal = (
     mail: { listAccounts: () => done([MAILBOX]), searchContacts: () => done([]) },
     calendar: {
       listAccounts: () => done({ accounts, defaultAccountId: null, sourcesConnected: false }),
-      listCalendars: () => refused,
+      listCalendars: () => calendars,
       getNotificationSettings: () => done({ defaultReminderMinutes: 10 as const, enabled: true }),
     },
     nativeAgent: {
@@ -212,6 +218,23 @@ test('only calendars that take such an event are offered, the one of the mailbox
 test('of two calendars of one address, the one of the mailbox is chosen', async () => {
   openModal({}, { accounts: [account('outlook-a', 'outlook', 'ada@example.com'), GMAIL] })
   await expect.element(page.getByRole('combobox', { name: 'Calendar' })).toHaveValue('gmail-a')
+})
+
+test('an event that one click has created shows, also in a calendar that was hidden', async () => {
+  const [accountId, id] = [GMAIL.id, 'ada@example.com']
+  storeValue(STORED_NAMES.visibility, { [calendarPrefKey(accountId, id)]: false })
+  onTestFinished(() => localStorage.clear())
+  const calendar = { id, accountId, name: 'Ada', isPrimary: true, isOwner: true, platform: 'google' } as const
+  const event = exampleEvent({ accountId, calendarId: 'primary' })
+  openModal(
+    {},
+    {
+      calendars: done([{ ...calendar, canInvite: true, canReply: true }]),
+      confirm: () => done({ eventId: event.id, htmlLink: '', event }),
+    },
+  )
+  await button('Add to calendar').click()
+  await expect.poll(() => useCalendar().isCalendarShown(accountId, id)).toBe(true)
 })
 
 test('the details are edited in the card, with the meeting that was switched on', async () => {

@@ -17,6 +17,7 @@ import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { TodoMeta, TodoScheduleData } from '#shared/types/agent-todo.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { buildOneClickCreateFromStructured, buildStructuredScheduleQorcal } from './calendar-files.ts'
 import { useQuickActionNotices } from './quick-action-notices.ts'
 
@@ -90,6 +91,15 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     onCreated()
   }
 
+  /** The calendar may not have been opened yet, and does not know then which of its parts are hidden. */
+  const showCalendarOf = async (event: CalendarEvent, isSameUser: () => boolean): Promise<void> => {
+    const { useCalendar } = await import('#renderer/calendar/store/use-calendar.ts')
+    if (!isSameUser()) return
+    const calendar = useCalendar()
+    if (calendar.providerCalendars.length === 0) await calendar.refreshProviderCalendars()
+    if (isSameUser()) calendar.showCalendarOf(event)
+  }
+
   const create = async (): Promise<void> => {
     const { addOnlineMeeting } = state
     const { account, platform } = target.value
@@ -112,6 +122,7 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     const duration_ms = Math.round(performance.now() - startedMs)
     if (answer.success) {
       track('mail_action_calendar_oneclick_confirm_succeeded', { ...reported, duration_ms })
+      if (answer.data.event) void showCalendarOf(answer.data.event, isSameUser)
       succeed()
       return
     }
