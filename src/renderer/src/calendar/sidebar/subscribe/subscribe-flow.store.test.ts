@@ -93,6 +93,8 @@ test('a feed is subscribed at the address that was looked up, whatever the field
 test('a server gets the login as typed, and a wrong one keeps all that was typed', async () => {
   const { main, flow, told, type, discover } = await openFlow()
   flow.open()
+  await discover(`mira@${CLUB?.emailDomain}`)
+  flow.goBack()
   await discover(`mara@${CLUB?.emailDomain}`)
   expect(flow.form.value.username).toBe(`mara@${CLUB?.emailDomain}`)
   expect(flow.canConnect.value).toBe(false)

@@ -93,9 +93,11 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
         trackFailure('no_endpoint')
         return
       }
+      // The one that an earlier address has filled in may have had its mistake.
+      const isNameOpen = !asked.username || asked.username === asked.submittedAddress
       asked.submittedAddress = address
       asked.discovered = discovered
-      if (discovered.needsCredentials && !asked.username && address.includes('@')) asked.username = address
+      if (discovered.needsCredentials && isNameOpen && address.includes('@')) asked.username = address
       track('calendar_subscribe_discover_succeeded', {
         ...input,
         kind: discovered.kind,
