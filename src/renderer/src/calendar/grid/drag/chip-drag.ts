@@ -12,6 +12,8 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
+import { dayFrom } from '../../days.ts'
+import { addMinutes } from '../../editor/time-range.ts'
 import { useEventNotices } from '../../event/event-notices.ts'
 import { resolveEditScopes, resolveEventPermissions } from '../../event/event-permissions.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
@@ -19,6 +21,7 @@ import type { TimeLens } from '../../time-zones/use-time-lens.ts'
 import { clockLabel } from '../clock-label.ts'
 import { rangeHours } from '../geometry.ts'
 import type { LaidOutSegment } from '../overlap-layout.ts'
+import type { GridDay } from '../segments.ts'
 import { dragModeAt, ignoreTrailingClicks, isDragGesture, type PointerPlace } from './drag-gesture.ts'
 import {
   computeDragDayShift,
@@ -43,6 +46,23 @@ export const canDragEvent = (event: CalendarEvent): boolean =>
   resolveEventPermissions(event).canEdit &&
   // Some servers let none of a series be changed.
   (!event.recurring || scopesOf(event).length > 0)
+
+/** An edge that midnight or the folded hours have cut off is dragged from where it shows. */
+const shownTimes = (
+  { ev, segment, startHour, endHour, clippedStart, clippedEnd }: LaidOutSegment,
+  mode: DragMode,
+  day: GridDay | undefined,
+): DraggedTimes => {
+  const { startTime, endTime } = ev
+  if (!day) return { startTime, endTime }
+  const midnight = `${dayFrom(day.year, day.month, day.dayNum)}T00:00`
+  const isStartCut = mode === 'resize-start' && (segment.startsBeforeDay || clippedStart)
+  const isEndCut = mode === 'resize-end' && (segment.endsAfterDay || clippedEnd)
+  return {
+    startTime: isStartCut ? addMinutes(midnight, startHour * 60) : startTime,
+    endTime: isEndCut ? addMinutes(midnight, endHour * 60) : endTime,
+  }
+}
 
 export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => {
   const { t } = useI18n()
@@ -126,6 +146,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
       const chipBox = chip.getBoundingClientRect()
       const columnBox = column.getBoundingClientRect()
       const mode = dragModeAt(press.clientY - chipBox.top, chipBox.height)
+      const pressed = shownTimes(placed, mode, calendar.weekDays[placed.segment.dayIndex])
 
       /** With the way that the hours have been scrolled meanwhile. */
       const travelTo = ({ clientX, clientY }: PointerPlace) => ({
@@ -146,7 +167,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
         const highest = mode === 'resize-end' ? -Infinity : (range.start - placed.startHour) * hourHeightPx
         const lowest = mode === 'resize-start' ? Infinity : (range.end - placed.endHour) * hourHeightPx
         const deltaInDay = clamp(deltaY, highest, lowest)
-        const { startTime, endTime } = event
+        const { startTime, endTime } = pressed
         const [way, timezone] = [{ deltaY: deltaInDay, deltaDays, hourHeightPx }, calendar.referenceTz]
         return {
           times: computeDragTimes({ startTime, endTime, mode, ...way, timezone }),

@@ -164,6 +164,15 @@ test.each<[what: string, way: Way, written: string]>([
   await expect.poll(writes).toEqual([written])
 })
 
+test('an edge that midnight has cut off lands where it is dropped', async () => {
+  const [startTime, endTime] = ['2024-05-04T22:00:00.000Z', '2024-05-05T04:00:00.000Z']
+  const { writes } = await openWeek({ ...TEA, startTime, endTime })
+  document.querySelector('.week-scroll')?.scrollTo(0, 0)
+  await expect.poll(() => boxOf(chip()).top).toBeGreaterThan(50)
+  await drag({ from: 'top', hours: 1 })
+  await expect.poll(writes).toEqual(['05T01:00 to 05T04:00'])
+})
+
 test('beside a colleague, an event and a selection stay in the own days', async () => {
   const { shown, writes } = await openWeek(TEA)
   Object.assign(shown, { people: personColumns([BEN]) })
