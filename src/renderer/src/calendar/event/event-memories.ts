@@ -2,6 +2,7 @@
 // that it is still there when the window shows the event again.
 
 import { defineStore } from 'pinia'
+import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
 import type { MeetingGroup } from '#shared/types/meeting-group.ts'
@@ -12,6 +13,7 @@ export type EventMemory<Value> = Readonly<{
   get(key: string): Value | undefined
   set(key: string, value: Value): void
   delete(key: string): void
+  some(isMeant: (value: Value) => boolean): boolean
 }>
 
 /** HTML from strangers, as the server sent it. */
@@ -44,15 +46,24 @@ export const useEventMemories = defineStore('eventMemories', () => {
         const entries = new Map(memory.entries)
         if (entries.delete(key)) memory.entries = entries
       },
+      some: isMeant => [...memory.entries.values()].some(isMeant),
     }
   }
+
+  const answerNotes = createMemory<AnswerNote>()
+  const proposeForms = createMemory<ProposeForm>()
+  askBeforeQuit(
+    () =>
+      answerNotes.some(({ text }) => text.trim() !== '') ||
+      proposeForms.some(({ message }) => message.trim() !== ''),
+  )
 
   return {
     /** These four by `calendarEventKey`. */
     descriptions: createMemory<FetchedDescription>(),
     remoteImageConsents: createMemory<true>(),
-    answerNotes: createMemory<AnswerNote>(),
-    proposeForms: createMemory<ProposeForm>(),
+    answerNotes,
+    proposeForms,
     /** Whether the user has added a meeting or removed it, by `onlineMeetingKey`. */
     onlineMeetings: createMemory<boolean>(),
     /** By `icalUid`. */

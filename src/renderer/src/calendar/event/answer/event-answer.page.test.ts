@@ -52,7 +52,7 @@ const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
     wait: Promise.resolve(),
     list: async (_eventId: string): Promise<readonly CalendarProposal[]> => [],
   }
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     calendar: {
       respondEvent: async answer => {
         server.answers.push(answer)
@@ -81,7 +81,7 @@ const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
     },
   })
   if (!calendar) throw new Error('The calendar was not set up')
-  return { server, host, calendar, push }
+  return { server, host, calendar, push, wouldQuitLoseWords }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -118,7 +118,7 @@ test('an answer is pressed once the server has it, and a series asks how far it 
 })
 
 test('a note goes with the answer, and stays with its event when the answer fails', async () => {
-  const { server, host } = showInvitation()
+  const { server, host, wouldQuitLoseWords } = showInvitation()
   await choose('Add a note')
   await userEvent.keyboard(' I am late ')
   await button('Decline').click()
@@ -131,6 +131,7 @@ test('a note goes with the answer, and stays with its event when the answer fail
   const first = host.event
   host.event = invitation({ id: 'other' })
   await expect.element(note).not.toBeInTheDocument()
+  expect(await wouldQuitLoseWords()).toBe(true)
   host.event = first
   await expect.element(note).toHaveValue(' I am late ')
   server.answer = { success: true, data: { ...ANSWERED, providerUpdated: false } }
@@ -138,6 +139,7 @@ test('a note goes with the answer, and stays with its event when the answer fail
   await expect.element(page.getByText(/your note did not reach the organizer/)).toBeVisible()
   await expect.element(page.getByText('Your answer was not sent. Try again.')).not.toBeInTheDocument()
   await expect.element(note).not.toBeInTheDocument()
+  expect(await wouldQuitLoseWords()).toBe(false)
   expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })
 })
 
