@@ -13,10 +13,12 @@ export const useConnectAccount = () => {
 
   /** Says so when the provider's page could not be opened. */
   return async (email: string | null | undefined, request: Request): Promise<void> => {
+    const attempt = `connect ${email ?? ''}`
     const isSameUser = notices.fence()
+    notices.withdrawFailure(attempt)
     const answer = await calendar.connect(request)
     if (answer.success || !isSameUser()) return
     const logKey = 'calendar.accountHealth.reconnectFailed'
-    notices.showToast({ tone: 'error', text: t(logKey, { email }), logKey })
+    notices.showFailure(attempt, logKey, t(logKey, { email }))
   }
 }

@@ -14,9 +14,9 @@ export const useEventNotices = defineStore('eventNotices', () => {
     showToast,
     withdrawFailure,
     /** Stays until somebody closes it, or tries the same again. */
-    showFailure(attempt: string, logKey: string): void {
+    showFailure(attempt: string, logKey: string, text = i18n.global.t(logKey)): void {
       withdrawFailure(attempt)
-      failureToasts.set(attempt, showToast({ tone: 'error', text: i18n.global.t(logKey), logKey }))
+      failureToasts.set(attempt, showToast({ tone: 'error', text, logKey }))
     },
     /** For a request whose screen can close meanwhile. Call it before, and what it answers with the key of the failure. */
     prepareFailure(subtext = ''): (logKey: string) => void {

@@ -199,6 +199,7 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   server.isDown = false
   await button('Send proposal').click()
   await expect.element(page.getByText(/^You proposed Tue, May 7 · 8:30/)).toBeVisible()
+  await expect.element(page.getByText('Your proposal was not sent. Try again.')).not.toBeInTheDocument()
   await expect.element(page.getByText(/^Instead of Mon, May 6 · 5:00/)).toBeVisible()
   await expect.element(page.getByText('You might come')).toBeVisible()
   await expect.element(start).not.toBeInTheDocument()
@@ -257,6 +258,7 @@ test("a guest's time is accepted, also for an event that no view shows", async (
   server.isDown = false
   await button('Accept this time').click()
   await expect.element(page.getByText('The event now takes place at the proposed time.')).toBeVisible()
+  await expect.element(page.getByText('The event was not moved. Try again.')).not.toBeInTheDocument()
   await expect.element(page.getByText(/^Jo proposes/)).not.toBeInTheDocument()
   expect(server.moves[1]).toEqual({
     eventId: 'event',

@@ -87,7 +87,9 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
     if (!form.value || !proposed.value || running.runningAnswer(key)) return
     const { start: proposedStart, end: proposedEnd } = proposed.value
     const message = form.value.message.trim() || null
+    const attempt = `propose ${key}`
     const isSameUser = notices.fence()
+    notices.withdrawFailure(attempt)
     track('calendar_event_propose_started', { platform })
 
     await running.runAnswer(key, 'propose', async () => {
@@ -106,7 +108,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
       const result = await answer
       if (!isSameUser()) return
       if (!result.success) {
-        notices.showToast({ tone: 'error', text: t('calendar.popover.proposeFailedToast') })
+        notices.showFailure(attempt, 'calendar.popover.proposeFailedToast')
         return
       }
       // On its way, the proposal answers the invitation as well.

@@ -231,9 +231,14 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
     dezarudCalendarGroupInvite: invite,
     dezarudCalendarGroupOpen: async () => ({ success: false, error: { message: 'gone' } }),
   })
+  create.mockResolvedValueOnce({ success: false, error: { message: 'busy' } })
+  await pick('Start a group chat')
+  const failure = 'The group chat could not be started. Try again.'
+  await expect.poll(toastTexts).toContain(failure)
   await pick('Start a group chat')
   // Looked at in turn: the first one is gone by the time that a slow machine has come to the second.
   await expect.poll(newestToast).toMatchObject({ tone: 'success', duration: 8000 })
+  expect(toastTexts()).not.toContain(failure)
   const inviteButton = page.getByRole('alertdialog').getByRole('button', { name: 'Invite' })
   await inviteButton.click()
   await expect.element(inviteButton).toHaveAttribute('aria-busy', 'true')
@@ -254,7 +259,7 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
   await expect.poll(toastTexts).toContain('This group chat no longer exists.')
   expect(lookUp).toHaveBeenCalledOnce()
   await pick('Start a group chat')
-  await expect.poll(() => create.mock.calls).toHaveLength(2)
+  await expect.poll(() => create.mock.calls).toHaveLength(3)
 })
 
 test('the late answer for one meeting offers no group chat for the next', async () => {

@@ -101,7 +101,9 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   const create = async (serverId: string): Promise<void> => {
     const { id: eventId, source, accountId, startTime, endTime, organizerEmail, attendees = [] } = event()
     const icalUid = uid.value
+    const attempt = `group chat ${icalUid}`
     const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
+    notices.withdrawFailure(attempt)
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
     const title = channelNameOf(writtenTitle(event().title)) || t('calendar.noTitle')
@@ -115,8 +117,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     if (created && isSameUser()) meetingGroups.set(icalUid, created)
     if (!isShown()) return
     if (!created) {
-      const logKey = 'calendar.popover.groupChatFailed'
-      notices.showToast({ tone: 'error', text: t(logKey), logKey })
+      notices.showFailure(attempt, 'calendar.popover.groupChatFailed')
       return
     }
     state.group = created

@@ -58,7 +58,9 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     if (!canChange.value || !isScopeAllowed || running.value.has(key)) return
     const editScope = target.recurring ? scope : undefined
     const hasGuestsToTell = target.source === 'google' && (target.attendees ?? []).length > 0
+    const attempt = `online meeting ${calendarEventKey(target)}`
     const isSameUser = notices.fence()
+    notices.withdrawFailure(attempt)
     setRunning(key, true)
     detailsTelemetry.onlineMeetingToggled(adds, editScope)
     const answer = await calendar.writeEvent(target, {
@@ -71,7 +73,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     if (!isSameUser()) return
     if (!answer.success) {
       const text = selectConfirmFailureMessage(answer.error, t)
-      notices.showToast({ tone: 'error', text, logKey: 'agent.qorcal.confirmFailed' })
+      notices.showFailure(attempt, 'agent.qorcal.confirmFailed', text)
       return
     }
     calendar.mergeMutationEvent(answer.data.event)

@@ -211,5 +211,8 @@ test('an account without permission is connected again', async () => {
 
   startConnect.mockReturnValueOnce({ success: false, error: { message: 'No connection' } })
   await page.getByRole('button', { name: 'Connect again' }).click()
-  await expect.element(page.getByText('mara@example.com could not be connected. Try again.')).toBeVisible()
+  const notice = page.getByText('mara@example.com could not be connected. Try again.')
+  await expect.element(notice).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(notice).not.toBeInTheDocument()
 })
