@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEventList } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
@@ -165,6 +166,31 @@ test('a new event shows at once, also while a slow server still has to list it',
   await held.answered
   await expect.poll(titles).toEqual([WEEKS[0], 'New'])
   held.release()
+})
+
+test.each(['deletion', 'minute'])('an event that its provider lists late stays until a %s', async end => {
+  const { calendar, calendarService, main, start, titles } = await openWeeks()
+  await start()
+  const shown = Promise.withResolvers<void>()
+  main.calendar.intercept('listEvents', async answer => {
+    const listed = (await answer()) as IpcResult<CalendarEventList>
+    await shown.promise
+    if (!listed.success) return listed
+    const events = listed.data.events.filter(({ title }) => title !== 'New')
+    return { ...listed, data: { ...listed.data, events } }
+  })
+  const times = { startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z', timezone: 'UTC' }
+  const { event, eventId } = await calendarService.createEvent({ platform: 'google', title: 'New', ...times })
+  calendar.mergeMutationEvent(event)
+  await waitFor('the new event', () => titles().includes('New'))
+  shown.resolve()
+  await calendar.refresh()
+  expect(titles()).toEqual([WEEKS[0], 'New'])
+
+  if (end === 'deletion') await calendarService.deleteEvent({ platform: 'google', eventId })
+  else vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
+  await calendar.refresh()
+  expect(titles()).toEqual([WEEKS[0]])
 })
 
 test('a calendar that was added on another device is found while the view stays open', async () => {

@@ -10,6 +10,7 @@ import { firstOfEach } from '#shared/first-of-each.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
 import type { CalendarContext } from './context.ts'
+import { LISTS_CATCH_UP_MS } from './pending-changes.ts'
 import type { EventLoad } from './shared-actions.ts'
 import { selectFetchCalendars, selectVisibleEvents } from './visible-events.ts'
 
@@ -47,6 +48,21 @@ export const eventWindow = (
   const show = (events: readonly CalendarEvent[], windowKey: string): void => {
     state.events = actions.applyPendingEventPatches(events)
     internal.eventsWindowKey = windowKey
+  }
+
+  /** A provider can list an event only seconds after it was made. Whoever sees it go meanwhile makes a second one. */
+  const withNewEvents = (listed: readonly CalendarEvent[], windowKey: string): readonly CalendarEvent[] => {
+    const isStillMissing = (event: CalendarEvent): boolean => {
+      const confirmed = pending.confirmedEvents.get(calendarEventKey(event))
+      return (
+        confirmed !== undefined &&
+        Date.now() - confirmed.storedAt <= LISTS_CATCH_UP_MS &&
+        !listed.some(({ id, source }) => id === event.id && source === event.source)
+      )
+    }
+    const isSameWindow = windowKey === internal.eventsWindowKey
+    internal.newEvents = isSameWindow ? internal.newEvents.filter(isStillMissing) : []
+    return [...listed, ...internal.newEvents]
   }
 
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
@@ -95,7 +111,7 @@ export const eventWindow = (
     state.isRefreshing = false
     if (answer.success) {
       actions.retirePendingChanges(answer.data.events, asked)
-      show(answer.data.events, key)
+      show(withNewEvents(answer.data.events, key), key)
       state.errorMessage = null
       const { issues = [] } = answer.data.readCoverage ?? {}
       actions.recordCalendarReadCoverage(issues, calendars.calendarIds, roster)
@@ -125,7 +141,9 @@ export const eventWindow = (
       if (!isSameUser() || isOvertaken || !cached.success) return
       const shown = new Set(state.events.map(calendarEventKey))
       const created = cached.data.events.filter(event => !shown.has(calendarEventKey(event)))
-      if (created.length > 0) show([...state.events, ...created], eventsWindowKey)
+      if (created.length === 0) return
+      internal.newEvents = [...internal.newEvents, ...created]
+      show([...state.events, ...created], eventsWindowKey)
     },
     refresh(): Promise<void> {
       actions.refreshOverlays()

@@ -79,6 +79,8 @@ export const liveRefresh = (
       actions.forgetConfirmedEvents(
         ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
       )
+    // The push does not say which event: it may be one of them.
+    if (action === 'delete' || action === 'update') internal.newEvents = []
     if (icalUid) actions.forgetMeetingChanges(icalUid)
     void (action === 'mail' ? loadInvitations() : loadQuietly())
     if (action === 'create') void actions.showNewOnDevice()

@@ -15,7 +15,7 @@ import type { AskedAt } from './shared-actions.ts'
 import type { ConfirmedEvent, PendingReminder } from './state.ts'
 
 /** By then the lists of a provider have caught up: a row that still differs was changed again. */
-const LISTS_CATCH_UP_MS = 60_000
+export const LISTS_CATCH_UP_MS = 60_000
 
 export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) => {
   const { state, pending, log, actions } = store

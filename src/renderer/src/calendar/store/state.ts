@@ -248,6 +248,8 @@ export type InternalState = {
   isStarted: boolean
   /** Names the window that `events` holds, with the calendars that were asked for. */
   eventsWindowKey: string | null
+  /** What was just made, until the lists of the server have it. */
+  newEvents: readonly CalendarEvent[]
   /** Of the last answer of the server, in epoch milliseconds. */
   lastFetchEndedAt: number
   lastFetchDurationMs: number
@@ -262,6 +264,7 @@ export type InternalState = {
 export const createInternalState = (): InternalState => ({
   isStarted: false,
   eventsWindowKey: null,
+  newEvents: [],
   lastFetchEndedAt: 0,
   lastFetchDurationMs: 0,
   sourcePolledAt: new Map(),
