@@ -22,6 +22,16 @@ const UNSENT_WORK = [
 
 type UnsentWork = (typeof UNSENT_WORK)[number][0]
 
+/** With their bodies. */
+const readLocalRows = (store: StoreContext, condition: string, accountId?: string): readonly EmailRow[] =>
+  store
+    .all<EmailTableRow & EmailBodyRow>(
+      `SELECT emails.*, html_body, text_body FROM emails LEFT JOIN email_bodies ON email_id = id
+      WHERE ${IS_LOCAL_IMAP_ROW} AND ${condition}`,
+      ...(accountId === undefined ? [] : [accountId]),
+    )
+    .map(row => rowToEmail(row, row))
+
 export const deviceOnlyMail = (store: StoreContext) => ({
   /** The first kind that there is, of any account. */
   findUnsentWork: (): UnsentWork | null =>
@@ -35,14 +45,17 @@ export const deviceOnlyMail = (store: StoreContext) => ({
       { account: accountId },
     ) !== undefined,
 
+  /** Those that an IMAP account has only here, with their bodies. */
+  listLocalDrafts: (accountId: string): readonly EmailRow[] =>
+    readLocalRows(
+      store,
+      `is_draft = 1 AND draft_state IS NOT 'discarded' AND draft_state IS NOT 'sending' AND account_id = ?`,
+      accountId,
+    ),
+
   /** With their bodies and folders. */
   listLocalSentCopies: (): readonly EmailRow[] =>
-    store
-      .all<EmailTableRow & EmailBodyRow>(
-        `SELECT emails.*, html_body, text_body FROM emails LEFT JOIN email_bodies ON email_id = id
-        WHERE ${IS_LOCAL_IMAP_ROW}`,
-      )
-      .map(row => rowToEmail(row, row))
+    readLocalRows(store, 'is_draft = 0')
       .filter(isLocalImapSentCopy)
       .map(email => ({
         ...email,

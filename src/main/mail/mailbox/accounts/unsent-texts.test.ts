@@ -5,6 +5,7 @@ import { composeData } from '#tests/support/compose-data.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { deleteDraftViaOps, upsertDraft } from '../drafts/draft-writes.ts'
+import { clearPendingDraft } from '../drafts/pending-drafts.ts'
 import { sendEmail } from '../sending/send.ts'
 
 const REFUSED = { error_code: 'unauthorized_from_identity', retryable: false }
@@ -84,4 +85,32 @@ test('a closed draft that its mailbox never got is kept in another one when that
   await expect.poll(listDrafts).toMatchObject([{ subject: 'Unsaved' }])
   const kept = { subject: 'Unsaved', keptIn: own.owner.address }
   expect(pushed('onOpsDrainErrors')).toMatchObject([{ accountId, sendFailures: [kept] }])
+})
+
+test('each draft that an IMAP mailbox has only on this device is kept once in another one when that goes', async () => {
+  const { mailbox, service, mail, api, untilSettled, query } = await openMailbox({
+    messagesPerMailbox: 0,
+    longPollOptions: { enabled: false },
+  })
+  const { accountId, owner } = mail.of('imap')
+  const write = (subject: string) => composeData({ accountId, accountEmail: owner.address, subject })
+  const file = { filename: 'plan.pdf', mimeType: 'application/pdf' }
+  const { storageUrl } = await api.uploadAttachment({ ...file, fileBytes: Buffer.from('Plan') })
+  const attachments = [{ ...file, size: 4, storageUrl }]
+  await upsertDraft(mailbox, { ...write('Plans'), cc: ['ben@example.com'], attachments })
+  const deleted = await upsertDraft(mailbox, write('Deleted'))
+  const open = await upsertDraft(mailbox, write('Open'))
+  await untilSettled()
+  await deleteDraftViaOps(mailbox, { accountId, emailId: deleted.emailId })
+  expect(query('SELECT email_id FROM draft_pending')).toEqual([])
+
+  mail.disconnect(accountId)
+  await service.refreshAccountsFromServer({ force: true })
+  // As its window does once it has saved the text in another mailbox.
+  await clearPendingDraft(mailbox, open.emailId)
+  for (let list = 0; list < 2; list++) await service.refreshAccountsFromServer({ force: true })
+  const gmail = mail.of('gmail')
+  await expect
+    .poll(() => gmail.messages.filter(({ folderIds }) => folderIds.includes(gmail.folderId('drafts'))))
+    .toMatchObject([{ subject: 'Plans', paragraphs: ['See you on Monday'], attachments: [file] }])
 })

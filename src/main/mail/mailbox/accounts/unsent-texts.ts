@@ -3,14 +3,16 @@
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
+import type { ComposeEmailData, PendingDraftPayload } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { ACCOUNT_DISCONNECTED, type OpType, type SendFailure } from '#shared/types/op-queue.ts'
 import type { KeepElsewhere } from '../../ops/account-fibers.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
+import { clearPendingDraft } from '../drafts/pending-drafts.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-type UnsavedDraft = PendingDraft<unknown>
+type UnsavedDraft = ComposeEmailData & Readonly<{ emailId: string }>
 
 const ENDS_DRAFT: ReadonlySet<OpType> = new Set([
   'send',
@@ -49,11 +51,35 @@ export const listUnsavedDrafts = async (
   { storage, opsService }: MailboxContext,
   accountId: string,
 ): Promise<readonly UnsavedDraft[]> => {
-  const drafts = (await storage?.listPendingDrafts(accountId)) ?? []
+  const pending = ((await storage?.listPendingDrafts(accountId)) ?? []).map(({ emailId, payload }) => ({
+    ...(payload as PendingDraftPayload),
+    emailId,
+    accountId,
+  }))
+  const pendingIds = new Set(pending.map(({ emailId }) => emailId))
+  const local = ((await storage?.listLocalDrafts(accountId)) ?? []).filter(({ id }) => !pendingIds.has(id))
+  const drafts = [...pending, ...local.map(toComposeData)]
   const changes = drafts.length > 0 ? ((await opsService?.listOutbox(accountId)) ?? []) : []
   const endedIds = new Set(changes.filter(({ opType }) => ENDS_DRAFT.has(opType)).map(op => op.emailId))
   return drafts.filter(({ emailId }) => !endedIds.has(emailId))
 }
+
+const toComposeData = (draft: EmailRow): UnsavedDraft => ({
+  emailId: draft.id,
+  accountId: draft.accountId,
+  to: draft.to ?? [],
+  cc: draft.cc ?? [],
+  bcc: draft.bcc ?? [],
+  subject: draft.subject,
+  body: draft.htmlBody || draft.textBody || '',
+  contentType: draft.htmlBody ? 'html' : 'plain',
+  inReplyTo: draft.inReplyTo,
+  references: draft.references ?? [],
+  attachments: draft.attachments?.map(({ id, isInlineFromApi, ...file }) => ({
+    ...file,
+    isInline: isInlineFromApi,
+  })),
+})
 
 export const keepUnsavedDrafts = async (
   mailbox: MailboxContext,
@@ -62,15 +88,15 @@ export const keepUnsavedDrafts = async (
   keepElsewhere: KeepElsewhere,
 ): Promise<void> => {
   const sendFailures: SendFailure[] = []
-  for (const { emailId, payload } of drafts) {
-    const draft = payload as PendingDraftPayload
-    const keptIn = await keepElsewhere({ ...draft, accountId })
+  for (const draft of drafts) {
+    const { emailId, subject } = draft
+    const keptIn = await keepElsewhere(draft)
     if (!keptIn) return
-    await mailbox.storage?.clearPendingDraft(emailId)
+    await clearPendingDraft(mailbox, emailId)
     sendFailures.push({
       opId: emailId,
       emailId,
-      subject: draft.subject,
+      subject,
       errorClass: 'reject',
       message: ACCOUNT_DISCONNECTED,
       keptIn,

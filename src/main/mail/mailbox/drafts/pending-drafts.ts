@@ -1,5 +1,6 @@
 // The snapshot of a draft whose text no server has confirmed. While it exists, nothing from a server changes the draft.
 
+import { isLocalImapDraft } from '#shared/mail/local-imap-rows.ts'
 import type { ComposeEmailData, PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -43,8 +44,15 @@ export const getPendingDraft = async (
   }
 }
 
-export const clearPendingDraft = async ({ cache }: MailboxContext, emailId: string): Promise<void> =>
-  cache?.clearPendingDraft(emailId)
+export const clearPendingDraft = async (
+  { cache, accounts }: MailboxContext,
+  emailId: string,
+): Promise<void> => {
+  await cache?.clearPendingDraft(emailId)
+  const draft = await cache?.getEmail(emailId)
+  // Its mailbox has gone, and its text is a draft of another one by now. It would become one more.
+  if (draft && isLocalImapDraft(draft) && !accounts.has(draft.accountId)) await cache?.removeDraft(emailId)
+}
 
 export const listFailedDraftIds = async (
   { cache }: MailboxContext,
