@@ -109,8 +109,8 @@ test('each draft that an IMAP mailbox has only on this device is kept once in an
   // As its window does once it has saved the text in another mailbox.
   await clearPendingDraft(mailbox, open.emailId)
   for (let list = 0; list < 2; list++) await service.refreshAccountsFromServer({ force: true })
+  await untilSettled()
   const gmail = mail.of('gmail')
-  await expect
-    .poll(() => gmail.messages.filter(({ folderIds }) => folderIds.includes(gmail.folderId('drafts'))))
-    .toMatchObject([{ subject: 'Plans', paragraphs: ['See you on Monday'], attachments: [file] }])
+  const drafts = gmail.messages.filter(({ folderIds }) => folderIds.includes(gmail.folderId('drafts')))
+  expect(drafts).toMatchObject([{ subject: 'Plans', paragraphs: ['See you on Monday'], attachments: [file] }])
 })
