@@ -12,6 +12,7 @@ import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { failureCodeOf } from './failure-code.ts'
 import { nextOverlayColour, overlayColourAt, recolourOverlay } from './overlay-colours.ts'
+import type { EventLoad } from './shared-actions.ts'
 import type { ColleagueOverlay } from './state.ts'
 
 export type NewColleague = Readonly<{
@@ -71,13 +72,13 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     return nextShowing
   }
 
-  const fetchColleagueEvents = async (address: string): Promise<void> => {
+  const fetchColleagueEvents = async (address: string, { quiet = false }: EventLoad = {}): Promise<void> => {
     const asked = find(address)
-    if (!asked) return
+    if (!asked || (quiet && asked.isLoading)) return
     const { email } = asked
     const isNewest = user.fenceLatest(`colleague ${email}`)
     const { start, end } = actions.visibleWindow()
-    change({ ...asked, isLoading: true })
+    if (!quiet) change({ ...asked, isLoading: true })
     await reads.acquire()
     if (!isNewest()) return reads.release()
     const answer = await callMain(main => main.calendar?.colleagueEvents({ email, start, end }))
@@ -91,7 +92,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
       const { events, viewType } = answer.data
       const shown = mapColleagueOverlayEvents(events, overlay.color, viewType !== 'free_busy')
       change({ ...loaded, events: shown, viewType, errorCode: null })
-    } else {
+    } else if (!quiet) {
       const errorCode = failureCodeOf(answer.error, 'colleague_fetch_failed')
       change({ ...loaded, events: [], viewType: null, errorCode })
     }

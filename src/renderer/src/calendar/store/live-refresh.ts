@@ -27,6 +27,7 @@ export const liveRefresh = (
     | 'readRosterChoices'
     | 'refreshCalendarAccounts'
     | 'refreshCalendarSources'
+    | 'refreshOldColleagues'
     | 'refreshOverlays'
     | 'refreshProviderCalendars'
     | 'showNewOnDevice'
@@ -51,8 +52,10 @@ export const liveRefresh = (
 
   /** What was noted before the system's clock was set back lies ahead, and would hold every poll up until then. */
   const forgetTimesAhead = (): void => {
-    if (Math.max(rosterReadAt, internal.lastFetchEndedAt, internal.sourceRosterPolledAt) <= Date.now()) return
+    const { lastFetchEndedAt, colleaguesReadAt, sourceRosterPolledAt } = internal
+    if (Math.max(rosterReadAt, lastFetchEndedAt, colleaguesReadAt, sourceRosterPolledAt) <= Date.now()) return
     rosterReadAt = 0
+    internal.colleaguesReadAt = 0
     internal.lastFetchEndedAt = 0
     internal.sourceRosterPolledAt = 0
     internal.sourcePolledAt = new Map()
@@ -136,6 +139,7 @@ export const liveRefresh = (
     async refreshQuietly(): Promise<void> {
       const isSameUser = user.fence()
       forgetTimesAhead()
+      actions.refreshOldColleagues()
       await refreshOldRoster()
       if (!isSameUser()) return
       await actions.pollCalendarSources()

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { ELIF, GRACE, JONAS } from '#local-backend/sample/recent/people.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useCalendarCollabFeature } from '../collaboration-gate.ts'
@@ -93,6 +94,39 @@ test('a colleague who could not be read without a network shows once the servers
   await calendar.loadMissing()
   await settle()
   expect(calendar.colleagueOverlays).toMatchObject([{ errorCode: null, viewType: 'full' }])
+})
+
+test('a new meeting of a colleague shows while the week stays open, and a failed read takes none away', async () => {
+  const { calendar, grant, settle, main, asked } = await openOverlays()
+  grant()
+  calendar.addColleague(ELIF.address)
+  await calendar.init()
+  await settle()
+  const titles = () => calendar.colleagueOverlays[0]?.events.map(({ title }) => title) ?? []
+  const [known, startedAt, before] = [titles(), Date.now(), asked()]
+  await calendar.refreshQuietly()
+  expect(asked()).toBe(before)
+
+  const now = vi.spyOn(Date, 'now').mockReturnValue(startedAt + 5 * 60_000)
+  const answerAgain = main.calendar.intercept('colleagueEvents', async () => ({
+    success: false,
+    error: { message: 'No connection' },
+  }))
+  await calendar.refreshQuietly()
+  expect(asked()).toBe(before + 1)
+  // Shown with the answer before it, or later.
+  calendar.addColleague(JONAS.address)
+  await settle()
+  expect(titles()).toEqual(known)
+
+  answerAgain()
+  main.calendar.intercept('colleagueEvents', async answer => {
+    const read = (await answer()) as { data: { events: readonly CalendarEvent[] } }
+    return { ...read, data: { ...read.data, events: [{ ...read.data.events[0], title: 'New' }] } }
+  })
+  now.mockReturnValue(startedAt + 10 * 60_000)
+  await calendar.refreshQuietly()
+  await expect.poll(titles).toEqual(['New'])
 })
 
 test('a preview is never stored, and goes unless the user keeps it', async () => {

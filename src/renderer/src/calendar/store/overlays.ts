@@ -5,36 +5,52 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { isCalendarCollabVisible } from '../collaboration-gate.ts'
 import type { CalendarContext } from './context.ts'
+import type { EventLoad } from './shared-actions.ts'
+
+/** There can be hundreds of them, each with a request of its own. */
+const COLLEAGUES_LAST_MS = 3 * 60_000
 
 export const overlays = ({
   state,
   window,
   internal,
   actions,
-}: CalendarContext<'fetchColleagueEvents' | 'fetchHolidayEvents'>) => ({
-  refreshOverlays(): void {
-    if (!internal.isStarted || !isCalendarCollabVisible()) return
+}: CalendarContext<'fetchColleagueEvents' | 'fetchHolidayEvents'>) => {
+  const refreshColleagues = (load?: EventLoad): void => {
+    internal.colleaguesReadAt = Date.now()
     for (const { email, visible } of state.colleagueOverlays)
-      if (visible) void actions.fetchColleagueEvents(email)
-    for (const { countryCode, visible } of window.holidayOverlays)
-      if (visible) void actions.fetchHolidayEvents(countryCode)
-  },
+      if (visible) void actions.fetchColleagueEvents(email, load)
+  }
 
-  overlayEvents: computed((): readonly CalendarEvent[] =>
-    isCalendarCollabVisible()
-      ? [...state.colleagueOverlays, ...window.holidayOverlays]
-          .filter(({ visible }) => visible)
-          .flatMap(({ events }) => events)
-      : [],
-  ),
+  return {
+    refreshOverlays(): void {
+      if (!internal.isStarted || !isCalendarCollabVisible()) return
+      refreshColleagues()
+      for (const { countryCode, visible } of window.holidayOverlays)
+        if (visible) void actions.fetchHolidayEvents(countryCode)
+    },
 
-  /** By `calendarEventKey`. */
-  previewColleagueEventKeys: computed(
-    (): ReadonlySet<string> =>
-      new Set(
-        state.colleagueOverlays
-          .filter(({ preview }) => preview)
-          .flatMap(({ events }) => events.map(calendarEventKey)),
-      ),
-  ),
-})
+    refreshOldColleagues(): void {
+      if (!isCalendarCollabVisible() || Date.now() - internal.colleaguesReadAt < COLLEAGUES_LAST_MS) return
+      refreshColleagues({ quiet: true })
+    },
+
+    overlayEvents: computed((): readonly CalendarEvent[] =>
+      isCalendarCollabVisible()
+        ? [...state.colleagueOverlays, ...window.holidayOverlays]
+            .filter(({ visible }) => visible)
+            .flatMap(({ events }) => events)
+        : [],
+    ),
+
+    /** By `calendarEventKey`. */
+    previewColleagueEventKeys: computed(
+      (): ReadonlySet<string> =>
+        new Set(
+          state.colleagueOverlays
+            .filter(({ preview }) => preview)
+            .flatMap(({ events }) => events.map(calendarEventKey)),
+        ),
+    ),
+  }
+}

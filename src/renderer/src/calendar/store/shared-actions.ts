@@ -69,10 +69,13 @@ export type SharedActions = Readonly<{
   /** Lets the server read those anew that are due. */
   pollCalendarSources(): Promise<void>
 
-  fetchColleagueEvents(email: string): Promise<void>
+  /** A quiet read that fails leaves what shows. */
+  fetchColleagueEvents(email: string, load?: EventLoad): Promise<void>
   fetchHolidayEvents(countryCode: string): Promise<void>
   /** Of colleagues and holidays that show, for the visible window. */
   refreshOverlays(): void
+  /** No push tells of a change in a colleague's calendar. */
+  refreshOldColleagues(): void
   overlayEvents: ComputedRef<readonly CalendarEvent[]>
 
   /** Of an answer of the server: which calendars it could not read, of those that were asked for. */

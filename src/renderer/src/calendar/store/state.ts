@@ -253,6 +253,7 @@ export type InternalState = {
   /** Of the last answer of the server, in epoch milliseconds. */
   lastFetchEndedAt: number
   lastFetchDurationMs: number
+  colleaguesReadAt: number
   /** Subscribed sources, by id, and their list: when they were last polled. */
   sourcePolledAt: ReadonlyMap<string, number>
   sourceRosterPolledAt: number
@@ -267,6 +268,7 @@ export const createInternalState = (): InternalState => ({
   newEvents: [],
   lastFetchEndedAt: 0,
   lastFetchDurationMs: 0,
+  colleaguesReadAt: 0,
   sourcePolledAt: new Map(),
   sourceRosterPolledAt: 0,
   sourcePollBusy: false,
