@@ -13,6 +13,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import CalendarPane from '../calendar-pane.vue'
+import { rangeHours } from '../geometry.ts'
 import { personColumns } from '../person-columns.ts'
 
 const { toasts } = useAppToast()
@@ -89,7 +90,7 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
 const chip = () => document.querySelector<HTMLElement>('[data-event-id="tea"]')
 const boxOf = (element: Element | null | undefined) => element?.getBoundingClientRect() ?? new DOMRect()
 const columns = () => [...document.querySelectorAll('.day-column')]
-const hourHeight = () => boxOf(columns()[0]).height / 24
+const hourHeight = () => boxOf(columns()[0]).height / rangeHours(useCalendar().gridHourRange)
 
 /** Where the chip stands, such as "3 9:00": the columns count from 0. */
 const place = (): string => {
@@ -171,6 +172,16 @@ test('an edge that midnight has cut off lands where it is dropped', async () => 
   await expect.poll(() => boxOf(chip()).top).toBeGreaterThan(50)
   await drag({ from: 'top', hours: 1 })
   await expect.poll(writes).toEqual(['05T01:00 to 05T04:00'])
+})
+
+test('so does one that the folded hours have cut off', async () => {
+  const [startTime, endTime] = ['2024-05-08T08:00:00.000Z', '2024-05-08T20:00:00.000Z']
+  const { calendar, writes } = await openWeek({ ...TEA, startTime, endTime })
+  calendar.setWorkHours(9, 17)
+  calendar.setCollapseOffHours(true, 'settings')
+  await expect.poll(place).toBe('3 0:00')
+  await drag({ from: 'bottom', hours: -1 })
+  await expect.poll(writes).toEqual(['08T08:00 to 08T16:00'])
 })
 
 test('beside a colleague, an event and a selection stay in the own days', async () => {
