@@ -443,6 +443,17 @@ test("a reply and a reopened draft show their messages' pictures and cite them a
   expect(draft.snapshot().body.match(/src="cid:logo@x"/g)).toHaveLength(2)
 })
 
+test('an answer leaves without the pictures that its server could not find', async () => {
+  const originMail = exampleEmail('mail', 0, {
+    accountId: GMAIL.id,
+    htmlBody: '<p>Logo <img src="cid:logo@x"></p>',
+    attachments: [inlinePart({ id: '' })],
+  })
+  const { snapshot } = await showComposer({ mode: 'reply', originMail })
+  expect(snapshot().attachments).toBeUndefined()
+  expect(snapshot().body).toContain('src="cid:logo@x"')
+})
+
 test('a picture that only the backend keeps comes through the main process, and never after the composer has closed', async () => {
   const bytes = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
   const originMail = exampleEmail('draft', 0, {

@@ -70,9 +70,9 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl' 
     /** The server copies these pictures out of the quoted message. Answers how many the body shows. */
     inheritInlineImagesFromOrigin(origin: EmailRow): number {
       if (!origin.accountId || !origin.id) return 0
-      const parts = new Map(
-        (origin.attachments ?? []).toReversed().map(part => [normaliseCid(part.contentId), part]),
-      )
+      // A cached message may lack their ids, and a server that cannot find a picture refuses the whole answer.
+      const known = (origin.attachments ?? []).filter(({ id }) => id)
+      const parts = new Map(known.toReversed().map(part => [normaliseCid(part.contentId), part]))
       let bound = 0
       for (const { image, contentId } of citedImages()) {
         const part = parts.get(contentId)
