@@ -2,8 +2,12 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
 import { teamChat } from '#local-backend/team-chat/team-chat.ts'
+import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
+
+// What the page's own functions see.
+declare const vedovudBridge: VedovudBridge
 
 const FORWARD = 'POST /api/vu-zodar/emails/forward-to-dezarud'
 
@@ -82,8 +86,17 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   await screen.line('The shelves').dblclick()
   const reader = await waitFor('the window', () => app.process().windows()[1])
   await open(reader)
+  await dialogIn(reader).getByRole('textbox', { name: 'Your note' }).click()
+  await reader.keyboard.type('Who comes along?')
+  // The button in the title bar does the same.
+  await reader.evaluate(() => void vedovudBridge.window.close())
+  const question = reader.locator('[data-message-box]')
+  await question.getByText('Discard what you have changed?').waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
   await choose(reader, 'Lunch')
   await send(reader)
   await reader.getByText('Forwarded to Lunch').waitFor()
-  expect(posts('Lunch')).toHaveLength(1)
+  expect(posts('Lunch')).toEqual([expect.stringContaining('Who comes along?')])
+  await reader.evaluate(() => void vedovudBridge.window.close())
+  await expect.poll(() => app.process().windows().length).toBe(1)
 })

@@ -14,8 +14,10 @@ export const QUESTION_FOLLOWS = 'question_follows'
 
 const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
 
+type FlushTarget = Readonly<{ id: number; send: (channel: string, payload: unknown) => void }>
+
 export type FlushCollaborators = Readonly<{
-  getTargets: () => readonly Readonly<{ id: number; send: (channel: string, payload: unknown) => void }>[]
+  getTargets: () => readonly FlushTarget[]
   drainMain: (timeoutMs: number) => Promise<Readonly<{ pending: number; timedOut: boolean }>>
   log: Pick<Log, 'info' | 'warn'>
   now?: () => number
@@ -49,6 +51,13 @@ class QuitDraftFlushCoordinator {
     return this.#running
   }
 
+  /** What one window would lose if it closed now. All of them can be asked at the same time. */
+  async findLoss(window: FlushTarget): Promise<QuitLoss | null> {
+    const getTargets = () => [window]
+    const { loss } = await this.#askWindows({ getTargets }, false, QUIT_DRAFT_FLUSH_BUDGET_MS)
+    return loss
+  }
+
   /** A window has saved its drafts. Late and unknown answers change nothing. */
   ack(windowId: number, requestId: unknown, loss: QuitLoss | null = null): void {
     const question = typeof requestId === 'string' ? this.#questions.get(requestId) : undefined
@@ -72,7 +81,11 @@ class QuitDraftFlushCoordinator {
     return result
   }
 
-  async #askWindows({ getTargets }: FlushCollaborators, isCertain: boolean, timeoutMs: number) {
+  async #askWindows(
+    { getTargets }: Pick<FlushCollaborators, 'getTargets'>,
+    isCertain: boolean,
+    timeoutMs: number,
+  ) {
     const requestId = randomUUID()
     const waitingFor = new Set<number>()
     const losses = new Set<QuitLoss>()

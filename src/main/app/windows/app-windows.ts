@@ -4,6 +4,7 @@ import {
   type FlushCollaborators,
   type FlushResult,
   QUESTION_FOLLOWS,
+  quitDraftFlush,
 } from '#main/foundation/quit-draft-flush.ts'
 import { t } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
@@ -160,6 +161,12 @@ export class AppWindows {
   async maySignOut(): Promise<boolean> {
     const { loss } = await this.flushDrafts(QUESTION_FOLLOWS)
     return !loss || mayLose(loss, this.showMessageBox, this.#main, t('nav.signOut'))
+  }
+  /** The same before the user closes a window beside the main one. */
+  async mayClose(window: PlatformWindow): Promise<boolean> {
+    if (this.#isEnding) return true
+    const loss = await quitDraftFlush.findLoss({ id: window.id, send: window.push })
+    return !loss || mayLose(loss, this.showMessageBox, window, t('main.menu.close'))
   }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {

@@ -11,5 +11,21 @@ export const setCloseRule = (window: PlatformWindow, rule: CloseRule): void => {
   window.on('closeRequested', () => void rule())
 }
 
+/** For a window whose user may rather keep it. They are asked once, however often they press. */
+export const closeIfWanted = (
+  window: Pick<PlatformWindow, 'close'>,
+  mayClose: () => Promise<boolean>,
+): CloseRule => {
+  let closing: Promise<void> | undefined
+  const close = async (): Promise<void> => {
+    if (await mayClose()) await window.close()
+    closing = undefined
+  }
+  return () => {
+    closing ??= close()
+    return closing
+  }
+}
+
 /** The same as a press of the window's close button. */
 export const requestClose = (window: PlatformWindow): Promise<void> => rules.get(window)?.() ?? window.close()

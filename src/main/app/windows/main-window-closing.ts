@@ -1,5 +1,6 @@
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import { closeIfWanted } from './close-rules.ts'
 
 export type ClosingServices = Readonly<{
   /** The application quits, the system ends the session, or an update is being installed. */
@@ -15,19 +16,13 @@ export const mainWindowCloseRule = (
   { isEnding, mayEnd, platform = process.platform }: ClosingServices,
 ) => {
   const livesOn = platform === 'win32' || platform === 'darwin'
-  let closing: Promise<void> | undefined
-
-  const close = async () => {
-    if (await mayEnd()) await window.close()
-    closing = undefined
-  }
+  const close = closeIfWanted(window, mayEnd)
   return async (): Promise<void> => {
     if (livesOn && !isEnding()) {
       await window.hide()
       trackEvent('app_hide_to_tray', { platform: platform === 'win32' ? 'win' : 'mac' })
       return
     }
-    closing ??= close()
-    await closing
+    await close()
   }
 }

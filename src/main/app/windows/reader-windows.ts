@@ -7,6 +7,7 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
+import { closeIfWanted, setCloseRule } from './close-rules.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 import { attachWindowStateTracker, loadDetailWindowOptions } from './window-bounds.ts'
 import {
@@ -80,6 +81,8 @@ type ReaderServices = UiWindowServices &
 type ReaderNeeds = Readonly<{
   services: () => Promise<ReaderServices>
   isAccountKnown: (accountId: string) => boolean
+  /** Asks first when its user is writing there, such as a note for the team chat. */
+  mayClose: (window: PlatformWindow) => Promise<boolean>
   onOpened: (window: PlatformWindow) => void
 }>
 
@@ -148,6 +151,10 @@ export class ReaderWindows {
     })
     attachWindowStateTracker(window, config.setDetailWindowBounds)
     this.#registry.register(init, window)
+    setCloseRule(
+      window,
+      closeIfWanted(window, () => this.#needs.mayClose(window)),
+    )
     this.#needs.onOpened(window)
     window.on('closed', () => {
       const reason = this.#registry.release(window)
