@@ -158,14 +158,18 @@ test('each mode announces what it lets through, and nobody hears of what is no n
   }
 
   choose('vedovud_needs_you')
-  _applyNotificationSnapshot(mailbox, {
-    version: '1',
-    reset: false,
-    classifications: [],
-    unavailable_accounts: [],
-  })
+  const snapshot = { version: '1', reset: false, classifications: [] }
+  _applyNotificationSnapshot(mailbox, { ...snapshot, unavailable_accounts: [] })
   arrive(imap.accountId, [{}])
   expect(await takeShown()).toEqual([])
+  _applyNotificationSnapshot(mailbox, { ...snapshot, unavailable_accounts: [gmail.accountId] })
+  arrive(gmail.accountId, [{}])
+  expect(await takeShown()).toEqual([ONE])
+  arrive(outlook.accountId, [{}])
+  expect(await takeShown()).toEqual([])
+  _applyNotificationSnapshot(mailbox, { ...snapshot, classification_enabled: false })
+  arrive(outlook.accountId, [{}])
+  expect(await takeShown()).toEqual([ONE])
 
   const { accountId } = gmail
   const shownWith = async (hasFocus: boolean, isEnhanced: boolean) => {

@@ -85,9 +85,9 @@ export class NotificationSyncState {
 
   /** IMAP mail only when the server has said so: to whoever has no other mailbox it says nothing at all. */
   isClassified(accountId: string): boolean {
-    return (
-      !isImapAccountId(accountId) || this.#classifying.unavailable_accounts?.includes(accountId) === false
-    )
+    const { classification_enabled: isEnabled, unavailable_accounts: unavailable } = this.#classifying
+    if (isEnabled === false || unavailable?.includes(accountId)) return false
+    return !isImapAccountId(accountId) || unavailable !== undefined
   }
 
   classifications(
