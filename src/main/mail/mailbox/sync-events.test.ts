@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { announceAddedMail, applyChangePage, beginChangeRun } from '../sync/changes/change-page.ts'
 
 test('a slow run of the feed does not take mail back that has moved on since', async () => {
@@ -30,4 +31,22 @@ test('a slow run of the feed does not take mail back that has moved on since', a
   expect(await storage.getFoldersForEmail(email.id)).toEqual([spam])
   announceAddedMail(sync, slowRun)
   expect(await storage.getFoldersForEmail(email.id)).toEqual([spam])
+})
+
+test('the calendar hears of an invitation as soon as its text is here', async () => {
+  const { mail, stores, pushes } = await openMailbox({
+    messagesPerMailbox: 1,
+    longPollOptions: { enabled: false },
+  })
+  const gmail = mail.of('gmail')
+  const update = () => stores().syncManager.updateFolder(gmail.accountId, 'INBOX', { bypassThrottle: true })
+  await update()
+  gmail.deliver({ invitation: { uid: 'tea', summary: 'Tea', startsAt: 0, endsAt: 1, location: '' } })
+
+  await update()
+  await waitFor('the news', () => pushes.some(({ name }) => name === 'onEventsChanged'))
+  expect(pushes).toContainEqual({
+    name: 'onEventsChanged',
+    payload: { action: 'mail', accountEmail: gmail.owner.address },
+  })
 })

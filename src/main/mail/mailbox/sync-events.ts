@@ -10,6 +10,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
 import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
 import { getAccountSelfEmails } from './accounts/lookups.ts'
+import { announceCalendarInvite } from './calendar-invites.ts'
 import { _resolveInboxFolderId } from './folder-lookups.ts'
 import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
@@ -37,9 +38,11 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   syncManager.on('topNPageWritten', ({ accountId, folderId }) =>
     _emitAccountEmails(mailbox, accountId, folderId),
   )
-  syncManager.on('bodiesLoaded', ({ accountId, emailIds }) => {
+  syncManager.on('bodiesLoaded', ({ accountId, emailIds, hasInvitation }) => {
     // Also texts that have changed: those of drafts that another device has saved.
     for (const emailId of emailIds) sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
+    // Neither a change feed nor a list tells of it.
+    if (hasInvitation) announceCalendarInvite(mailbox, accountId)
   })
   syncManager.on('bootstrapComplete', folder => void readFirstSnoozes(mailbox, folder))
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))

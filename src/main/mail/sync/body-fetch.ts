@@ -38,7 +38,8 @@ export const _fetchAndUpdateBodies = async (
     if (emails.length === 0) return []
     const readIds = emails.map(({ id }) => id)
     if (lease() && _isStorageValid(sync)) await storeBodies(sync, accountId, emails, lease)
-    if (lease()) _emit(sync, 'bodiesLoaded', { accountId, emailIds: readIds })
+    const hasInvitation = emails.some(({ calendarInvitation }) => calendarInvitation)
+    if (lease()) _emit(sync, 'bodiesLoaded', { accountId, emailIds: readIds, hasInvitation })
     return readIds
   } catch (error) {
     _log(sync, 'warn', `Layer 2: Background body fetch failed: ${messageOf(error)}`)

@@ -145,7 +145,7 @@ export type SyncEvents = Readonly<{
   newEmails: NewEmailsEvent
   snoozeAckDownlinkApplied: Readonly<{ accountId: string; count: number }>
   snoozeResurfaced: Readonly<{ accountId: string; threadIds: readonly string[] }>
-  bodiesLoaded: Readonly<{ accountId: string; emailIds: readonly string[] }>
+  bodiesLoaded: Readonly<{ accountId: string; emailIds: readonly string[]; hasInvitation: boolean }>
   cleanup: Readonly<{ deleted: number }>
   reconcileRequested: Readonly<{ accountId: string; reason: ReconcileReason }>
   log: SyncLogEntry
