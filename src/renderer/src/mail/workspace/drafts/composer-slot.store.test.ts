@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -178,6 +179,28 @@ test('a draft that is opened again at once is sent from the address that was cho
   workspace.stashComposer()
   await workspace.selectEmail(listed)
   expect(workspace.state.composer?.originMail?.from).toBe('studio@post.example')
+})
+
+test('a message that could not be sent still waits in the outbox when its draft was only looked at', async () => {
+  const composing = await openComposing()
+  const { workspace, world, store, gmail, compose, write, send, mount, untilQueueRests } = composing
+  await world.config.setUndoSendDelaySeconds(0)
+  const answer = refusal(422, 'refused', 'No', { retryable: false })
+  world.backend.faults.plan('POST /api/vu-zodar/emails/send', { answer })
+  await compose('new')
+  write('Refused')
+  await send()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'))
+  const draft = await waitFor('the failed draft', () =>
+    store.emails.find(({ draftState }) => draftState === 'send_failed'),
+  )
+  await workspace.selectEmail(draft)
+  mount()
+  write('Refused')
+  workspace.onBaselineReady()
+  workspace.onComposerClose()
+  await untilQueueRests()
+  expect(await useMail().opsListOutbox()).toMatchObject([{ opType: 'send', status: 'dead' }])
 })
 
 test('a draft that cannot be read is reported, and leaves the open message in its place', async () => {

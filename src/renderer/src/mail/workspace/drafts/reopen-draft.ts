@@ -130,7 +130,8 @@ const readDraft = async (
     const attachments = await readPendingFiles(context, row, pending)
     return {
       content: { ...emailFromPending(row, pending), attachments },
-      saveHasFailed: pending.failedAt !== null,
+      // One that could not be sent waits in the outbox until somebody writes in it. To look at it is no edit.
+      saveHasFailed: pending.failedAt !== null && row.draftState !== 'send_failed',
     }
   }
   if (!(await isOwnDraft(context, row, account))) return null
