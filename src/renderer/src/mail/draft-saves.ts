@@ -45,7 +45,7 @@ export const isLeaving = (emailId: string): boolean => leavingIds.has(emailId)
 
 const departureListeners = new Set<(emailId: string) => void>()
 
-/** The agent's card has scheduled the draft: nobody may send it once more from Drafts. */
+/** The agent's card has scheduled the draft, or its failed send is tried again: nobody may send it once more from Drafts. */
 export const tellOfDeparture = (emailId: string): void => {
   for (const hear of departureListeners) hear(emailId)
 }

@@ -4,6 +4,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { listenToDepartures } from '../draft-saves.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import OpsQueueChip from './queue-chip.vue'
 
@@ -155,4 +156,19 @@ test('a message that a recipient has stopped opens as a draft again', async () =
   await expect.element(panel).not.toBeInTheDocument()
   expect(calls).toEqual(['discard A'])
   expect(useEmailStore().pendingEditDraft).toEqual({ emailId: 'mail-a', accountId: 'ada' })
+})
+
+test('the open draft of a message goes when that is tried again, and other mail stays', async () => {
+  const left: string[] = []
+  const stopHearing = listenToDepartures(emailId => void left.push(emailId))
+  const { calls } = await openChip([
+    send('A', { status: 'dead', emailId: 'mail-a' }),
+    { id: 'B', status: 'dead', emailId: 'mail-b' },
+  ])
+  for (const count of [1, 0]) {
+    await panel.getByRole('button', { name: 'Try again' }).first().click()
+    await expect.poll(() => rows().length).toBe(count)
+  }
+  stopHearing()
+  expect([calls, left]).toEqual([['retry B', 'retry A'], ['mail-a']])
 })

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { MERGE_GROUPS, type OpType, type SendFailure } from '#shared/types/op-queue.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { listenToDepartures } from '../../draft-saves.ts'
 import { useMail } from '../../mail-facade.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { useOfflineStatus } from './queue-events.ts'
@@ -137,7 +138,7 @@ test('a success that comes account by account is told in one notice, while that 
   expect(main.toastTexts()).toEqual(['2 messages marked as not spam'])
 })
 
-test('the buttons of a failed send recover it, or lead to the Sent folder of its account', async () => {
+test('the buttons of a failed send recover it, which takes its open draft along, or lead to the Sent folder of its account', async () => {
   const { main, shell, store, outlook, settle } = await openWorkspace()
   await settle()
   const fail = (given: Partial<SendFailure>, accountId = outlook.accountId) => {
@@ -145,7 +146,10 @@ test('the buttons of a failed send recover it, or lead to the Sent folder of its
     return toasts.value[0]
   }
 
-  const refused = fail({ ...SENDER, canResendFromOwnAddress: true, canPostToGroupConversation: true })
+  const left: string[] = []
+  onTestFinished(listenToDepartures(emailId => left.push(emailId)))
+  const ways = { canResendFromOwnAddress: true, canPostToGroupConversation: true }
+  const refused = fail({ ...SENDER, ...ways, emailId: 'draft' })
   await refused?.action?.onClick()
   expect(describeToasts()[0]).toMatch(/^warn .* no longer waits/)
   main.intercept('recoverSendAsFailure', (_answer, _opId, action) =>
@@ -156,6 +160,7 @@ test('the buttons of a failed send recover it, or lead to the Sent folder of its
   await refused?.secondaryAction?.onClick()
   await refused?.action?.onClick()
   expect(main.toastTexts().slice(0, 2)).toEqual(['The message could not be sent again.', 'Sending again…'])
+  expect(left).toEqual(['draft'])
 
   let areSettingsOpen = true
   shell.closeOverlays = () => {

@@ -5,6 +5,7 @@ import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpType, SendAsRecoveryAction, SendFailure, SendSuccess } from '#shared/types/op-queue.ts'
+import { tellOfDeparture } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
@@ -47,10 +48,11 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     if (toastId) sendFailures.set(newId, toastId)
   })
 
-  const recoverSend = async (opId: string, action: SendAsRecoveryAction): Promise<void> => {
+  const recoverSend = async ({ opId, emailId }: SendFailure, action: SendAsRecoveryAction): Promise<void> => {
     const isSameUser = user.fence()
     try {
       const isQueued = await mail.recoverSendAsFailure(opId, action)
+      if (isQueued && emailId) tellOfDeparture(emailId)
       if (!isSameUser()) return
       if (isQueued) user.showToast({ text: t('mail.toast.sendRecoveryQueued') })
       else user.showToast({ tone: 'warn', text: t('mail.toast.sendRecoveryUnavailable') })
@@ -78,7 +80,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     if (!action) return undefined
     return action === 'open_sent'
       ? { label: t('mail.toast.openSentFolder'), onClick: () => openSentFolder(accountId) }
-      : { label: t('mail.toast.resendFromOwnAddress'), onClick: () => recoverSend(failure.opId, action) }
+      : { label: t('mail.toast.resendFromOwnAddress'), onClick: () => recoverSend(failure, action) }
   }
 
   const reportFailedSend = (accountId: string, failure: SendFailure): void => {
@@ -86,7 +88,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     const secondaryAction = failure.canPostToGroupConversation
       ? {
           label: t('mail.toast.postToGroupConversation'),
-          onClick: () => recoverSend(failure.opId, 'post_to_group_conversation'),
+          onClick: () => recoverSend(failure, 'post_to_group_conversation'),
         }
       : undefined
     withdrawSendFailure(failure)
