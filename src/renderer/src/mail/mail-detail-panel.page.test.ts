@@ -111,6 +111,23 @@ test('loading and a failure hide the message that the host still holds', async (
   await expect.poll(hasTextFocus).toBe(true)
 })
 
+test('a message that did not load is asked for again by itself, less and less often', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const onRetry = vi.fn()
+  const props = showPanel({ detail: null, error: 'It did not load.', onRetry })
+  for (const [index, pauseMs] of [30_000, 60_000].entries()) {
+    vi.advanceTimersByTime(pauseMs - 1)
+    expect(onRetry).toHaveBeenCalledTimes(index)
+    vi.advanceTimersByTime(1)
+    expect(onRetry).toHaveBeenCalledTimes(index + 1)
+    Object.assign(props, { loading: true, error: null })
+    await nextTick()
+    Object.assign(props, { loading: false, error: 'It did not load.' })
+    await nextTick()
+  }
+})
+
 test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pane in %s', async locale => {
   await speak(locale)
   const subject = '<img src=x onerror=alert(1)> <b>Donaudampfschifffahrtsgesellschaftskapitän</b>'.repeat(9)
