@@ -79,8 +79,8 @@ type ReminderState = {
 }
 
 export type CardState = {
-  /** Null for a file that holds no action. */
-  readonly action: QorcalAction | null
+  /** Null for a file that holds no action. Guests who were invited since the file was written have joined its own. */
+  action: QorcalAction | null
   /** Opened on an event or a free time of the calendar, and not on a file. */
   readonly isForm: boolean
   /** The same for every attempt, so that the server creates the event once. */

@@ -23,7 +23,7 @@ const GUESTS = ['ann@example.com', 'ben@example.com'].map(email => ({ email, opt
 test.each([
   ['guests have answered since', {}, '"7"'],
   ['its guests are still the same', { attendees: 'Ann@example.com, ben@example.com' }, '"7"'],
-  ['it would uninvite a guest of whom it does not know', { attendees: 'ann@example.com' }, '"1"'],
+  ['somebody else has invited another guest', { attendees: 'ann@example.com' }, '"7"'],
 ])('a proposal is saved for the version of the event that the card shows (%s)', async (_, values, etag) => {
   const { server } = await openCard(
     { content: fileOf(values) },
@@ -35,6 +35,18 @@ test.each([
   )
   await save.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ etag }])
+})
+
+test.each([
+  ['was invited since the proposal was made stays invited', '"7"', ['ann@example.com', 'ben@example.com']],
+  ['the proposal takes out is no longer invited', '"1"', ['ann@example.com']],
+])('a guest who %s', async (_, etag, attendees) => {
+  const { server } = await openCard(
+    { content: fileOf({ attendees: 'ann@example.com' }) },
+    { etag, attendees: GUESTS },
+  )
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ etag, attendees }])
 })
 
 test('what a proposal leaves out stays, and shows as the event has it, so that a note joins it', async () => {

@@ -17,7 +17,7 @@ import { calendarHostApi } from '../../host-api.ts'
 import { reminderToChoice } from '../../reminder-choice.ts'
 import { showsReminder } from '../confirm/reminder-save.ts'
 import { isEditForm } from '../confirm-request.ts'
-import { normalizeAttendeeEmail } from '../guests.ts'
+import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
 import { hasSameDescription } from '../host/event-fingerprints.ts'
 import { toShownDays } from '../recurrence/series-days.ts'
 import { hostsProviderMeeting } from '../seeds.ts'
@@ -216,7 +216,7 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
     state.namedEvent = event
     completeTimes(card, event)
     completeTexts(card, event)
-    if (knowsItsGuests(card, event)) state.etag = event.etag ?? state.etag
+    takeNewestVersion(card, event)
   } else if (lacksNamedEvent(card)) {
     state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
   }
@@ -225,12 +225,26 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
 
 /**
  * A proposal can lie for days, and each answer of a guest makes a new version of its event. It is saved for the version
- * that the card shows. Only whoever was invited since must not lose the invitation to a list that lacks them.
+ * that the card shows. Whoever was invited since must not lose the invitation to a list that lacks them, so they join it.
  */
-const knowsItsGuests = ({ state }: Card, { attendees = [], organizerEmail = '' }: CalendarEvent): boolean => {
-  const named = state.action?.attendees ?? []
-  const known = new Set([...named, organizerEmail].map(normalizeAttendeeEmail))
-  return named.length === 0 || attendees.every(guest => known.has(normalizeAttendeeEmail(guest)))
+const takeNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
+  const { action, edited, etag } = state
+  if (!event.etag || event.etag === etag) return
+  state.etag = event.etag
+  // Without a version, the proposal does not tell who was invited when it was made.
+  if (!etag || action?.action !== 'modify' || action.attendees.length === 0) return
+  const listed = [...splitGuests(edited.attendees), ...action.attendees, event.organizerEmail ?? '']
+  const known = new Set(listed.map(normalizeAttendeeEmail))
+  const others = (event.attendees ?? []).filter(guest => !known.has(normalizeAttendeeEmail(guest)))
+  const addresses = others.map(({ email }) => email)
+  const optional = others.filter(guest => guest.optional).map(normalizeAttendeeEmail)
+  state.action = {
+    ...action,
+    attendees: [...action.attendees, ...addresses],
+    optionalAttendees: [...(action.optionalAttendees ?? []), ...optional],
+  }
+  edited.attendees = [...splitGuests(edited.attendees), ...addresses].join(', ')
+  state.optionalAttendees = state.optionalAttendees.union(new Set(optional))
 }
 
 /** Only the calendar knows which dates of a subscribed series can be changed. */
