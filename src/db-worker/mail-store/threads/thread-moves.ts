@@ -3,6 +3,7 @@
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
 import { isMailboxScopedFolderId } from '../core/outlook-folder-names.ts'
 import { restorePinSql } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
@@ -184,7 +185,10 @@ const followImapMoves = (
 ): void => {
   const newIds = Object.values(moves).flatMap(({ id }) => id || [])
   const moved = members.filter(
-    id => id.startsWith(SERVER_SIDE_IMAP_ID) && !newIds.includes(id) && moves[id]?.didMove !== false,
+    id =>
+      (id.startsWith(SERVER_SIDE_IMAP_ID) || (moves[id] && isVedovudIntentMessageId(id))) &&
+      !newIds.includes(id) &&
+      moves[id]?.didMove !== false,
   )
   countedWrite(store, [...moved, ...newIds], () => {
     for (const emailId of moved) {

@@ -4,7 +4,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'
-import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { isClientTempEmailId, isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import { messageRefPrefixOf } from '../direct/message-ref.ts'
@@ -127,6 +127,7 @@ const changeOnDevice = async (
     }
   } catch (error) {
     if (isOffline(error)) throw error
+    if (isOnlyHere(batch, ids, error)) return { success: ids, failed: [] }
     const hasLostOne = error instanceof MailApiError && error.code === 'not_found' && ids.length > 1
     if (!hasLostOne) return failureOf(ids, error)
     const result = emptyResult()
@@ -134,6 +135,13 @@ const changeOnDevice = async (
     return result
   }
 }
+
+/** The copy of a sent message that no server has filed. In another folder it would be lost. */
+const isOnlyHere = ({ mutation }: Batch, ids: readonly string[], error: unknown): boolean =>
+  (mutation === 'trash' || FLAG_MUTATIONS.includes(mutation)) &&
+  ids.every(isVedovudIntentMessageId) &&
+  error instanceof MailApiError &&
+  error.code === 'history_expired'
 
 const deleteForGood = async (api: MailApi, item: BatchItem): Promise<BatchActionResult> => {
   try {

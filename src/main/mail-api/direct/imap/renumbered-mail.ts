@@ -2,6 +2,7 @@
 // still there, under other ids.
 
 import type { ImapFlow } from 'imapflow'
+import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { identityInFolder, messageRef, messageRefPrefixOf } from '../message-ref.ts'
 import type { ImapFolder } from '../native-imap.ts'
@@ -29,7 +30,7 @@ export const hasLostFolder = (error: unknown): boolean =>
 
 /** For messages of one folder: their present ids by the earlier ones. Nothing unless all of them are found. */
 export const findRenumbered = async (
-  { credentials, folders, _invalidateFolders, _run }: ImapContext,
+  { credentials, destination, folders, _invalidateFolders, _run }: ImapContext,
   refs: readonly string[],
   messageIdOf: (ref: string) => Promise<string | undefined>,
 ): Promise<ReadonlyMap<string, string> | undefined> => {
@@ -46,7 +47,11 @@ export const findRenumbered = async (
 
   _invalidateFolders()
   const listed = (await folders()).filter(isSelectable)
-  const sameFolder = listed.find(({ path }) => identityInFolder(accountId, path, first))
+  // A message that was sent from here has its Message-ID as its id until the copy of the server is listed.
+  const sentFolder = isVedovudIntentMessageId(first) ? await destination('sent') : undefined
+  const sameFolder = listed.find(
+    ({ path }) => path === sentFolder || identityInFolder(accountId, path, first),
+  )
   const findUids = sameFolder ? findByMessageIds : findByNumbers
   // To open each folder of a large mailbox would hold up the other changes.
   const mayHoldThem = ({ validity }: ImapFolder) =>

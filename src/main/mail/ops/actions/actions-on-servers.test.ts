@@ -1,11 +1,13 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ImapFlow } from 'imapflow'
 import { expect, inject, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
+import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
 import { SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapOpsMail, openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
@@ -333,17 +335,18 @@ test('an IMAP archive that the server made before a kill is no failure when it i
   expect(await mail.shownIn(archive, 'moved')).not.toBeNull()
 })
 
+const subjectsIn = async (client: ImapFlow, folder: string, flags = {}) => {
+  await client.mailboxOpen(folder)
+  const uids = (await client.search({ all: true, ...flags })) || []
+  const messages = uids.length > 0 ? await client.fetchAll(uids, { envelope: true }) : []
+  return messages.map(({ envelope }) => envelope?.subject)
+}
+
 test.for(['has another name', 'is numbered anew'])(
   'changes reach their IMAP mail also when its folder %s before they leave',
   async change => {
     const { ops, accountId, storage, ...mail } = await openImapOpsMail()
     const client = await mail.connectOtherClient()
-    const subjectsIn = async (folder: string, flags = {}) => {
-      await client.mailboxOpen(folder)
-      const uids = (await client.search({ all: true, ...flags })) || []
-      const messages = uids.length > 0 ? await client.fetchAll(uids, { envelope: true }) : []
-      return messages.map(({ envelope }) => envelope?.subject)
-    }
     await client.mailboxCreate('Plans')
     for (const subject of ['archived', 'read', 'deleted'])
       await client.append('Plans', `Message-ID: <${subject}@mail.test>\r\n${plainMessage(subject)}`)
@@ -367,10 +370,48 @@ test.for(['has another name', 'is numbered anew'])(
     mail.wakeAll()
     await ops.flushHeldOps()
     await mail.untilSettled()
-    expect(await subjectsIn('Archive')).toEqual(['archived'])
-    expect(await subjectsIn('Trash')).toEqual(['deleted'])
+    expect(await subjectsIn(client, 'Archive')).toEqual(['archived'])
+    expect(await subjectsIn(client, 'Trash')).toEqual(['deleted'])
     const present = change === 'is numbered anew' ? 'Plans' : 'Ideas'
-    expect(await subjectsIn(present, { seen: true })).toEqual(['read'])
+    expect(await subjectsIn(client, present, { seen: true })).toEqual(['read'])
+  },
+)
+
+test.for(['not listed yet', 'missing'])(
+  'a sent message whose copy on the IMAP server is %s can be starred and deleted',
+  async state => {
+    const hasCopy = state !== 'missing'
+    const { ops, accountId, storage, ...mail } = await openImapOpsMail()
+    const client = await mail.connectOtherClient()
+    await client.append('Sent', plainMessage('earlier'))
+    await mail.pull(accountId, 'Sent')
+    const [earlier] = (await storage.getEmailsForFolder(accountId, 'Sent')).emails
+    const send = async (subject: string, threadId = `thread of ${subject}`) => {
+      const messageId = imapMessageIdForIntent(accountId, subject)
+      if (hasCopy) await client.append('Sent', `Message-ID: ${messageId}\r\n${plainMessage(subject)}`)
+      const row = { id: messageId, messageId, accountId, platform: 'imap', subject, threadId }
+      await storage.setEmail({ ...row, date: new Date().toISOString(), localSmtpSent: true }, ['Sent'])
+      return { accountId, emailId: messageId, threadId, sourceFolder: 'Sent' }
+    }
+    await ops.toggleStar({ ...(await send('starred')), isStarred: true })
+    await ops.archive(await send('archived'))
+    await ops.deleteEmail(await send('deleted'))
+    await ops.threadTrash(await send('alone'))
+    await ops.threadTrash(await send('later', earlier?.threadId ?? ''))
+    await ops.flushHeldOps()
+    await mail.untilSettled()
+    mail.skipTime(CONFIRMED_TTL_MS)
+    await mail.untilCount('confirmed', 0)
+
+    const { emails } = await storage.getEmailsForFolder(accountId, 'Sent')
+    const shown = emails.map(({ subject, isStarred }) => [subject, isStarred]).sort()
+    // Nothing could bring it back from an archive that does not have it.
+    expect(shown).toEqual([...(hasCopy ? [] : [['archived', false]]), ['starred', true]])
+    expect(await subjectsIn(client, 'Sent', { flagged: true })).toEqual(hasCopy ? ['starred'] : [])
+    expect(await subjectsIn(client, 'Trash')).toEqual([
+      ...(hasCopy ? ['deleted', 'alone', 'later'] : []),
+      'earlier',
+    ])
   },
 )
 

@@ -7,6 +7,7 @@ import type {
 } from '#main/mail-api/actions/single-actions.ts'
 import { writeTimingOf } from '#main/mail-api/actions/write-timing.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
@@ -82,7 +83,7 @@ const callApi = async (dispatch: Dispatch): Promise<DispatchResult> => {
     case 'thread-archive':
       return changeThread(dispatch, api.threadArchive)
     case 'thread-trash':
-      return changeThread(dispatch, api.threadTrash)
+      return trashThread(dispatch)
     case 'draft-upsert':
       return submitMessage(dispatch, dispatchDraftSave)
     case 'send':
@@ -145,6 +146,32 @@ const changeThread = async (
     ...(sparedIds && { sparedIds }),
     ...(moved.length > 0 && { movedThreadEmails: Object.fromEntries(moved) }),
   }
+}
+
+/**
+ * A message that was sent from here has no id on its IMAP server until the copy there is listed, so a change of its
+ * conversation cannot name it.
+ */
+const trashThread = async (dispatch: Dispatch): Promise<DispatchResult> => {
+  const { api, cache, op, payload } = dispatch
+  const { apply, sourceFolder } = payload
+  const threadId = filledText(apply.threadId)
+  const isInFolder = isImapAccountId(op.accountId) && threadId && sourceFolder
+  const members = isInFolder
+    ? await cache?.listThreadMembersInFolder(op.accountId, threadId, sourceFolder)
+    : undefined
+  const copies = members?.filter(isVedovudIntentMessageId) ?? []
+  const movedCopies: Record<string, MovedEmail> = {}
+  for (const id of copies) {
+    const change = { ...op, id, emailId: id, opType: 'delete-soft' as const }
+    const result = resultOfRow(await dispatchBatch(dispatch, [change]), id)
+    if (result.kind !== 'ok') return result
+    movedCopies[id] = result.movedEmail ?? { folderId: '', didMove: true }
+  }
+  const isWhole = copies.length > 0 && copies.length === members?.length
+  const result = isWhole ? ({ kind: 'ok' } as const) : await changeThread(dispatch, api.threadTrash)
+  if (result.kind !== 'ok' || copies.length === 0) return result
+  return { ...result, movedThreadEmails: { ...result.movedThreadEmails, ...movedCopies } }
 }
 
 const submitMessage = async (

@@ -77,7 +77,11 @@ test('changes of an IMAP account wait out a wrong password, and then reach its s
     return { accountId, emailId: messageRef(accountId, 'INBOX', Number(uidValidity), uid) }
   }
   const member = await deliver('thread')
-  const { cache } = fakeOpsCache({ listThreadActionMemberIds: async () => [member.emailId] })
+  const listMembers = async () => [member.emailId]
+  const { cache } = fakeOpsCache({
+    listThreadActionMemberIds: listMembers,
+    listThreadMembersInFolder: listMembers,
+  })
   const { ops, run, heard, untilCount, storage, storageCalls, database } = await openOps({ api, cache })
   rotateLogin('wrong')
   await run(change('archive', {}, await deliver('archive')))
