@@ -90,6 +90,16 @@ test('a range also takes the messages of a closed conversation that lie below th
   expect(summary.value).toMatchObject({ count: 3, removableCount: 2 })
 })
 
+test('a range by key also takes what lies below the loaded rows', async () => {
+  const [newest, , oldest] = conversation('a', 20)
+  if (!newest || !oldest) throw new Error('The conversation has no messages')
+  const { api, store, selected } = await showList([newest, ...singles(200), oldest])
+  store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
+  await frames()
+  api.extendBulkSelection(-1, 'm0')
+  await expect.poll(selected).toBe('a1 a3 m0')
+})
+
 test('without a network the checkbox of a conversation also takes what lies below the loaded rows', async () => {
   const [newest, , oldest] = conversation('a', 20)
   if (!newest || !oldest) throw new Error('The conversation has no messages')

@@ -57,7 +57,7 @@ export const useListSelection = (list: ListModel) => {
   }
 
   /** What the list has not loaded of a closed conversation is read from the cache, and joins the range then. */
-  const completeRange = async (entry: ListEntry, lines: readonly ListEntry[]): Promise<void> => {
+  const completeRange = async (lines: readonly ListEntry[], selectAgain: () => void): Promise<void> => {
     const partial = lines.filter(
       ({ row, showBadge, badgeOpen }) => showBadge && !badgeOpen && rowLacksMembers(row, conversations.value),
     )
@@ -68,12 +68,12 @@ export const useListSelection = (list: ListModel) => {
         store.loadLocalThreadMembers(representative.threadId ?? '', representative.accountId),
       ),
     )
-    if (seq === selectionMutationSeq) selectRange(entry)
+    if (seq === selectionMutationSeq) selectAgain()
   }
 
   const applyShiftRange = (entry: ListEntry): void => {
     const lines = selectRange(entry)
-    if (lines) void completeRange(entry, lines)
+    if (lines) void completeRange(lines, () => selectRange(entry))
   }
 
   /** Answers the lines of the range. */
@@ -187,9 +187,13 @@ export const useListSelection = (list: ListModel) => {
         Object.assign(state, { bulkAnchorId, bulkCursorId: cursorId })
       } else {
         const range = sliceBetween(lines, anchor, cursor + direction)
-        const ids = range.flatMap(line => resolveEntryIds(line, conversations.value))
-        select(new Set(ids), { bulkAnchorId, bulkCursorId })
+        const selectLines = (): void => {
+          const ids = range.flatMap(line => resolveEntryIds(line, conversations.value))
+          select(new Set(ids), { bulkAnchorId, bulkCursorId })
+        }
+        selectLines()
         syncReadingPaneToSelection()
+        void completeRange(range, selectLines)
       }
     },
   }
