@@ -5,6 +5,7 @@ import type { MailNews } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
+import { abandonFailedSends } from '../sending/draft-saves.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { replayCommit } from './commit.ts'
 
@@ -73,6 +74,10 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
         context.undo.commitsFailed.delete(op.id)
       },
     )
+  if (!lease()) return false
+  // No notice offers to undo it any more, and "Retry" would send what the user has thrown away.
+  if (op.opType === 'delete-soft' && op.emailId && !context.undo.retireMarkers.has(op.id))
+    await abandonFailedSends(context, run, { emailId: op.emailId, accountId: op.accountId })
   if (!lease()) return false
   await run.opQueueStorage.remove(op.id)
   context.committedThreadMembers.delete(op.id)

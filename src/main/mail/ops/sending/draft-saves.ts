@@ -152,7 +152,7 @@ const storeSave = async (context: OpsContext, run: OpsRun, lease: AccountLease, 
  * Whoever edits the draft of a failed message goes on from there, as with "Edit draft" in the outbox. One that is thrown
  * away must not leave from there.
  */
-const abandonFailedSends = async (
+export const abandonFailedSends = async (
   context: OpsContext,
   { opQueueStorage }: OpsRun,
   { emailId, accountId }: Pick<DraftSaveInput, 'emailId' | 'accountId'>,

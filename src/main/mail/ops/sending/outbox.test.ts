@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
 import { openComposer, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { change } from '#tests/support/queue/open-op-queue.ts'
@@ -111,6 +112,26 @@ test('a refused message whose draft is discarded cannot leave from the outbox an
   await world.untilSettled()
   expect([onServer('sent'), onServer('drafts'), await world.shownDrafts()]).toEqual([[], [], []])
 })
+
+test.each(['gmail', 'outlook'] as const)(
+  '%s: a refused message whose draft is in the trash leaves the outbox once nobody can undo that',
+  async provider => {
+    const world = await openComposer(provider)
+    const { ops, queue, message, accountId, draftsFolder: sourceFolder } = world
+    world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+    const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half') }))
+    const emailId = (await untilRestored(world)) || ''
+    await ops.deleteEmail({ accountId, emailId, sourceFolder })
+    await world.untilSettled()
+    const news = [{ emailId }]
+    expect(await queue.listOutdated(accountId, Date.now() + 1, news)).toEqual([])
+    expect(await queue.getById(opId)).toMatchObject({ status: 'dead' })
+
+    world.query(`UPDATE op_queue SET confirmed_at = confirmed_at - ${CONFIRMED_TTL_MS}`)
+    await ops.sweepExpiredConfirmed()
+    expect(await ops.listOutbox()).toEqual([])
+  },
+)
 
 test('a refused message whose draft is edited is a plain draft again, and its earlier text cannot leave', async () => {
   const world = await openComposer()
