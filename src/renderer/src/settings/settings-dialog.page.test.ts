@@ -42,7 +42,9 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
       removeAccount: () => ({ success: true, data: true }),
       listScheduled: ({ accountId }) => ({
         success: true,
-        data: accountId === accounts[1]?.id ? [{} as ScheduledEmail, {} as ScheduledEmail] : [],
+        data: [accounts[1]?.id, 'outlook-office'].includes(accountId)
+          ? [{} as ScheduledEmail, {} as ScheduledEmail]
+          : [],
       }),
     },
   })
@@ -131,7 +133,7 @@ test('a removal tells of scheduled mail and a shared mailbox that go too, and th
   const remove = button('Remove outlook@mail.test')
   await remove.click()
   const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
-  await expect.element(question.getByText('2 scheduled messages will not be sent.')).toBeVisible()
+  await expect.element(question.getByText('4 scheduled messages will not be sent.')).toBeVisible()
   await expect
     .element(question.getByText(/of outlook@mail.test and office@mail.test disappear/))
     .toBeVisible()
