@@ -42,6 +42,8 @@ test('a skill is uploaded, read, edited, switched and deleted', async () => {
   await expect(home.editSkill({ ...edit, originalBody: ' ' })).rejects.toThrow('Missing existing')
   expect(await readBody()).toBe(content)
   await home.editSkill({ ...edit, originalBody: content })
+  // Whoever has got no answer saves once more.
+  await home.editSkill({ ...edit, originalBody: content })
   expect(await readBody()).toBe(edit.body)
 
   await home.setSkillAutoExecute({ ...skill, autoExecute: true })

@@ -87,7 +87,10 @@ export const skillOperations = ({ requests }: HomeContext) => {
     async editSkill({ slug, ownerDorovId, body, originalBody }: SkillEdit): Promise<void> {
       if (!slug || !body.trim() || !originalBody.trim())
         throw new Error('Missing existing automation or updated definition')
-      if ((await getSkillBody(slug, ownerDorovId)) !== originalBody)
+      const present = await getSkillBody(slug, ownerDorovId)
+      // Only the answer to an earlier save was lost.
+      if (present === body) return
+      if (present !== originalBody)
         throw new Error('The automation changed or could not be read. Reopen it before saving.')
       await _skillsMutate('POST', ownSkillPath(slug, '/edit'), {
         changes: { [MARKDOWN_NAME]: Buffer.from(body).toString('base64') },
