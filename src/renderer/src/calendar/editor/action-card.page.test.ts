@@ -225,6 +225,24 @@ test('whoever is faster than the server loses nothing, and saves to the right ac
   await expect.element(title).toHaveValue('Lunch')
 })
 
+test.each([
+  [null, 'google'],
+  ['outlook', 'outlook'],
+])(
+  'a new event for an address that two providers have goes into no third calendar: %s',
+  async (provider, platform) => {
+    const ben = { ...ACCOUNT, email: 'ben@example.com' }
+    const accounts = [
+      ACCOUNT,
+      { ...ben, id: 'gmail-b' },
+      { ...ben, id: 'outlook-b', platform: 'outlook' } as const,
+    ]
+    const { server } = await openCard({ event: { ...CREATE, account: ben.email, provider } }, { accounts })
+    await create.click()
+    await expect.poll(() => server.confirmed).toMatchObject([{ account: ben.email, platform }])
+  },
+)
+
 test('a calendar is offered for a new event also where none could be listed', async () => {
   const { server } = await openCard({ event: { ...CREATE, calendarId: 'team' } })
   const calendar = page.getByRole('button', { name: 'Calendar', exact: true })

@@ -7,6 +7,7 @@ import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/constants.ts'
 import { normalizeRule } from '#shared/calendar/recurrence.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -96,16 +97,23 @@ const resolveAccount = async (card: Card): Promise<void> => {
   state.accounts =
     withCalendar.length > 0 ? withCalendar : answer.data.filter(({ id }) => !isImapAccountId(id))
   // The user may have chosen one by now.
-  state.account ??= (await findAccount(state.accounts, action.account)) ?? fallbackAccount(card)
+  state.account ??= (await findAccount(state.accounts, action)) ?? fallbackAccount(card)
 }
 
-const findAccount = async (accounts: readonly Account[], wanted: string | null): Promise<Account | null> => {
-  const name = wanted?.toLowerCase()
+const findAccount = async (
+  accounts: readonly Account[],
+  { action, account, provider }: QorcalAction,
+): Promise<Account | null> => {
+  const name = account?.toLowerCase()
   if (!name) return null
   const named = accounts.find(({ id }) => id.toLowerCase() === name)
   if (named) return named
-  const resolution = await resolveEmailAccount({ accounts, surface: 'qorcal-card', email: name })
-  return resolution.status === 'resolved' ? resolution.account : null
+  const reference = { accounts, surface: 'qorcal-card', email: name, platform: provider }
+  const resolution = await resolveEmailAccount(reference)
+  if (resolution.status === 'resolved') return resolution.account
+  // Two providers can have a calendar of one address. A new event belongs into one of these.
+  const isNew = action === 'create' && resolution.status === 'ambiguous'
+  return (isNew && resolution.candidates[0]) || null
 }
 
 const fallbackAccount = (card: Card): Account | null =>
