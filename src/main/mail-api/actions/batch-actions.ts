@@ -106,9 +106,9 @@ const changeOnDevice = async (
   group: Items,
 ): Promise<BatchActionResult | null> => {
   const ids = [...new Set(group.map(({ emailId }) => emailId))]
-  // Only this device has such a draft, and its marks.
-  if (FLAG_MUTATIONS.includes(batch.mutation) && ids.every(isClientTempEmailId))
-    return { success: ids, failed: [] }
+  // Only this device has such a draft, with its marks and its folder.
+  const isOfDevice = batch.mutation === 'move' || FLAG_MUTATIONS.includes(batch.mutation)
+  if (isOfDevice && ids.every(isClientTempEmailId)) return { success: ids, failed: [] }
   const issuedAt = takeDeviceTime()
   try {
     const served = await api.direct._direct(accountId, batch.action, imap =>

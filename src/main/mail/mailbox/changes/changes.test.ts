@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { findFolderById, findFolderByKey } from '#shared/mail/folder-tree.ts'
+import { composeData } from '#tests/support/compose-data.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
@@ -53,6 +54,31 @@ test('a folder that an IMAP server no longer has goes with the first move that f
   await dataOf(call.moveToFolder(move))
   await expect.poll(isListed).toBe(false)
   expect(pushed('onOpsDrainErrors')).toMatchObject([{ groups: [{ opType: 'move' }] }])
+})
+
+test('a draft that only this device has moves with a selection of IMAP mail, and back', async () => {
+  const { call, accountId, mailbox, service, pushed, ...world } = await openImapMailCalls()
+  const { connectOtherClient, shownIds, untilSettled, query } = world
+  const other = await connectOtherClient()
+  await other.mailboxCreate('Travel')
+  await refreshAccounts(mailbox)
+  const accountEmail = service.requireAccountEmail(accountId)
+  const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId, accountEmail })))
+  await untilSettled()
+  const [folderId = ''] = query('SELECT folder_id FROM email_folders WHERE email_id = ?', emailId).map(String)
+
+  const items = [{ accountId, emailId, folderId }]
+  await dataOf(call.moveToFolderBatch({ items, targetFolderId: 'Travel' }))
+  await untilSettled()
+  query(`DELETE FROM op_queue`)
+  expect([await shownIds(accountId, folderId), await shownIds(accountId, 'Travel')]).toEqual([[], [emailId]])
+  await service.updateFolderManual(accountId, 'Travel')
+  const moved = [{ accountId, emailId, folderId: 'Travel' }]
+  await dataOf(call.moveToFolderBatch({ items: moved, targetFolderId: folderId, isUndo: true }))
+  await untilSettled()
+  query(`DELETE FROM op_queue`)
+  expect([await shownIds(accountId, folderId), await shownIds(accountId, 'Travel')]).toEqual([[emailId], []])
+  expect(pushed('onOpsDrainErrors')).toEqual([])
 })
 
 test('the folder that an IMAP server gets with the first report of spam shows at once', async () => {

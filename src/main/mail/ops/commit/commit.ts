@@ -3,6 +3,7 @@
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import { _anyGroupOwnedIds, _threadHasGroupMember } from '../actions/guards.ts'
@@ -120,12 +121,14 @@ const labelsOf = async ({ cache, op: { accountId } }: Commit, emailId: string): 
 /** The id of an IMAP message names its folder. Without the new one, the next sync brings the message. */
 const followImapMove = async (commit: Commit, emailId: string, moved?: MovedEmail): Promise<void> => {
   const { cache, op, payload, isReplay } = commit
-  const hasStayed = moved
-    ? !moved.didMove
-    : _resolvePhysicalTargetFolder(cache, op, payload) === payload.sourceFolder
+  const target = _resolvePhysicalTargetFolder(cache, op, payload)
+  const hasStayed = moved ? !moved.didMove : target === payload.sourceFolder
   if (isReplay || hasStayed) return
   if (moved?.id)
     await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, moved.folderId, moved.id)
+  // No sync would bring a draft that only this device has.
+  else if (op.opType === 'move' && target && isClientTempEmailId(emailId))
+    await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
   else await leasedCache(commit).hardDeleteEmail(emailId, op.accountId)
 }
 
