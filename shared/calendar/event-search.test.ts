@@ -30,6 +30,7 @@ test.each<[string, boolean, Partial<CalendarEvent>, Partial<CalendarSearchParams
   ],
   ['a title without its accents', true, { title: 'Lekcja śpiewu u Łucji' }, { query: 'spiewu lucji' }],
   ['a title with its accents', true, { title: 'Lekcja śpiewu' }, { query: 'śpiewu' }],
+  ['a title with the other letter', true, { title: 'Обед, Алена' }, { query: 'алёна' }],
   ['no title at all', false, { title: UNTITLED }, { query: 'title' }],
   ['a guest’s address', true, { attendees: [{ email: 'Bo@x.example', optional: false }] }, { query: 'bo@x' }],
   ['not all of the words', false, {}, { query: 'garden party' }],

@@ -2,7 +2,7 @@
 
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
-import { plainLetters } from '#shared/text/plain-letters.ts'
+import { plainLetters, spellPlainly } from '#shared/text/plain-letters.ts'
 import type {
   CalendarEvent,
   CalendarSearchParams,
@@ -80,7 +80,7 @@ export const filterCalendarSearchEvents = (
     if (event.status === 'cancelled' || !scopes.some(scope => covers(scope, event))) return false
     if (!(event.allDay ? hasDayInRange(event) : hasTimeInRange(event))) return false
     const text = calendarSearchText(event)
-    return terms.every(term => text.includes(term))
+    return terms.every(term => text.includes(term) || text.includes(spellPlainly(term)))
   })
   return sortCalendarSearchEvents(hits, timezone)
 }

@@ -9,6 +9,9 @@ test.each([
   ['Ümit Doğan', 'umit dogan', true],
   ['أحمد علي', 'احمد', true],
   ['第３回ＡＢＣ会議', '第3回abc', true],
+  ['Мой счет', 'счёт', true],
+  ['احمد علي', 'أحمد', true],
+  ['ABC会議', 'ａｂｃ', true],
 ])('in %j the typed %j is found: %s', (text, typed, found) => {
   expect(holdsTyped(text, typed)).toBe(found)
 })

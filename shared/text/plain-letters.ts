@@ -42,5 +42,5 @@ export const plainLetters = (text: string): string =>
 /** "garcia" is in "García" too, but "garcía" not in "Garcia": whoever types an accent means it. */
 export const holdsTyped = (text: string, typed: string): boolean => {
   const wanted = typed.toLowerCase()
-  return text.toLowerCase().includes(wanted) || plainLetters(text).includes(wanted)
+  return text.toLowerCase().includes(wanted) || plainLetters(text).includes(spellPlainly(wanted))
 }

@@ -116,13 +116,13 @@ test('a search narrows by every word, takes none for a pattern, and knows the sp
   const search = (...terms: readonly string[]) => cache.search('2024-05-01', '2024-06-01', terms)
   expect(search()).toEqual({ candidates: [], savedRange: null })
   cache.upsertAndDiff(WEEK, [
-    exampleEvent({ id: 'both', title: '100% Äpfel', location: 'Garden' }),
+    exampleEvent({ id: 'both', title: '100% Äpfel', location: 'Garden, Алена' }),
     exampleEvent({ id: 'one', title: '100 Äpfel' }),
     exampleEvent({ id: 'older row' }),
     at('elsewhere', '2024-07-01T10:00:00Z'),
   ])
   store.run(`UPDATE calendar_events SET search_text = NULL WHERE id = 'older row'`)
-  const { candidates, savedRange } = search('100%', 'äpfel', 'garden')
+  const { candidates, savedRange } = search('100%', 'äpfel', 'garden', 'алёна')
   expect(candidates.map(({ id }) => id).sort()).toEqual(['both', 'older row'])
   expect(savedRange).toEqual({ start: '2024-05-06T10:00:00Z', end: '2024-07-01T10:00:00Z' })
 

@@ -57,7 +57,8 @@ const RUNNING = `
 const MATCHES = `
   SELECT payload FROM calendar_events
   WHERE start_time < :upper AND end_time > :lower AND (search_text IS NULL OR NOT EXISTS (
-    SELECT 1 FROM json_each(:terms) term WHERE instr(search_text, term.value) = 0))`
+    SELECT 1 FROM json_each(:terms) term
+    WHERE instr(search_text, term.value) = 0 AND instr(search_text, plain_letters(term.value)) = 0))`
 const SAVED_RANGE = `
   SELECT (SELECT min(start_time) FROM calendar_events) AS start, (SELECT max(start_time) FROM calendar_events) AS end`
 const WRITE = `

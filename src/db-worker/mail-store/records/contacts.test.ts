@@ -73,11 +73,13 @@ test('finds people whose names are typed without their accents, but none without
     'José García',
     'Lukas Muller',
     '김민준',
+    'Алена Ким',
+    'احمد علي',
   ].entries())
     meet(`${index}@post.example`, name)
   const found = (text: string) => opened.mail.searchContacts(text).map(({ email }) => email[0])
-  const searches = ['lukasz', 'muller', 'müller', 'семен', 'garcia jose', '민']
-  expect(searches.map(text => found(text).toSorted().join(''))).toEqual(['0', '03', '0', '1', '2', '4'])
+  const searches = ['lukasz', 'muller', 'müller', 'семен', 'garcia jose', '민', 'алёна', 'ким алёна', 'أحمد']
+  expect(searches.map(text => found(text).toSorted().join('')).join(' ')).toBe('0 03 0 1 2 4 5 5 6')
 })
 
 test('shows the photo of the latest mail from an address, not that of a similar one', () => {

@@ -2,7 +2,7 @@
 
 import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { cutText } from '#shared/text/cut.ts'
-import { plainLetters } from '#shared/text/plain-letters.ts'
+import { plainLetters, spellPlainly } from '#shared/text/plain-letters.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
 import { queriesOn } from '../core/queries.ts'
@@ -50,7 +50,7 @@ const TOP_CONTACTS_SQL = `SELECT * FROM contacts ${RANKED}`
 const SEARCH_CONTACTS_SQL = `
   SELECT * FROM contacts
   WHERE lower_case(display_name) LIKE :pattern ESCAPE '!'
-    OR plain_letters(display_name) LIKE :pattern ESCAPE '!'
+    OR plain_letters(display_name) LIKE :plain ESCAPE '!'
     OR email_lower LIKE :pattern ESCAPE '!' ${RANKED}`
 
 export const contacts = (store: StoreContext) => ({
@@ -79,7 +79,11 @@ export const contacts = (store: StoreContext) => ({
 })
 
 const findContaining = (store: StoreContext, typed: string, limit: number): readonly ContactRow[] =>
-  store.all<ContactRow>(SEARCH_CONTACTS_SQL, { pattern: `%${escapeLikePattern(typed)}%`, limit })
+  store.all<ContactRow>(SEARCH_CONTACTS_SQL, {
+    pattern: `%${escapeLikePattern(typed)}%`,
+    plain: `%${escapeLikePattern(spellPlainly(typed))}%`,
+    limit,
+  })
 
 const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
@@ -91,7 +95,8 @@ const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] 
   // Only the last word may still grow: "ann lee" is not Annabel Leeds, to whom the assistant would address the mail.
   const patterns = words.map((word, index) => {
     const end = index < others.length ? `(?!${LETTER})` : ''
-    return new RegExp(`(?<!${LETTER})${RegExp.escape(word)}${end}`, 'u')
+    const spellings = `(?:${RegExp.escape(word)}|${RegExp.escape(spellPlainly(word))})`
+    return new RegExp(`(?<!${LETTER})${spellings}${end}`, 'u')
   })
   return findContaining(store, first, CONTACTS_EVICT_HIGH).filter(({ display_name, email_lower }) => {
     const name = display_name ?? ''

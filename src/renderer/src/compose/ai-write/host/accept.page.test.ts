@@ -21,6 +21,7 @@ const ADDRESS_BOOK = [
   contact('Cy', 'cy@mail.test'),
   contact('Ida', 'messages-noreply@social.test'),
   contact('Martína', 'mb@mail.test'),
+  contact('Магдалена', 'magda@mail.test'),
   contact('Noa (Tracker)', 'tracker@mail.test'),
 ]
 
@@ -113,6 +114,7 @@ test('the subject and the people that the user has typed while the answer arrive
 test.for([
   ['can mean two people', 'Ben'],
   ['only ends that of somebody else', 'tina'],
+  ['only ends that of somebody else, written with another letter', 'Алёна'],
   ['only begins that of somebody else', 'Ida Ber'],
   ['only a tracker has written in', 'Noa'],
 ])('a name that %s waits in its row, and the user is told', async ([, name]) => {
