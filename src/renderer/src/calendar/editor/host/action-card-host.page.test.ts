@@ -266,6 +266,33 @@ test('a new event that has a title is dropped only when the user agrees', async 
   expect(await wouldQuitLoseWords()).toBe(false)
 })
 
+test('a note to the guests of a cancelled meeting is dropped only when the user agrees', async () => {
+  const { host, change } = openHost()
+  const meeting = {
+    ...EVENT,
+    source: 'outlook',
+    capabilities: { canEdit: true, canCancelForAll: true },
+  } as const
+  change(meeting)
+  host.open(meeting, 'modify')
+  await title.fill('Mine')
+  const openDeletion = page.getByRole('button', { name: 'Delete', exact: true })
+  const note = page.getByRole('textbox', { name: 'Note to the guests' })
+  await openDeletion.click()
+  await note.fill('The shed is flooded')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  await expect.element(note).toHaveValue('The shed is flooded')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(title).toHaveValue('Mine')
+
+  // Nothing is lost on the way back to the form.
+  await openDeletion.click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(title).toBeVisible()
+})
+
 test('what is written about a date is saved although its series was moved just before, and its dates have other ids', async () => {
   const { host, server, calendar, change } = openHost()
   const date = { ...EVENT, id: 'at-ten', recurring: true, recurringEventId: 'series' }

@@ -119,6 +119,13 @@ test('closing a form loses what was written there, and no title that came with t
   expect(hasWritten(opened, false)).toBe(false)
   opened.state.edited.startLocal = '2024-05-07T09:00'
   expect(hasWritten(opened, false)).toBe(true)
+
+  const deletion = calendarEventToQorcal(exampleEvent(), 'delete', 'UTC')
+  const cancelling = { ...openNewEvent(), state: createCardState(deletion, { isForm: true }) }
+  seedCard(cancelling)
+  expect(hasWritten(cancelling, false)).toBe(false)
+  cancelling.state.cancelNote = 'The shed is flooded'
+  expect(hasWritten(cancelling, false)).toBe(true)
 })
 
 const ALL = ['single', 'following', 'all'] as const

@@ -47,6 +47,7 @@ export const hasWritten = (card: Card, hasHalfTypedGuest: boolean): boolean => {
   return (
     state.phase !== 'done' &&
     (hasHalfTypedGuest ||
+      state.cancelNote.trim() !== '' ||
       fields.some(field => state.edited[field] !== untouched[field]) ||
       (state.edited.summary !== untouched.summary && !hasTitleOfItsType(state.edited)))
   )
