@@ -117,7 +117,7 @@ test('an answer is pressed once the server has it, and a series asks how far it 
   ])
 })
 
-test('a note goes with the answer, and stays with its event when the answer fails', async () => {
+test('a note goes with the answer, and stays with its event until it has reached the organizer', async () => {
   const { server, host, wouldQuitLoseWords } = showInvitation()
   await choose('Add a note')
   await userEvent.keyboard(' I am late ')
@@ -138,6 +138,9 @@ test('a note goes with the answer, and stays with its event when the answer fail
   await button('Send answer').click()
   await expect.element(page.getByText(/your note did not reach the organizer/)).toBeVisible()
   await expect.element(page.getByText('Your answer was not sent. Try again.')).not.toBeInTheDocument()
+  await expect.element(note).toHaveValue(' I am late ')
+  server.answer = { success: true, data: ANSWERED }
+  await button('Send answer').click()
   await expect.element(note).not.toBeInTheDocument()
   expect(await wouldQuitLoseWords()).toBe(false)
   expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })

@@ -120,8 +120,10 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
         formatOccurrence: formatOccurrence(platform),
       })
       calendar.patchEventResponseStatus(eventId, response, answered, overlay)
+      const hasNoteArrived = comment === '' || result.data.providerUpdated
       // The user may have gone on writing.
-      if ((answerNotes.get(eventKey)?.text.trim() ?? '') === comment) answerNotes.delete(eventKey)
+      const isNoteSame = (answerNotes.get(eventKey)?.text.trim() ?? '') === comment
+      if (hasNoteArrived && isNoteSame) answerNotes.delete(eventKey)
       const text = t(toast.key, { ...toast.params }, toast.params?.count ?? 1)
       notices.showToast({ tone: toast.tone, text, logKey: toast.key })
     })
