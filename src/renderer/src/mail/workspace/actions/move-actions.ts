@@ -5,6 +5,7 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -101,10 +102,17 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     return true
   }
 
-  const moveListedThread = (move: ThreadMove, memberIds: readonly string[]): Promise<boolean> =>
-    actions.runRemoval(actions.threadRemovalIds(move.threadId, memberIds), () =>
+  const moveListedThread = (move: ThreadMove, memberIds: readonly string[]): Promise<boolean> => {
+    const account = findAccount(move.accountId)
+    const bins = [resolveFolderId(account, 'trash'), resolveFolderId(account, 'spam')]
+    // The draft of an answer stays in Drafts, unless its conversation is thrown away.
+    const listRemovedIds = bins.includes(move.targetFolderId)
+      ? actions.threadRemovalIds
+      : actions.threadIdsBesideAnswer
+    return actions.runRemoval(listRemovedIds(move.threadId, memberIds), () =>
       moveThread(move, memberIds.length),
     )
+  }
 
   const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source?: string) =>
     store.undoMove(

@@ -666,6 +666,27 @@ test('an answer stays open while its conversation is folded in the list, and arc
   expect(workspace.state.composer?.id).toBe(composer?.id)
 })
 
+test('an answer stays open while its conversation is dragged into another folder', async () => {
+  const { workspace, store, compose, write, receive, gmail, untilQueueRests } = await openComposing()
+  const targetFolderId = 'Label_9'
+  gmail.addFolder({ id: targetFolderId, name: 'Plans', wellKnownName: null, parentId: null })
+  const origin = await receive('Plan')
+  await compose('reply', { origin })
+  write('A better plan')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const { composer, composerEmailId } = workspace.state
+  const { id, accountId, threadId } = origin
+  const sourceFolderId = gmail.folderId('inbox')
+  // The conversation holds the draft as well.
+  const emailIds = [id, composerEmailId ?? '']
+  const thread = { threadId: threadId ?? '', sourceFolderId }
+  const drag = { accountId, sourceFolderId, emailIds, thread }
+  await workspace.onSidebarEmailDrop({ drag, targetFolderId })
+  await expect.poll(() => store.emails).toEqual([])
+  expect(workspace.state.composer?.id).toBe(composer?.id)
+})
+
 test('a draft that gives way to several selected messages is not deleted by the next key', async () => {
   const { workspace, store, compose, write, gmail, untilQueueRests, onServer } = await openComposing()
   await compose('new')
