@@ -8,7 +8,7 @@ import type { AttachContext } from './prompt/composer-state.ts'
 export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inputs' | 'composer'>) => {
   const { t } = i18n.global
   let isLocked = inputs.prefill != null || !inputs.embedded
-  let attachedEvent: ChatContext['inputs']['attachCalendar'] = null
+  let attachedEvent: ChatContext['inputs']['attachCalendar'] = inputs.seedParts?.event
 
   const context = computed((): AttachContext | null => {
     const { attachCalendar: event, attachEmail: attachment } = inputs

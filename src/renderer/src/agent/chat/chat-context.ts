@@ -18,7 +18,7 @@ import type {
   WebToolCall,
 } from '../session/types.ts'
 import type { useConversation } from '../session/use-conversation.ts'
-import type { AgentPromptComposer, AttachContext } from './prompt/composer-state.ts'
+import type { AgentPromptComposer, AttachContext, SeedParts } from './prompt/composer-state.ts'
 
 // --- The view, as its hosts know it
 
@@ -46,6 +46,7 @@ export type ChatViewProps = Readonly<{
   seedEmailAttachment?: EmailAttachmentRef | null
   seedSkill?: SkillRef | null
   seedDezarudDestination?: DezarudSelection | null
+  seedParts?: SeedParts | null
   /** For the composer. It is not sent. */
   prefill?: Readonly<{ text: string; context: AttachContext }> | null
 

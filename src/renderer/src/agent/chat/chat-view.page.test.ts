@@ -9,8 +9,10 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { buildCalendarContextBlock } from '../context/calendar-block.ts'
 import { buildEmailRuleEditSeed } from '../rules/rule-seeds.ts'
 import ChatView from './chat-view.vue'
+import { foldSkillIntoSeed } from './prompt/fold-skill.ts'
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 
@@ -272,15 +274,61 @@ test.each([
   },
 )
 
-test('a question from the home that is stopped before the agent has it stays about its e-mail', async () => {
+const SKILL = { slug: 'brief', displayName: 'Brief', bodyMd: 'Be short.' }
+const EVENT = { event_id: 'e1', title: 'Meeting' } as CalendarAttachPayload
+
+test.each([
+  ['an e-mail', { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }, 'Tides', /Is it urgent/],
+  [
+    'an event',
+    {
+      seed: `Is it urgent?\n\n${buildCalendarContextBlock(EVENT)}`,
+      seedDisplay: 'Is it urgent?',
+      seedParts: { skill: null, event: EVENT },
+    },
+    'Meeting',
+    /event_id=e1/,
+  ],
+  [
+    'a skill',
+    {
+      seed: foldSkillIntoSeed('Is it urgent?', SKILL, 'en'),
+      seedDisplay: 'Is it urgent?',
+      seedParts: { skill: SKILL, event: null },
+    },
+    'Brief',
+    /Be short\./,
+  ],
+])(
+  'a question from the home that is stopped before the agent has it keeps %s',
+  async (_, inputs, title, told) => {
+    const started = recordCalls<[AgentStartRequest]>()
+    openPageBridge({ nativeAgent: { start: started.answer } })
+    showComponent({ setup: () => () => h(ChatView, inputs) })
+    await expect.poll(() => started.calls).toHaveLength(1)
+    await page.getByRole('button', { name: 'Stop' }).click()
+    const box = page.getByRole('textbox')
+    await expect.element(box).toHaveValue('Is it urgent?')
+    await expect.element(page.getByRole('button', { name: `Remove ${title}` })).toBeVisible()
+    await box.click()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => started.calls).toHaveLength(2)
+    expect(started.calls[1]?.[0].prompt).toMatch(told)
+  },
+)
+
+test('an e-mail that was sent without a word comes back when the agent is stopped before it has it', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   openPageBridge({ nativeAgent: { start: started.answer } })
-  const inputs = { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }
-  showComponent({ setup: () => () => h(ChatView, inputs) })
+  showComponent({ setup: () => () => h(ChatView, { embedded: true, attachEmail: emailOf('Tides') }) })
+  const chip = page.getByRole('button', { name: 'Remove Tides' })
+  await expect.element(chip).toBeVisible()
+  await page.getByRole('textbox').click()
+  await userEvent.keyboard('{Enter}')
   await expect.poll(() => started.calls).toHaveLength(1)
+  await expect.element(chip).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Stop' }).click()
-  await expect.element(page.getByRole('textbox')).toHaveValue('Is it urgent?')
-  await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
+  await expect.element(chip).toBeVisible()
 })
 
 test('the keyboard stays on the card of a rule that is read again', async () => {

@@ -30,6 +30,8 @@ export type HomeSubmitPayload = Omit<AgentSubmitPayload, 'attachContext'> &
     displayText?: string
     sessionState?: Readonly<Record<string, unknown>>
     emailAttachment?: EmailAttachmentRef
+    /** The one that the text describes. */
+    event?: CalendarAttachPayload
   }>
 
 export type TodoSeed = Readonly<{
@@ -41,7 +43,7 @@ export type TodoSeed = Readonly<{
 
 /** What the next prompt is about. */
 type PreparedContext =
-  | Readonly<{ kind: 'calendar'; title: string; block: string }>
+  | Readonly<{ kind: 'calendar'; event: CalendarAttachPayload }>
   | Readonly<{
       kind: 'email'
       meta: TodoMeta
@@ -104,7 +106,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
   const attachEvent = (event: CalendarAttachPayload): void => {
     clearProposedText()
-    prepare({ kind: 'calendar', title: event.title, block: buildCalendarContextBlock(event) })
+    prepare({ kind: 'calendar', event })
     composer.value?.focus()
   }
 
@@ -139,8 +141,9 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       const { text, skill } = payload
       const label = text || (skill ? t('agent.home.runSkill', { skill: skill.displayName }) : '')
       if (context?.kind === 'calendar') {
-        const displayText = label || context.title || t('agent.home.calendarEvent')
-        submit({ ...payload, text: joinParts(text, context.block), displayText })
+        const { event } = context
+        const displayText = label || event.title || t('agent.home.calendarEvent')
+        submit({ ...payload, text: joinParts(text, buildCalendarContextBlock(event)), displayText, event })
       } else if (context) {
         const displayText = label || context.meta.subject
         const maximumLength = isForTeam()
@@ -225,7 +228,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 const toAttachContext = (context: PreparedContext) => {
   const { t } = i18n.global
   if (context.kind === 'calendar')
-    return { kind: 'calendar', title: context.title || t('agent.home.calendarEvent') } as const
+    return { kind: 'calendar', title: context.event.title || t('agent.home.calendarEvent') } as const
   const { attachment } = context
   return attachment && ({ kind: 'email', title: emailTitle(attachment), attachment } as const)
 }

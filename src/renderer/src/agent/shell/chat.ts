@@ -3,6 +3,7 @@
 import { computed } from 'vue'
 import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
+import type { SeedParts } from '../chat/prompt/composer-state.ts'
 import type { EmailAttachmentRef, PrivateFileRef, SkillRef } from '../session/types.ts'
 import type { ShellContext } from './context.ts'
 import type { ChatLeaveGuard } from './state.ts'
@@ -20,6 +21,7 @@ export type ChatStart = Readonly<{
   emailAttachment?: EmailAttachmentRef
   skill?: SkillRef
   dezarudDestination?: DezarudSelection
+  parts?: SeedParts
   /** A conversation of the past. */
   projectId?: string
 }>
@@ -45,6 +47,7 @@ export const chat = ({ state, generations, actions }: ShellContext<'closePane' |
       chatSeedEmailAttachment: start.emailAttachment ?? null,
       chatSeedSkill: start.skill ?? null,
       chatSeedDezarudDestination: start.dezarudDestination ?? null,
+      chatSeedParts: start.parts ?? null,
       chatProjectId: start.projectId ?? null,
       chatTitleOverride: null,
       view: 'chat',

@@ -5,6 +5,7 @@ import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
 import type { AgentRecent, ProjectFileEntry } from '#shared/types/agent-home.ts'
 import type { AgentTodo, TodoRefreshState, TodoTaxonomy } from '#shared/types/agent-todo.ts'
 import type { DezarudChatAgent, DezarudSelection } from '#shared/types/dezarud.ts'
+import type { SeedParts } from '../chat/prompt/composer-state.ts'
 import type { AgentPaneFile, EmailAttachmentRef, PrivateFileRef, SkillRef } from '../session/types.ts'
 
 /** Answers whether it keeps the user in the chat. Then it calls `leave` once they have agreed to lose their work. */
@@ -22,6 +23,7 @@ type ChatSeed = {
   chatSeedEmailAttachment: EmailAttachmentRef | null
   chatSeedSkill: SkillRef | null
   chatSeedDezarudDestination: DezarudSelection | null
+  chatSeedParts: SeedParts | null
 }
 
 type Chat = ChatSeed & {
@@ -47,6 +49,7 @@ const createChat = (): Chat => ({
   chatSeedEmailAttachment: null,
   chatSeedSkill: null,
   chatSeedDezarudDestination: null,
+  chatSeedParts: null,
   chatProjectId: null,
   chatTitleOverride: null,
   chatLeaveGuard: null,

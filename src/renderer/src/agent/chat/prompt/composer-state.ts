@@ -1,5 +1,6 @@
 // What the user has put into a prompt, and what leaves the composer when they send it.
 
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import type { EmailAttachmentRef, PrivateFileRef, UnsentPrompt, WebToolCall } from '../../session/types.ts'
@@ -24,6 +25,9 @@ export type SkillSelection = Readonly<{
   bodyMd: string
   icon?: string
 }>
+
+/** What the home has put into the first message of a conversation. The composer gets it back when the user stops that. */
+export type SeedParts = Readonly<{ skill: SkillSelection | null; event: CalendarAttachPayload | null }>
 
 /** What the prompt is about. Its title shows as a chip. */
 export type AttachContext = Readonly<{ title: string }> &
