@@ -6,9 +6,11 @@ import {
   type Router,
   type RouterHistory,
 } from 'vue-router'
+import { keepStoredUser } from '#renderer/calendar/stored-values.ts'
 import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { loadPart } from '#renderer/core/load-part.ts'
 import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
+import { readUserId } from '#renderer/mail/first-reads.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
 import { loadScreen, SCREENS } from './shell/screens.ts'
 
@@ -31,6 +33,9 @@ export const createAppRouter = (history: RouterHistory = createWebHashHistory())
     const answer = await callMainPlain(main => main.auth?.consumeLogoutReason())
     const reason = answer.success ? answer.data : null
     return { name: 'login', query: { next: fullPath, ...reasonQuery(reason) } }
+  })
+  router.beforeEach(async (to, from) => {
+    if (to.meta.requiresAuth && from.name === 'login') keepStoredUser(await readUserId())
   })
   router.afterEach((to, from) => {
     // The window has asked at its start, perhaps for nobody or for somebody else.

@@ -6,6 +6,7 @@ import { messageOf } from '#shared/outside-values.ts'
 const PREFIX = 'vedovud.calendar.'
 
 export const STORED_NAMES = {
+  userId: 'userId',
   visibility: 'visibility',
   defaultVisibility: 'defaultVisibility',
   colleagues: 'colleagues',
@@ -36,10 +37,21 @@ export const storeValue = (name: string, value: unknown): void => {
 
 /** Of all that is stored, what names the calendars and colleagues of the user. The next one must not find it. */
 export const forgetStoredUser = (): void => {
-  for (const name of [STORED_NAMES.visibility, STORED_NAMES.defaultVisibility, STORED_NAMES.colleagues])
+  const { userId, visibility, defaultVisibility, colleagues } = STORED_NAMES
+  for (const name of [userId, visibility, defaultVisibility, colleagues])
     try {
       localStorage.removeItem(PREFIX + name)
     } catch (error) {
       log.warn(`[Calendar] stored value not removed name:${name} reason:${messageOf(error)}`)
     }
+}
+
+/**
+ * After a sign-in. It is often the same user, at every start where no keychain keeps the session. Somebody else can come
+ * without a sign-out before: a session also ends while the application is closed.
+ */
+export const keepStoredUser = (userId: string | null): void => {
+  if (userId && readStoredValue(STORED_NAMES.userId) === userId) return
+  forgetStoredUser()
+  storeValue(STORED_NAMES.userId, userId)
 }

@@ -19,6 +19,16 @@ const ENDPOINTS = [
   { id: 'default', name: 'Viriroro', isDefault: true },
 ]
 
+const ADA: PublicSession = {
+  dorovId: 'u1',
+  email: 'ada@example.com',
+  userName: 'Ada',
+  loginAt: 0,
+  gkVedovudSignatureInject: false,
+  gkAiInboxScheduleSend: false,
+  gkLiveRoom: false,
+}
+
 /** Takes the place of the whole mail program behind the login. */
 const inbox = { path: '/inbox', name: 'inbox', meta: { requiresAuth: true } }
 
@@ -44,12 +54,37 @@ const openLogin = async (answers: AuthAnswers = {}, address = '/login') => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('a user who was signed out while the application was closed leaves no colleague to the next one', async () => {
-  localStorage.setItem('vedovud.calendar.colleagues', '[{"email":"ada@post.example"}]')
+test('whoever signs in again finds their colleagues in the calendar, and the next user none of them', async () => {
+  let session: PublicSession | null = null
+  const { push, router } = await openLogin({ getSession: () => session })
+  const signIn = async (user: PublicSession) => {
+    session = user
+    push('auth', 'onLoginStatus', { key: LOGIN_SUCCESS })
+    await expect.poll(() => router.currentRoute.value.name).toBe('inbox')
+  }
+  /** As after a start without a keychain, or when the session has ended meanwhile. */
+  const restart = async () => {
+    session = null
+    await router.push('/login')
+    await expect.element(page.getByRole('heading', { level: 1 })).toBeVisible()
+  }
+  const colleagues = () => localStorage.getItem('vedovud.calendar.colleagues')
+  const addColleague = () =>
+    localStorage.setItem('vedovud.calendar.colleagues', '[{"email":"ben@post.example"}]')
   localStorage.setItem('vedovud.calendar.workHours', '{"start":7,"end":15}')
-  await openLogin({}, '/inbox')
-  await expect.element(page.getByRole('heading', { level: 1 })).toBeVisible()
-  expect(localStorage.getItem('vedovud.calendar.colleagues')).toBeNull()
+
+  await signIn(ADA)
+  addColleague()
+  await restart()
+  await signIn(ADA)
+  expect(colleagues()).toContain('ben@post.example')
+  await restart()
+  await signIn({ ...ADA, dorovId: 'u2' })
+  expect(colleagues()).toBeNull()
+
+  addColleague()
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  expect(colleagues()).toBeNull()
   expect(localStorage.getItem('vedovud.calendar.workHours')).not.toBeNull()
 })
 
@@ -127,15 +162,7 @@ test('whoever has signed in gets to the page that was asked for, and leaves no n
   )
   // A reload does not tell it again.
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/login?next=/inbox?folder=sent')
-  session = {
-    dorovId: 'u1',
-    email: 'ada@example.com',
-    userName: 'Ada',
-    loginAt: 0,
-    gkVedovudSignatureInject: false,
-    gkAiInboxScheduleSend: false,
-    gkLiveRoom: false,
-  }
+  session = ADA
   push('auth', 'onLoginStatus', { key: LOGIN_SUCCESS })
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/inbox?folder=sent')
   await expect.poll(() => appPreferences.snoozeEffective).toBe(true)
