@@ -162,7 +162,10 @@ test.for([
     const goOnline = world.goOffline()
     await world.save('Waiting', emailId)
     // As after a failed attempt: the network is back, and the save still waits.
-    const waiting = (await world.outbox()).filter(({ status }) => status === 'queued')
+    const waiting = await waitFor('the save to wait', async () => {
+      const saves = (await world.outbox()).filter(({ status }) => status === 'queued')
+      return saves.length > 0 && saves
+    })
     for (const { id } of waiting) await opQueueStorage.reschedule(id, Date.now() + 3_600_000, 0, null, false)
     goOnline()
 
