@@ -1,8 +1,10 @@
 // What the main process and the other screens ask of the mail screen.
 
+import { refAutoReset } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -19,6 +21,9 @@ type Context = WorkspaceContext<
   | 'requestComposeTo'
   | 'showFolder'
 >
+
+/** So long somebody may type on before they see that the screen has changed. */
+const UNNOTICED_MS = 2000
 
 export const createHostEvents = ({ store, state, shell, intents, showMail, actions }: Context) => {
   const user = useUserScope()
@@ -49,9 +54,17 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
     else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 
+  const isFieldJustLeft = refAutoReset(false, UNNOTICED_MS)
+  useShortcutSuspension(isFieldJustLeft)
+
   /** The mail agent has written a draft. What lies over the screen stays: the user may be reading or typing there. */
   const openDraftsFolder = (): void => {
-    if (!focusHoldsText()) shell.activeMode.value = 'mail'
+    const field = focusedField()
+    if (!field || !holdsText(field)) {
+      // The first letters of what was to be written there would run as shortcuts here.
+      if (field && shell.activeMode.value !== 'mail') isFieldJustLeft.value = true
+      shell.activeMode.value = 'mail'
+    }
     actions.dropListFilters()
     actions.showFolder('drafts', { preserveComposer: state.composer !== null })
   }
@@ -98,9 +111,10 @@ const parseOpenEmailRequest = (payload: ShellIntent['payload']): OpenEmailReques
   }
 }
 
-/** The user is writing there. On another screen the next letters would run as shortcuts. */
-const focusHoldsText = (): boolean => {
+const focusedField = (): Element | null => {
   const focused = globalThis.document?.activeElement
-  if (!focused?.matches('input, textarea, [contenteditable]')) return false
-  return Boolean('value' in focused ? focused.value : focused.textContent)
+  return focused?.matches('input, textarea, [contenteditable]') ? focused : null
 }
+
+/** The user is writing there, and stays. */
+const holdsText = (field: Element): boolean => Boolean('value' in field ? field.value : field.textContent)

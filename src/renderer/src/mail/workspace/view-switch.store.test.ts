@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick, toRaw } from 'vue'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
+import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isPinnedFolder } from '#shared/mail/folders.ts'
@@ -227,14 +228,16 @@ test('a draft that the agent has written leads nobody away who is writing on ano
   shell.activeMode.value = 'catch'
   const field = { matches: () => true, value: '' }
   vi.stubGlobal('document', { activeElement: field })
-  for (const [value, mode] of [
-    ['Archive', 'catch'],
-    ['', 'mail'],
+  // The letter that the user is about to type there must do nothing to the mail.
+  for (const [value, mode, isHeld] of [
+    ['Archive', 'catch', false],
+    ['', 'mail', true],
   ] as const) {
     field.value = value
     main.ai.push('onNavigate', { kind: 'open-drafts-folder' })
     await settle()
     expect([shell.activeMode.value, store.activeFolderKey]).toEqual([mode, 'drafts'])
+    expect(areShortcutsSuspended.value).toBe(isHeld)
   }
 })
 
