@@ -56,6 +56,26 @@ test('a message that an earlier search hides gets its row when it is asked for',
   await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
 })
 
+test('a message that was searched for from the list of all mailboxes opens there', async () => {
+  const { store, gmail, outlook, sync, settle } = await openWorkspace()
+  const { accountId } = gmail
+  const { id: emailId, subject } = gmail.deliver({ subject: 'Zanzibar' })
+  const other = outlook.deliver()
+  await sync(gmail, 'INBOX')
+  await sync(outlook, outlook.folderId('inbox'))
+  store.setAccountScope(null)
+  await settle()
+
+  store.listSearchTerm = subject
+  store.pendingOpenEmail = { emailId, accountId, folderIds: ['INBOX'], keepListSearch: true }
+  await expect.poll(() => store.detail?.id).toBe(emailId)
+  await settle()
+  expect([store.activeAccountId, store.emails.map(({ id }) => id)]).toEqual([null, [emailId]])
+  store.listSearchTerm = ''
+  await expect.poll(() => store.emails.map(({ id }) => id)).toContain(other.id)
+  expect(store.detail?.id).toBe(emailId)
+})
+
 test('a message older than all that its folder has cached gets its row from the server', async () => {
   const { store, workspace, gmail } = await openWorkspace()
   const sent = Array.from({ length: 240 }, (_, age) =>

@@ -16,7 +16,12 @@ import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
 
-type Target = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
+type Target = Readonly<{
+  emailId: string
+  accountId: string
+  folderId: string | null
+  staysInView: boolean
+}>
 
 /** What the list's window holds beside the rows of a jump. A message further down opens without its row. */
 const MAX_PAGES_BELOW_CACHE = 8
@@ -50,7 +55,9 @@ export const createRevealEmail = (context: Context) => {
       request.folderId || (account && pickHomeFolderId(context, account, listOf(request.folderIds)))
     // It would hide the message also where the view stays.
     if (!keepListSearch) store.listSearchTerm = ''
-    actions.navigateToView(accountId, folderId, { keepListSearch })
+    // Whoever has searched from the list of all mailboxes reads on there.
+    const staysInView = keepListSearch && isInJointView(context, account, folderId)
+    if (!staysInView) actions.navigateToView(accountId, folderId, { keepListSearch })
     // The switch starts a load, and that clears the selection.
     await nextTick()
     if (!isLatest()) return
@@ -61,7 +68,7 @@ export const createRevealEmail = (context: Context) => {
 
     await nextTick()
     if (!isLatest() || findRow()) return
-    await openUnlistedEmail(context, { emailId, accountId, folderId }, watchScrolling())
+    await openUnlistedEmail(context, { emailId, accountId, folderId, staysInView }, watchScrolling())
   }
 
   return {
@@ -89,9 +96,14 @@ const pickHomeFolderId = (
   return [viewed, resolveFolderId(account, 'inbox'), ...known].find(id => id && known.includes(id)) ?? null
 }
 
+const isInJointView = ({ store }: Context, account: Account | null, folderId: string | null): boolean =>
+  store.activeAccountId === null &&
+  folderId !== null &&
+  resolveActiveFolderId(account, store.activeFolderKey, store.activeFolderId) === folderId
+
 const openUnlistedEmail = async (
   context: Context,
-  { emailId, accountId, folderId }: Target,
+  { emailId, accountId, folderId, staysInView }: Target,
   hasUserScrolled: () => boolean,
 ): Promise<void> => {
   const { store, mail, actions, log } = context
@@ -113,7 +125,7 @@ const openUnlistedEmail = async (
       prefetched: opened,
       skipReveal: cancelled(),
     })
-    void revealEmailInList(context, opened.email, { cancelled, folderId })
+    void revealEmailInList(context, opened.email, { cancelled, folderId, staysInView })
   } catch (error) {
     log.error(
       `[MailWorkspace] openEmailFromAction fallback openEmail failed email_id:${emailId} reason:${messageOf(error)}`,
@@ -132,13 +144,14 @@ const revealEmailInList = async (
   options: RevealOptions = {},
 ): Promise<void> => {
   const { store, list, actions } = context
-  const { cancelled = () => false, folderId = email.folderId, preserveComposer = false } = options
+  const { cancelled = () => false, folderId = email.folderId } = options
+  const { preserveComposer = false, staysInView = false } = options
   const { id, threadId } = email
   const isListed = () => store.emails.some(row => row.id === id || (threadId && row.threadId === threadId))
   // A folder that is opened for the first time has no rows before its sync.
   const isLoading = () => store.listLoading || store.listAwaitingFirstSync || store.listFillPending
 
-  actions.navigateToView(email.accountId, folderId, { preserveComposer })
+  if (!staysInView) actions.navigateToView(email.accountId, folderId, { preserveComposer })
   await nextTick()
   await until(() => cancelled() || !isLoading()).toBe(true)
   if (cancelled()) return

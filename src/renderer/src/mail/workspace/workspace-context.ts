@@ -115,6 +115,8 @@ export type RevealOptions = Readonly<{
   /** In place of the e-mail's own folder. Null is the inbox. */
   folderId?: string | null
   preserveComposer?: boolean
+  /** The view shows that folder already, together with those of other accounts. */
+  staysInView?: boolean
 }>
 
 export type ReplyRequest = Readonly<{
