@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import type { MailListApi } from '../list/list-types.ts'
 
 test.each([
   ['with a text', ['Will you come?']],
@@ -67,4 +69,22 @@ test('what is archived with a selection stays unread if it only opened below its
   await archived
   await settle()
   expect([main.callsOf('archiveBatch').length, main.callsOf('markRead')]).toEqual([1, []])
+})
+
+test('a message that did not load is asked for again without unfolding its conversation in the list', async () => {
+  const { workspace, store, main, gmail, sync } = await openWorkspace()
+  const first = gmail.deliver()
+  gmail.deliver({ previous: first })
+  await sync(gmail, 'INBOX')
+  const openThread = vi.fn()
+  const list: Partial<MailListApi> = { openThread, scrollSelectedIntoView() {} }
+  workspace.list = list as MailListApi
+  const repairs = (['openEmail', 'readEmail'] as const).map(name => main.intercept(name, () => FAILURE))
+  const [row] = store.emails
+  if (row) await workspace.selectEmail(row)
+  expect([store.detailError, openThread.mock.calls]).toEqual([expect.any(String), [[first.threadId]]])
+  for (const repair of repairs) repair()
+  workspace.onDetailRetry()
+  await expect.poll(() => store.detail?.id).toBe(row?.id)
+  expect(openThread).toHaveBeenCalledOnce()
 })

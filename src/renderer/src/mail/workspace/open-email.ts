@@ -94,8 +94,13 @@ export const createOpenEmail = (context: Context) => {
     onDetailRetry(): void {
       if (!store.selectedEmailId) return
       store.detailError = null
-      // It also comes by itself with the network, and must not scroll the list then. The first try has marked it read.
-      const options = { source: 'row_click', skipReveal: true, keepUnread: true } as const
+      // It also comes by itself, and must leave the list as it is then. The first try has marked the message read.
+      const options = {
+        source: 'row_click',
+        keepCollapsed: true,
+        skipReveal: true,
+        keepUnread: true,
+      } as const
       if (store.selection) void selectEmail(store.selection, options)
       else actions.repeatOpenRequest()
     },
