@@ -111,20 +111,25 @@ test('loading and a failure hide the message that the host still holds', async (
   await expect.poll(hasTextFocus).toBe(true)
 })
 
-test('a message that did not load is asked for again by itself, less and less often', async () => {
+test('a message that did not load is asked for again by itself, less and less often. Each begins anew', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const onRetry = vi.fn()
   const props = showPanel({ detail: null, error: 'It did not load.', onRetry })
-  for (const [index, pauseMs] of [30_000, 60_000].entries()) {
-    vi.advanceTimersByTime(pauseMs - 1)
-    expect(onRetry).toHaveBeenCalledTimes(index)
-    vi.advanceTimersByTime(1)
-    expect(onRetry).toHaveBeenCalledTimes(index + 1)
+  const failAgain = async () => {
     Object.assign(props, { loading: true, error: null })
     await nextTick()
     Object.assign(props, { loading: false, error: 'It did not load.' })
     await nextTick()
+  }
+  for (const [index, pauseMs] of [30_000, 60_000, 30_000].entries()) {
+    vi.advanceTimersByTime(pauseMs - 1)
+    expect(onRetry).toHaveBeenCalledTimes(index)
+    vi.advanceTimersByTime(1)
+    expect(onRetry).toHaveBeenCalledTimes(index + 1)
+    await failAgain()
+    // The user opens another message.
+    if (index === 1) await failAgain()
   }
 })
 
