@@ -226,7 +226,7 @@ export class MailNotificationDispatcher {
   }
 }
 
-/** After a start nobody may have asked for them yet, and IMAP mailboxes have no stream that brings them. */
+/** After a start nobody may have asked for them yet, and the stream may not have brought them. */
 const learnSettings = async ({ context }: NoticeMailbox): Promise<void> => {
   if (context.notificationState.settings) return
   const read = getCloudNotificationSettings(context).catch((error: unknown) =>

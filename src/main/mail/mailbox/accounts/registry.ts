@@ -44,7 +44,8 @@ export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Acc
   cache
     ?.setAccountsMetaWithPersist(accounts)
     .catch(error => log.warn(`persisting the accounts failed reason:${messageOf(error)}`))
-  mailbox.longPollService?.setActive(accounts.some(isOnChangeStream))
+  // Also without a mailbox: the stream brings the reminders of calendars. Before the first list a wake has no target.
+  mailbox.longPollService?.setActive(accounts.length > 0 || mailbox.serverListedAccountIds !== null)
   mailbox.longPollService?.start()
   _reconcileLongPollHealth(mailbox)
 }
@@ -70,8 +71,6 @@ const startQueueWorker = ({ opsService }: MailboxContext, { id, email, needsReau
   opsService?.ensureFiberFor(id, email)
   if (!needsReauth && !isAccountAuthBlocked(id)) opsService?.resumeAfterReauth(id)
 }
-
-const isOnChangeStream = ({ platform }: Account): boolean => platform === 'gmail' || platform === 'outlook'
 
 const toAccountSnapshot = ({ id, email, platform, folders, groups }: Account): AccountSnapshot => ({
   id,

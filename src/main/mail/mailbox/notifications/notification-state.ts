@@ -83,7 +83,7 @@ export class NotificationSyncState {
     return own?.mode ?? this.settings.default_mode
   }
 
-  /** IMAP mail only when the server has said so: to whoever has no other mailbox it says nothing at all. */
+  /** IMAP mail only when the server has said so. */
   isClassified(accountId: string): boolean {
     const { classification_enabled: isEnabled, unavailable_accounts: unavailable } = this.#classifying
     if (isEnabled === false || unavailable?.includes(accountId)) return false

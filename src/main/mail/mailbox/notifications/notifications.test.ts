@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import { notificationState } from '#local-backend/mail/notification-state.ts'
-import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { createMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { _applyNotificationSnapshot } from './deliveries.ts'
 import * as settings from './settings.ts'
@@ -83,6 +83,21 @@ test('the first snapshot is no news; later deliveries resolve only for mailboxes
     return true
   })
   expect(deliveries).not.toContainEqual(missed)
+})
+
+test.each([
+  { owner: 'only an IMAP mailbox', removed: ['gmail', 'outlook'] as const },
+  { owner: 'no mailbox', removed: ['gmail', 'outlook', 'imap'] as const },
+])('the reminders of a calendar also reach whoever has $owner', async ({ removed }) => {
+  const { backend, mail, mailbox, service, open } = await createMailbox({ messagesPerMailbox: 1 })
+  for (const provider of removed) mail.disconnect(mail.of(provider).accountId)
+  const deliveries: unknown[] = []
+  service.onNotificationDeliveries(batch => deliveries.push(...batch))
+  await open()
+  await waitFor('the first snapshot', () => mailbox.notificationStreamInitialized)
+  const reminder = backend.store.of(notificationState).remind()
+  await waitFor('the reminder', () => deliveries.length > 0)
+  expect(deliveries).toEqual([reminder])
 })
 
 test('the badge counts by category, and whole inboxes of mailboxes that are told of everything', async () => {

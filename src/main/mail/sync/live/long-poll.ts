@@ -1,5 +1,6 @@
 // Keeps one request open on the backend's stream of changes, which covers all Gmail and Outlook mailboxes of the
-// user. An answer with events is a wake: the owner pulls the changes, and its verdict moves the cursor.
+// user and brings the backend's notifications. An answer with events is a wake: the owner pulls the changes, and its
+// verdict moves the cursor.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -101,7 +102,7 @@ export class LongPollService {
     return this.#options.enabled
   }
 
-  /** Whether any registered account is on the stream. */
+  /** Whether the stream is worth a request. */
   setActive(isActive: boolean): void {
     this.#isActive = isActive
     if (this.#isStopped || !this.isEnabled()) return
