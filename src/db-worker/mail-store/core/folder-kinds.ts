@@ -9,6 +9,11 @@ import { inTransaction } from '../../transaction.ts'
 import { queriesOn } from './queries.ts'
 import { storedValue } from './stored-json.ts'
 
+/** A condition on rows of `emails`. In spam nobody is who they say they are. */
+export const LIES_OUTSIDE_SPAM = `
+  NOT EXISTS (SELECT 1 FROM email_folders held JOIN folder_kinds kind USING (account_id, folder_id)
+    WHERE held.email_id = emails.id AND held.account_id = emails.account_id AND kind.is_spam = 1)`
+
 type Statements = Pick<DatabaseSync, 'prepare'>
 
 /** The top level only: a nested folder is the user's own, whatever its name. Older versions stored one bare list. */

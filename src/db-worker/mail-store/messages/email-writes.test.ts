@@ -62,6 +62,16 @@ test('a page comes into the cache with one call, and costs next to nothing when 
   expect(timeless(everything())).toEqual(timeless(before))
 })
 
+test('whoever writes spam is not among the people whom the user knows', () => {
+  opened.insert('folder_kinds', { account_id: 'a', folder_id: 'JUNK', is_spam: 1 })
+  const spam = message('m1', { from: 'Mia <mia@spam.example>' })
+  opened.mail.setEmails([{ email: spam, folders: ['JUNK'] }, message('m2', { folderId: 'INBOX' })])
+  expect(opened.values('SELECT email_lower FROM contacts ORDER BY 1')).toEqual([
+    'ada@post.example',
+    'bob@post.example',
+  ])
+})
+
 test('an error in the middle of a page leaves no trace of it', () => {
   opened.mail.setEmails([{ email: message('m1'), folders: ['INBOX'] }])
   expect(opened.mail.countUnreadInFolder('a', 'INBOX')).toBe(1)

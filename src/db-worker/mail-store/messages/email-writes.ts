@@ -9,6 +9,7 @@ import {
   normaliseEmail,
   rowToEmail,
 } from '../core/email-record.ts'
+import { LIES_OUTSIDE_SPAM } from '../core/folder-kinds.ts'
 import {
   calculateExpiryIso,
   columnText,
@@ -209,9 +210,12 @@ const writeEmail = (
   const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
   if (!isWritten || existingRow) return false
   const record = normaliseEmail(email)
-  addContactsFromRecord(contacts, record, parseDateMs(record.date))
+  // Whoever types a name would be offered the stranger who has used it in spam.
+  if (store.get(OUTSIDE_SPAM_SQL, id)) addContactsFromRecord(contacts, record, parseDateMs(record.date))
   return true
 }
+
+const OUTSIDE_SPAM_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_SPAM}`
 
 const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): void => {
   const now = store.now()
