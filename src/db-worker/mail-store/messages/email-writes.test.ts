@@ -138,6 +138,17 @@ test('a page that was read before a save reached the server does not bring remov
   expect(opened.mail.getEmail('d1')).toMatchObject({ to: older.to })
 })
 
+test('whoever is added to a draft is known once it has been sent, also where it keeps its id', () => {
+  const draft = message('d1', { isDraft: true })
+  opened.mail.setEmail(draft, ['DRAFT'])
+  const completed = { ...draft, cc: ['Eve <eve@post.example>'] }
+  opened.mail.setEmail(completed, ['DRAFT'])
+  expect(opened.mail.searchContacts('eve')).toEqual([])
+  const page = [{ email: { ...completed, isDraft: false }, folders: ['SENT'] }]
+  expect([opened.mail.setEmails(page), opened.mail.setEmails(page)]).toEqual([[], []])
+  expect(opened.mail.searchContacts('eve')).toMatchObject([{ frequency: 1 }])
+})
+
 test('a stale page does not take a message out of the inbox to which an undo returns it', () => {
   opened.mail.setEmail(message('m1'), ['INBOX', 'Work'])
   const undo = queuedChange('move', { restoreFolderId: 'INBOX' }, { email_id: 'm1', status: 'running' })

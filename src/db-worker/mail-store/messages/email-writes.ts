@@ -208,11 +208,14 @@ const writeEmail = (
 ): boolean => {
   const existingRow = adoptedId ? storedEmailRow(store, id) : stored
   const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
-  if (!isWritten || existingRow) return false
+  if (!isWritten) return false
   const record = normaliseEmail(email)
+  // Outlook's Sent copy keeps the id of the draft, to which people were added after its first save.
+  const isSentDraft = stored?.is_draft === 1 && !record.isDraft
   // Whoever types a name would be offered the stranger who has used it in spam.
-  if (store.get(OUTSIDE_SPAM_SQL, id)) addContactsFromRecord(contacts, record, parseDateMs(record.date))
-  return true
+  if ((!existingRow || isSentDraft) && store.get(OUTSIDE_SPAM_SQL, id))
+    addContactsFromRecord(contacts, record, parseDateMs(record.date))
+  return !existingRow
 }
 
 const OUTSIDE_SPAM_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_SPAM}`
