@@ -13,6 +13,7 @@ import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
+import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -255,6 +256,31 @@ test('a message that was scheduled on another device can be reached once the use
   const before = counted
   window.dispatchEvent(new Event('focus'))
   await expect.poll(() => counted).toBeGreaterThan(before)
+})
+
+test('“Check for new mail” under Snoozed leaves the message open that is being read', async () => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  let listed = 0
+  const listSnoozedEmails = () => {
+    listed++
+    return { success: true, data: { emails: [], snoozedUntilByThread: {}, total: 0, threads: {} } } as const
+  }
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }), listSnoozedEmails } })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  const store = useEmailStore()
+  await store.loadAccounts()
+  store.$patch({ activeFolderKey: null, activeFolderId: SNOOZED_FOLDER_ID })
+  await expect.poll(() => listed).toBeGreaterThan(0)
+  const before = listed
+  store.markSelected(exampleEmail('later', 0, { accountId: account.id }))
+  await click('Check for new mail')
+  await expect.poll(() => listed).toBeGreaterThan(before)
+  expect(store.selectedEmailId).toBe('later')
 })
 
 test('what is typed in another mode is not for a composer that has not opened yet', () => {

@@ -17,6 +17,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import { listOf, messageOf } from '#shared/outside-values.ts'
 import { nameFolderInView } from '../folder-view.ts'
 import { useAccountsStore } from '../store/accounts.ts'
+import { loadBesideOpenMessage } from './beside-open-message.ts'
 import type { SwitchOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'stashComposer'>
@@ -216,16 +217,6 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
     accountScope: accountId ? 'single' : 'aggregate',
     provider: providerOf(accountId),
   })
-}
-
-/** Every load clears the selection, and the conversation by which an undo finds a message that is not listed. */
-const loadBesideOpenMessage = (store: Store, loadList: () => void): void => {
-  const { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError } = store
-  loadList()
-  store.$patch(now =>
-    Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError }),
-  )
-  if (detail?.threadId) void store.loadLocalThreadMembers(detail.threadId, detail.accountId)
 }
 
 /**

@@ -78,14 +78,17 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
 
   await showSnoozed()
   expect(store.emails).toMatchObject([{ subject: 'Later', date: first }])
+  await workspace.selectEmail(rowOf('Later'))
   const second = await snooze(rowOf('Later'), 90 * MINUTE_MS)
   expect(store.emails).toMatchObject([{ date: second }])
+  expect(store.detail?.subject).toBe('Later')
   await clickUndo()
   await expect.poll(() => store.emails[0]?.date).toBe(first)
 
   await workspace.onUnsnoozeThread({ threadId: later.threadId ?? '', accountId: later.accountId })
   expect(subjects()).toEqual([])
   expect(count()).toBe(0)
+  expect(store.detail?.subject).toBe('Later')
 })
 
 test('the snoozed mail of a mailbox that did not answer at first comes into the open list by itself', async () => {

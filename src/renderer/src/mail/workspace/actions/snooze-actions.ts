@@ -11,6 +11,7 @@ import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { SnoozeTarget, UnsnoozeRequest } from '#shared/types/snooze.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
 import type { SnoozeRequest } from '../../list/list-types.ts'
+import { refreshSnoozed } from '../beside-open-message.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 /** Where the user has chosen it, and how. */
@@ -36,7 +37,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
 
   /** The list of snoozed mail counts too. */
   const reloadOrRecount = async (accountId: string): Promise<void> => {
-    if (store.isSnoozedView) await store.refreshList()
+    if (store.isSnoozedView) await refreshSnoozed(store)
     else recount(accountId)
   }
 
@@ -92,7 +93,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
     if (!(await snooze(wanted, timeErrorKeyOf))) return
     const undo = formerTime ? () => putBackTime({ ...wanted, snoozedUntil: formerTime }) : null
     reportSnoozed(wanted.snoozedUntil, undo)
-    await store.refreshList()
+    await refreshSnoozed(store)
   }
 
   return {

@@ -1,0 +1,18 @@
+import type { WorkspaceContext } from './workspace-context.ts'
+
+type Store = WorkspaceContext['store']
+
+/** A load clears the selection, and the conversation by which an undo finds an unlisted message. This keeps both. */
+export const loadBesideOpenMessage = <Loading>(store: Store, loadList: () => Loading): Loading => {
+  const { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError } = store
+  const loading = loadList()
+  store.$patch(now =>
+    Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError }),
+  )
+  if (detail?.threadId) void store.loadLocalThreadMembers(detail.threadId, detail.accountId)
+  return loading
+}
+
+/** The list of snoozed mail comes whole each time. */
+export const refreshSnoozed = (store: Store): Promise<void> =>
+  loadBesideOpenMessage(store, () => store.refreshList())
