@@ -378,7 +378,7 @@ test.for(['has another name', 'is numbered anew'])(
 )
 
 test.for(['not listed yet', 'missing'])(
-  'a sent message whose copy on the IMAP server is %s can be starred and deleted',
+  'a sent message whose copy on the IMAP server is %s can be starred, deleted and filed',
   async state => {
     const hasCopy = state !== 'missing'
     const { ops, accountId, storage, ...mail } = await openImapOpsMail()
@@ -398,6 +398,7 @@ test.for(['not listed yet', 'missing'])(
     await ops.deleteEmail(await send('deleted'))
     await ops.threadTrash(await send('alone'))
     await ops.threadTrash(await send('later', earlier?.threadId ?? ''))
+    await ops.threadArchive(await send('filed'))
     await ops.flushHeldOps()
     await mail.untilSettled()
     mail.skipTime(CONFIRMED_TTL_MS)
@@ -406,7 +407,9 @@ test.for(['not listed yet', 'missing'])(
     const { emails } = await storage.getEmailsForFolder(accountId, 'Sent')
     const shown = emails.map(({ subject, isStarred }) => [subject, isStarred]).sort()
     // Nothing could bring it back from an archive that does not have it.
-    expect(shown).toEqual([...(hasCopy ? [] : [['archived', false]]), ['starred', true]])
+    const unfiled = hasCopy ? [] : ['archived', 'filed']
+    expect(shown).toEqual([...unfiled.map(subject => [subject, false]), ['starred', true]])
+    expect(await subjectsIn(client, 'Archive')).toEqual(hasCopy ? ['archived', 'filed'] : [])
     expect(await subjectsIn(client, 'Sent', { flagged: true })).toEqual(hasCopy ? ['starred'] : [])
     expect(await subjectsIn(client, 'Trash')).toEqual([
       ...(hasCopy ? ['deleted', 'alone', 'later'] : []),

@@ -31,7 +31,7 @@ import {
   rejection,
   resultOfRow,
 } from './dispatch-result.ts'
-import { changeSeenMembers, keepUnseenUnread, listSeenMembers } from './unseen-mail.ts'
+import { changeSeenMembers, keepUnseenUnread, listSeenMembers, MESSAGE_OP_TYPES } from './unseen-mail.ts'
 
 export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
   const result = await dispatchOne(context, op)
@@ -78,12 +78,12 @@ const callApi = async (dispatch: Dispatch): Promise<DispatchResult> => {
     case 'thread-move': {
       const folderId = filledText(payload.apply.targetFolderId)
       if (!folderId) return missingField(op, 'targetFolderId')
-      return changeThread(dispatch, thread => api.threadMove({ ...thread, folderId }))
+      return changeThreadWithCopies(dispatch, thread => api.threadMove({ ...thread, folderId }))
     }
     case 'thread-archive':
-      return changeThread(dispatch, api.threadArchive)
+      return changeThreadWithCopies(dispatch, api.threadArchive)
     case 'thread-trash':
-      return trashThread(dispatch)
+      return changeThreadWithCopies(dispatch, api.threadTrash)
     case 'draft-upsert':
       return submitMessage(dispatch, dispatchDraftSave)
     case 'send':
@@ -115,10 +115,9 @@ const markFolderRead = async (dispatch: Dispatch): Promise<DispatchResult> => {
   return (await markUnseenAgain()) ?? result
 }
 
-const changeThread = async (
-  dispatch: Dispatch,
-  change: (thread: ThreadActionParams) => Promise<SingleActionResult>,
-): Promise<DispatchResult> => {
+type ChangeThread = (thread: ThreadActionParams) => Promise<SingleActionResult>
+
+const changeThread = async (dispatch: Dispatch, change: ChangeThread): Promise<DispatchResult> => {
   const { op, payload, target } = dispatch
   const { apply, sourceFolder } = payload
   const { copyNotes } = target
@@ -152,25 +151,27 @@ const changeThread = async (
  * A message that was sent from here has no id on its IMAP server until the copy there is listed, so a change of its
  * conversation cannot name it.
  */
-const trashThread = async (dispatch: Dispatch): Promise<DispatchResult> => {
-  const { api, cache, op, payload } = dispatch
+const changeThreadWithCopies = async (dispatch: Dispatch, change: ChangeThread): Promise<DispatchResult> => {
+  const { cache, op, payload } = dispatch
   const { apply, sourceFolder } = payload
+  const opType = MESSAGE_OP_TYPES[op.opType]
   const threadId = filledText(apply.threadId)
   const isInFolder = isImapAccountId(op.accountId) && threadId && sourceFolder
   const members = isInFolder
     ? await cache?.listThreadMembersInFolder(op.accountId, threadId, sourceFolder)
     : undefined
   const copies = members?.filter(isVedovudIntentMessageId) ?? []
+  if (!opType || copies.length === 0) return changeThread(dispatch, change)
+  const isWhole = copies.length === members?.length
   const movedCopies: Record<string, MovedEmail> = {}
   for (const id of copies) {
-    const change = { ...op, id, emailId: id, opType: 'delete-soft' as const }
-    const result = resultOfRow(await dispatchBatch(dispatch, [change]), id)
-    if (result.kind !== 'ok') return result
-    movedCopies[id] = result.movedEmail ?? { folderId: '', didMove: true }
+    const result = resultOfRow(await dispatchBatch(dispatch, [{ ...op, id, emailId: id, opType }]), id)
+    if (result.kind === 'ok') movedCopies[id] = result.movedEmail ?? { folderId: '', didMove: true }
+    // The server may have none, which keeps no other message from leaving.
+    else if (isWhole || result.kind === 'retry' || result.kind === 'auth') return result
   }
-  const isWhole = copies.length > 0 && copies.length === members?.length
-  const result = isWhole ? ({ kind: 'ok' } as const) : await changeThread(dispatch, api.threadTrash)
-  if (result.kind !== 'ok' || copies.length === 0) return result
+  const result = isWhole ? ({ kind: 'ok' } as const) : await changeThread(dispatch, change)
+  if (result.kind !== 'ok') return result
   return { ...result, movedThreadEmails: { ...result.movedThreadEmails, ...movedCopies } }
 }
 

@@ -25,7 +25,8 @@ const STORED_TO_MS = 1000
 
 type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
 
-const MESSAGE_OP_TYPES: Readonly<Partial<Record<OpType, OpType>>> = {
+/** The change of one message for each change of a conversation. */
+export const MESSAGE_OP_TYPES: Readonly<Partial<Record<OpType, OpType>>> = {
   'thread-move': 'move',
   'thread-archive': 'archive',
   'thread-trash': 'delete-soft',
