@@ -63,7 +63,7 @@ const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploade
     open,
     /** What the next start of the application gets. */
     kept: () => kept.map(({ projectId, text }) => [projectId, text]),
-    pictures: () => kept.map(({ images }) => images),
+    pictures: () => kept.flatMap(({ images }) => images),
     signOut() {
       kept = []
       push('auth', 'onLoggedOut', { reason: 'user_initiated' })
@@ -115,19 +115,36 @@ test.each([
   },
 )
 
-test('a file that is still being uploaded when the view closes is in the next one', async () => {
-  const uploaded = Promise.withResolvers<void>()
-  const { open, pictures } = await openChats([], () => uploaded.promise)
+test.each([
+  ['beside words', 'Is there room for this?'],
+  ['without a word', ''],
+])('a file %s that is still being uploaded when the view closes is in the next one', async (_, words) => {
+  const uploaded = [Promise.withResolvers<void>(), Promise.withResolvers<void>()] as const
+  const uploads = uploaded.values()
+  const { open, pictures } = await openChats([], async () => uploads.next().value?.promise)
+  const paste = () => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    box.element().dispatchEvent(event)
+  }
+  const chips = page.getByRole('listitem').getByRole('button', { name: 'Remove' })
   await open()
-  await box.fill('Is there room for this?')
-  const clipboardData = new DataTransfer()
-  clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
-  box.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await box.fill(words)
+  paste()
   await open({ projectId: 'past' })
-  uploaded.resolve()
-  await expect.poll(pictures).toEqual([['https://files.example/plan.png']])
-  expect(await open()).toBe('Is there room for this?')
-  await expect.element(page.getByRole('listitem').getByRole('button', { name: 'Remove' })).toBeVisible()
+  uploaded[0].resolve()
+  await expect.poll(pictures).toEqual(['https://files.example/plan.png'])
+  expect(await open()).toBe(words)
+  await expect.element(chips).toBeVisible()
+
+  // The next one can be there first.
+  paste()
+  expect(await open()).toBe(words)
+  expect(chips.elements()).toHaveLength(1)
+  uploaded[1].resolve()
+  await expect.poll(() => chips.elements()).toHaveLength(2)
+  expect(written()).toBe(words)
 })
 
 test('the next user finds nothing of it', async () => {

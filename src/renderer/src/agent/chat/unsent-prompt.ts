@@ -24,7 +24,11 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
     /** Without it, all this ends with the application. */
     isKept: false,
   }))
-  const unsent = computed(() => (state.isKept ? [...state.waiting, ...[...state.shown.values()].flat()] : []))
+  /** Whoever has taken up a prompt takes up the files that were still being uploaded for it as well. */
+  const takers = new WeakMap<UnsentAgentPrompt, () => void>()
+  const unsent = computed(() =>
+    state.isKept ? [...state.waiting.filter(hasContent), ...[...state.shown.values()].flat()] : [],
+  )
   const keep = async (): Promise<void> => {
     // When one view gives way to the next, the words are in neither for a moment.
     await nextTick()
@@ -46,8 +50,9 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
       state.isKept = true
     },
 
-    take(projectId: string | null): readonly UnsentPrompt[] {
+    take(projectId: string | null, takeMore: () => void): readonly UnsentPrompt[] {
       const taken = state.waiting.filter(prompt => prompt.projectId === projectId)
+      for (const prompt of taken) takers.set(prompt, takeMore)
       state.waiting = state.waiting.filter(prompt => !taken.includes(prompt))
       return taken
     },
@@ -56,19 +61,17 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
       state.shown = new Map(state.shown).set(view, prompts)
     },
 
-    close(view: symbol, prompts: readonly UnsentAgentPrompt[]): void {
+    /** The prompt can be empty until its files are here. */
+    close(view: symbol, prompt: UnsentAgentPrompt): void {
       state.shown = new Map([...state.shown].filter(([other]) => other !== view))
-      state.waiting = [...state.waiting, ...prompts]
+      state.waiting = [...state.waiting, prompt]
     },
 
-    /** Unless the next view has the words already. */
-    addLate(prompts: readonly UnsentAgentPrompt[], late: Pick<UnsentPrompt, 'images' | 'files'>): void {
-      if (late.images.length + late.files.length === 0) return
-      state.waiting = state.waiting.map(prompt => {
-        if (!prompts.includes(prompt)) return prompt
-        const images = [...prompt.images, ...late.images]
-        return { ...prompt, images, files: [...prompt.files, ...late.files] }
-      })
+    addLate(closed: UnsentAgentPrompt, files: Pick<UnsentPrompt, 'images' | 'files'>): void {
+      const late = { ...closed, ...files, text: '' }
+      const waiting = state.waiting.filter(prompt => prompt !== closed || hasContent(closed))
+      state.waiting = hasContent(late) ? [...waiting, late] : waiting
+      takers.get(closed)?.()
     },
   }
 })
@@ -91,23 +94,30 @@ export const useUnsentPrompt = (conversationView: View): void => {
   const isSameUser = store.fence()
 
   const isOfUser = (): boolean => projectId.value !== null || isSeedOfUser(inputs)
-  const ofProject = (prompts: readonly (UnsentPrompt | undefined)[]): readonly UnsentAgentPrompt[] => {
+  const ofProject = (prompt: UnsentPrompt): UnsentAgentPrompt => ({
+    ...prompt,
     // Nobody opens a deleted conversation again. Its words wait for a new one.
-    const owner = projectId.value === shell.lastDeletedRecentId ? null : projectId.value
-    return prompts.flatMap(prompt => (prompt && hasContent(prompt) ? [{ ...prompt, projectId: owner }] : []))
-  }
+    projectId: projectId.value === shell.lastDeletedRecentId ? null : projectId.value,
+  })
 
   onMounted(async () => {
     if (!store.state.isRead) await store.read()
     if (inputs.prefill || (!inputs.projectId && hasSeed(inputs))) return
     await nextTick()
-    if (!composer.value || !isSameUser()) return
-    // Each is put before the later ones.
-    for (const unsent of store.take(inputs.projectId ?? null).toReversed()) composer.value.takeBack(unsent)
+    const opened = inputs.projectId ?? null
+    const takeUp = (): void => {
+      if (!composer.value || !isSameUser()) return
+      // Each is put before the later ones.
+      for (const unsent of store.take(opened, takeUp).toReversed()) composer.value.takeBack(unsent)
+    }
+    takeUp()
   })
 
   watch(
-    () => ofProject([isOfUser() ? conversation.readUnsent() : undefined, readTyped()]),
+    () =>
+      [isOfUser() ? conversation.readUnsent() : NOTHING, readTyped() ?? NOTHING]
+        .filter(hasContent)
+        .map(ofProject),
     prompts => isSameUser() && store.show(view, prompts),
   )
 
@@ -119,11 +129,13 @@ export const useUnsentPrompt = (conversationView: View): void => {
     conversation.dispose()
     const unsent = isOfUser() ? composer.value?.readUnsent() : typed
     if (!isSameUser()) return
-    const closed = ofProject([unsent])
+    const closed = ofProject(unsent ?? NOTHING)
     store.close(view, closed)
-    void late?.then(attached => store.addLate(closed, attached))
+    void late?.then(files => isSameUser() && store.addLate(closed, files))
   })
 }
+
+const NOTHING: UnsentPrompt = { text: '', images: [], files: [] }
 
 const hasContent = ({ text, images, files }: UnsentPrompt): boolean =>
   text.trim() !== '' || images.length + files.length > 0
