@@ -19,10 +19,11 @@ export const closeIfWanted = (
   let closing: Promise<void> | undefined
   const close = async (): Promise<void> => {
     if (await mayClose()) await window.close()
-    closing = undefined
   }
   return () => {
-    closing ??= close()
+    closing ??= close().finally(() => {
+      closing = undefined
+    })
     return closing
   }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
-import { requestClose, setCloseRule } from './close-rules.ts'
+import { closeIfWanted, requestClose, setCloseRule } from './close-rules.ts'
 import { mainWindowCloseRule } from './main-window-closing.ts'
 
 const openWindow = (platform: NodeJS.Platform, isEnding = false) => {
@@ -31,6 +31,19 @@ test('a window closes after its drafts are stored, however often it is asked, or
   await requestClose(window)
   await requestClose(window)
   expect(told).toEqual(['flush', 'flush'])
+})
+
+test('a window can still be closed after the question before it has failed', async () => {
+  const { window, told } = createTestWindow()
+  let isBroken = true
+  const close = closeIfWanted(window, async () => {
+    if (isBroken) throw new Error('Nobody can be asked')
+    return true
+  })
+  await expect(close()).rejects.toThrow('Nobody can be asked')
+  isBroken = false
+  await close()
+  expect(told).toEqual(['close'])
 })
 
 test('where the application lives on, its window only goes out of sight', async () => {
