@@ -142,7 +142,7 @@ export const createSessionState = () => ({
   snoozedProbeGates: new Map<string, CoalescedRefresh<SnoozedPage>>(),
   overdueSnoozesAskedAt: new Map<string, number>(),
   /** By conversation. */
-  absentSnoozesAskedAt: new Map<string, number>(),
+  absentSnoozesAsked: new Map<string, Readonly<{ atMs: number; waitMs: number }>>(),
   /** The accounts whose snoozes are being compared with the server's. */
   snoozeReconcileInFlight: new Set<string>(),
   /** The accounts whose feed is being read for what is snoozed. */

@@ -10,19 +10,20 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { listThreadMessages } from '../reading/thread-members.ts'
 
-/** The provider may no longer have it. */
+/** After twice as long each time: the provider may no longer have it, and the server still its snooze. */
 const ASK_AGAIN_MS = 10 * 60_000
 
 /** After the change feed has told what is snoozed; that of an IMAP account tells of none. Never fails. */
 export const fetchAbsentSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
-  const { storage, rateLimitGate, now, log, absentSnoozesAskedAt: askedAt } = mailbox
+  const { storage, rateLimitGate, now, log, absentSnoozesAsked: asked } = mailbox
   if (!storage || isImapAccountId(accountId)) return
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   try {
     for (const threadId of await storage.listAbsentSnoozes(accountId)) {
       if (!isCurrent() || rateLimitGate.isThrottled(accountId)) return
-      if (isRecent(askedAt.get(threadId) ?? 0, now(), ASK_AGAIN_MS)) continue
-      askedAt.set(threadId, now())
+      const last = asked.get(threadId)
+      if (last && isRecent(last.atMs, now(), last.waitMs)) continue
+      asked.set(threadId, { atMs: now(), waitMs: last ? 2 * last.waitMs : ASK_AGAIN_MS })
       await fetchThread(mailbox, accountId, threadId)
     }
   } catch (error) {

@@ -9,6 +9,7 @@ import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { SYNC_CONFIG } from '../../tuning.ts'
 import { removeAccount } from '../accounts/remove-account.ts'
+import { fetchAbsentSnoozes } from './absent-snoozes.ts'
 import { _reconcileSnoozeProjection } from './projection-repair.ts'
 import { acknowledgeSnooze, snoozeThread, unsnoozeThread } from './snooze.ts'
 import { listSnoozedEmails } from './snoozed-folder.ts'
@@ -286,10 +287,11 @@ test('old mail that another device puts off is listed here as well, and returns 
   }
   await sync()
   await waitFor('the mail', isListed)
+  const asked = () => backend.requests.to('POST /api/vu-zodar/mailbox/thread/messages')
+  await waitFor('the request for what is gone', () => asked().length === 2)
   await sync()
   expect(await first.list(device.stores())).not.toContain(older.id)
-  const asked = backend.requests.to('POST /api/vu-zodar/mailbox/thread/messages')
-  expect(asked.map(request => request.json())).toHaveLength(2)
+  expect(asked()).toHaveLength(2)
 
   const due: unknown[] = []
   syncManager.on('snoozeResurfaced', event => due.push(event))
@@ -303,6 +305,13 @@ test('old mail that another device puts off is listed here as well, and returns 
   device.clock.advance(HOUR_MS)
   await sync()
   await waitFor('the return', async () => (await first.list(device.stores()))[0] === older.id)
+
+  const former = asked().length
+  for (let hour = 0; hour < 24; hour++) {
+    device.clock.advance(HOUR_MS)
+    await fetchAbsentSnoozes(device.mailbox, accountId)
+  }
+  expect(asked().length - former).toBeLessThan(8)
 })
 
 test('counts share their requests, and one after a change gets an answer of its own', async () => {
