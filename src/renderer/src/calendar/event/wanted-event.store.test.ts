@@ -46,3 +46,20 @@ test('an event that was moved to another week since somebody read of it is found
   calendar.requestEventFocus({ eventId, startTimeIso: '2027-03-08T10:00:00Z', openDetails: true })
   await expect.poll(findWanted).toMatchObject({ id: eventId })
 })
+
+test('a moved event is not followed from a week that the user has chosen meanwhile', async () => {
+  const { calendar, create, main } = await openWeek()
+  const startTime = '2027-04-14T10:00:00Z'
+  const { id: eventId, accountId = '', calendarId = '' } = await create({ startTime, endTime: startTime })
+  calendar.toggleCalendarVisibility(accountId, calendarId)
+  const scope = effectScope()
+  afterUse(() => scope.stop())
+  scope.run(() => useWantedEvent())
+  const read = main.calendar.holdNext('getEvent')
+  calendar.requestEventFocus({ eventId, startTimeIso: '2027-03-08T10:00:00Z' })
+  await read.answered
+  calendar.goToNextWeek()
+  read.release()
+  await expect.poll(() => calendar.isCalendarShown(accountId, calendarId)).toBe(true)
+  expect(calendar.rangeFirstDay).toBe('2027-03-14')
+})

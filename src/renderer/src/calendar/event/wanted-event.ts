@@ -59,6 +59,12 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
     return visibleEvents.find(({ id, source }) => id === copy?.id && source === copy.source) ?? null
   }
 
+  /** The user has gone to another week meanwhile. */
+  const hasLeft = (asked: number | null | undefined): boolean => {
+    const { start, end } = calendar.visibleWindow()
+    return typeof asked === 'number' && (asked < Date.parse(start) || asked > Date.parse(end))
+  }
+
   /** Whoever asks may have read of it before it was moved, such as in an earlier search. */
   const followMove = (request: EventFocusRequest, event: CalendarEvent): void => {
     const { startTime, recurring, recurringEventId } = event
@@ -67,7 +73,8 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
     const [asked, present] = [request.startTimeIso, startTime].map(time =>
       calendarTimeMs(time, calendar.referenceTz),
     )
-    if (asked !== present) calendar.requestEventFocus({ ...request, startTimeIso: startTime })
+    if (asked === present || hasLeft(asked)) return
+    calendar.requestEventFocus({ ...request, startTimeIso: startTime })
   }
 
   const showItsCalendar = async (request: EventFocusRequest): Promise<void> => {
