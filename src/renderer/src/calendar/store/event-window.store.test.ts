@@ -193,6 +193,27 @@ test.each(['deletion', 'minute'])('an event that its provider lists late stays u
   expect(titles()).toEqual([WEEKS[0]])
 })
 
+test('a new event that its provider lists late is there also after a look at other weeks', async () => {
+  const { calendar, calendarService, main, start, goTo, titles } = await openWeeks()
+  await start()
+  main.calendar.intercept('listEvents', async answer => {
+    const listed = (await answer()) as IpcResult<CalendarEventList>
+    if (!listed.success) return listed
+    const events = listed.data.events.filter(({ title }) => title !== 'New')
+    return { ...listed, data: { ...listed.data, events } }
+  })
+  const times = { startTime: '2027-03-15T10:00:00Z', endTime: '2027-03-15T11:00:00Z', timezone: 'UTC' }
+  const { event } = await calendarService.createEvent({ platform: 'google', title: 'New', ...times })
+  calendar.mergeMutationEvent(event)
+  const shown: unknown[] = []
+  for (const firstDay of [WEEKS[1], '2027-05-02', WEEKS[1]]) {
+    await goTo(firstDay)
+    await calendar.refresh()
+    shown.push(titles())
+  }
+  expect(shown).toEqual([[WEEKS[1], 'New'], [], [WEEKS[1], 'New']])
+})
+
 test('a calendar that was added on another device is found while the view stays open', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()

@@ -6,6 +6,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
+import { inFetchWindow } from '#shared/calendar/event-time.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
@@ -50,20 +51,13 @@ export const eventWindow = (
     internal.eventsWindowKey = windowKey
   }
 
-  /** A provider can list an event only seconds after it was made. Whoever sees it go meanwhile makes a second one. */
-  const withNewEvents = (listed: readonly CalendarEvent[], windowKey: string): readonly CalendarEvent[] => {
-    const isStillMissing = (event: CalendarEvent): boolean => {
-      const confirmed = pending.confirmedEvents.get(calendarEventKey(event))
-      return (
-        confirmed !== undefined &&
-        Date.now() - confirmed.storedAt <= LISTS_CATCH_UP_MS &&
-        !listed.some(({ id, source }) => id === event.id && source === event.source)
-      )
-    }
-    const isSameWindow = windowKey === internal.eventsWindowKey
-    internal.newEvents = isSameWindow ? internal.newEvents.filter(isStillMissing) : []
-    return [...listed, ...internal.newEvents]
+  const wasJustMade = (event: CalendarEvent): boolean => {
+    const confirmed = pending.confirmedEvents.get(calendarEventKey(event))
+    return confirmed !== undefined && Date.now() - confirmed.storedAt <= LISTS_CATCH_UP_MS
   }
+  /** A provider can list an event only seconds after it was made. Whoever sees it go meanwhile makes a second one. */
+  const newEventsMissingIn = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] =>
+    internal.newEvents.filter(({ id, source }) => !rows.some(row => row.id === id && row.source === source))
 
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
     if (!internal.isStarted) return
@@ -81,8 +75,13 @@ export const eventWindow = (
       state.errorMessage = null
       const cached = await callMain(main => main.calendar?.listEventsCached(visible))
       if (!isNewest()) return
-      if (cached.success && cached.data.events.length > 0) {
-        show(cached.data.events, key)
+      const known = cached.success ? cached.data.events : []
+      const rows = [...known, ...newEventsMissingIn(known).filter(inFetchWindow(visible))]
+      if (rows.length > 0) {
+        // It may have been made for these days while others were in view.
+        const newEvents = [...rows.filter(wasJustMade), ...internal.newEvents]
+        internal.newEvents = firstOfEach(newEvents, calendarEventKey)
+        show(rows, key)
         isOnScreen = true
       }
     }
@@ -111,7 +110,8 @@ export const eventWindow = (
     state.isRefreshing = false
     if (answer.success) {
       actions.retirePendingChanges(answer.data.events, asked)
-      show(withNewEvents(answer.data.events, key), key)
+      internal.newEvents = newEventsMissingIn(answer.data.events).filter(wasJustMade)
+      show([...answer.data.events, ...internal.newEvents.filter(inFetchWindow(visible))], key)
       state.errorMessage = null
       const { issues = [] } = answer.data.readCoverage ?? {}
       actions.recordCalendarReadCoverage(issues, calendars.calendarIds, roster)
