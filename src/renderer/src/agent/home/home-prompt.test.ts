@@ -43,6 +43,7 @@ const openHome = ({ isForTeam = false } = {}) => {
     readAttachContext: () => held.attachContext,
     focus() {},
     readUnsent: () => held,
+    setUploadsAside: () => () => {},
     takeBack: ({ text }) => box.setText([text, held.text].filter(Boolean).join('\n\n')),
     prepareHandoff() {
       held = { ...EMPTY, attachContext: held.attachContext }

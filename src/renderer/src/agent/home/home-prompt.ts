@@ -119,10 +119,12 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   /** What the user has written themselves stays for later. */
   const sendAtOnce = (fill: () => void): void => {
     const [unsent, proposed, context] = [composer.value?.readUnsent(), readProposed(), currentContext()]
+    const bringUploadsBack = composer.value?.setUploadsAside()
     composer.value?.prepareHandoff()
     fill()
     composer.value?.submit()
     if (unsent) composer.value?.takeBack(unsent)
+    bringUploadsBack?.()
     proposedText = proposed
     if (context) prepare(context)
   }

@@ -4,8 +4,10 @@ import { h, shallowReactive, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useHomePrompt } from '../../home/home-prompt.ts'
 import type {
   AgentPromptComposer,
   AgentPromptComposerProps,
@@ -153,6 +155,18 @@ test('a prompt that waits for its files stays when one fails, or when the user w
   expect(submitted).toEqual([])
   await userEvent.keyboard('{Enter}')
   expect(submitted).toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
+})
+
+test('a file that is still being uploaded stays in the box of the home while a request about a to-do leaves from there', async () => {
+  const { composer } = await open()
+  await box.fill('Look at this')
+  await paste('late.png')
+  const home = useHomePrompt({ composer: shallowRef(composer), submit() {}, isForTeam: () => false })
+  await home.seedFromTodo(exampleTodo(), { boxText: 'Decline', autoSubmit: true })
+  expect(submitted).toMatchObject([{ text: 'Decline', images: [] }])
+  finish('late.png')
+  await expect.poll(() => composer.readUnsent().images).toEqual(['https://files.example/late.png'])
+  await expect.element(box).toHaveValue('Look at this')
 })
 
 test('whoever drops more files than fit hears of it, and goes on in the box', async () => {

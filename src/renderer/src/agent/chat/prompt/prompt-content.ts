@@ -136,6 +136,14 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       return toAskAttachments(await Promise.all(late))
     },
 
+    setUploadsAside(): () => void {
+      const running = attachments.value.filter(({ uploading }) => uploading)
+      attachments.value = attachments.value.filter(({ uploading }) => !uploading)
+      return () => {
+        attachments.value = [...attachments.value, ...running]
+      }
+    },
+
     /** In the place of the one before. */
     setSkill,
 
