@@ -40,6 +40,12 @@ test('a conversation has one window, which closes with its mailbox and at the si
   await expect.poll(() => readers().length).toBe(3)
   const { threadId } = first
   expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId })
+  // It shows whichever message of the conversation was asked for last.
+  const answer = gmail.deliver({ previous: first })
+  await openReader(app, gmail, answer)
+  const readShown = () => readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit?.emailId)
+  await expect.poll(readShown).toBe(answer.id)
+  expect(readers()).toHaveLength(3)
   /** How place and size of each differ from those of the first. */
   const comparePlaces = async () => {
     const [first = [], ...others] = await Promise.all(readers().map(readPlace))

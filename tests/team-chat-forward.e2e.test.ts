@@ -91,8 +91,19 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   // The button in the title bar does the same.
   await reader.evaluate(() => void vedovudBridge.window.close())
   const question = reader.locator('[data-message-box]')
-  await question.getByText('Discard what you have changed?').waitFor()
-  await question.getByRole('button', { name: 'Cancel' }).click()
+  const stay = async () => {
+    await question.getByText('Discard what you have changed?').waitFor()
+    await question.getByRole('button', { name: 'Cancel' }).click()
+    await question.waitFor({ state: 'detached' })
+  }
+  await stay()
+  // So does a double click that opens another message of the conversation.
+  await reader.evaluate(() => {
+    const { emailDetailInit: shown, mail } = vedovudBridge
+    const another = shown && { ...shown, emailId: 'another', source: 'context_menu' }
+    for (const request of [another, another]) if (request) void mail.openEmailDetailWindow(request)
+  })
+  await stay()
   await choose(reader, 'Lunch')
   await send(reader)
   await reader.getByText('Forwarded to Lunch').waitFor()

@@ -64,6 +64,7 @@ export class AppWindows {
   #mainOpening: Promise<void> | undefined
   #mainBackground: Promise<string> | undefined
   #endQuestion: Promise<boolean> | undefined
+  readonly #closeQuestions = new WeakMap<PlatformWindow, Promise<boolean>>()
   #isEnding = false
   #isInstalling = () => false
 
@@ -162,8 +163,15 @@ export class AppWindows {
     const { loss } = await this.flushDrafts(QUESTION_FOLLOWS)
     return !loss || mayLose(loss, this.showMessageBox, this.#main, t('nav.signOut'))
   }
-  /** The same before the user closes a window beside the main one. */
-  async mayClose(window: PlatformWindow): Promise<boolean> {
+  /** The same before a window beside the main one closes, or shows something else. Asks once at a time. */
+  mayClose(window: PlatformWindow): Promise<boolean> {
+    const question =
+      this.#closeQuestions.get(window) ??
+      this.#askBeforeClose(window).finally(() => this.#closeQuestions.delete(window))
+    this.#closeQuestions.set(window, question)
+    return question
+  }
+  async #askBeforeClose(window: PlatformWindow): Promise<boolean> {
     if (this.#isEnding) return true
     const loss = await quitDraftFlush.findLoss({ id: window.id, send: window.push })
     return !loss || mayLose(loss, this.showMessageBox, window, t('main.menu.close'))

@@ -91,6 +91,8 @@ const log = getLogger('main')
 export class ReaderWindows {
   readonly #needs: ReaderNeeds
   readonly #registry = new EmailDetailWindowRegistry()
+  /** Each window reads its own anew whenever its page loads. */
+  readonly #starts = new WeakMap<PlatformWindow, { emailDetailInit: EmailDetailInit }>()
   #earlier: Promise<unknown> = Promise.resolve()
   /** Each sign-out begins a new one. */
   #era = {}
@@ -129,15 +131,27 @@ export class ReaderWindows {
     const window = this.#registry.find(init)
     if (!window) return undefined
     void window.show()
+    void this.#showMessage(window, init)
     trackEvent('mail_detail_window_opened', { source, reused: true })
     log.info(`[App] Email detail window focused account_id:${init.accountId} source:${source}`)
     return window
+  }
+
+  /** The window may show an earlier message of the conversation, and something may be half written there. */
+  async #showMessage(window: PlatformWindow, init: EmailDetailInit): Promise<void> {
+    const start = this.#starts.get(window)
+    const isShown = () => start?.emailDetailInit.emailId === init.emailId
+    // A double click asks for it twice.
+    if (!start || isShown() || !(await this.#needs.mayClose(window)) || isShown()) return
+    start.emailDetailInit = init
+    await window.reload()
   }
 
   async #open(init: EmailDetailInit, source: string): Promise<PlatformWindow> {
     const era = this.#era
     const services = await this.#needs.services()
     const { config, displays } = services
+    const start = { emailDetailInit: init }
     const window = await openUiWindow(services, {
       ...(await loadDetailWindowOptions(
         config.getDetailWindowBounds(),
@@ -147,8 +161,9 @@ export class ReaderWindows {
       minimumSize: { width: DETAIL_MIN_WIDTH, height: DETAIL_MIN_HEIGHT },
       page: '/index.html?emailDetail=1',
       title: envProvider.appName,
-      start: { emailDetailInit: init },
+      start,
     })
+    this.#starts.set(window, start)
     attachWindowStateTracker(window, config.setDetailWindowBounds)
     this.#registry.register(init, window)
     setCloseRule(
