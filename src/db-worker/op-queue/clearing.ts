@@ -45,8 +45,8 @@ const HAS_WAITING_CHANGE = listWaysToShareMail('live')
   )
   .join(' OR ')
 
-/** Its end also takes the message out of the outbox, and until then the user may undo it. */
-const IS_DELETION_OF_UNSENT = `(live.op_type = 'delete-soft' AND EXISTS (SELECT 1 FROM op_queue failed
+/** Its end also takes a message in the trash out of the outbox, and until then the user may undo it. */
+const IS_MOVE_OF_UNSENT = `(live.op_type IN ('delete-soft', 'move') AND EXISTS (SELECT 1 FROM op_queue failed
   WHERE failed.account_id = live.account_id AND failed.email_id = live.email_id
     AND failed.op_type = 'send' AND failed.status = 'dead'))`
 
@@ -57,7 +57,7 @@ const OUTDATED_SQL = `
   WHERE live.account_id = :account AND live.status = 'confirmed' AND live.confirmed_at < :askedAt
     AND (live.source_folder IS NOT NULL OR live.op_type IN ('mark-read', 'star'))
     AND (told.folder_id IS NULL OR live.source_folder <> told.folder_id)
-    AND NOT ${IS_MARK_IN_READ_FOLDER} AND NOT ${IS_DELETION_OF_UNSENT} AND NOT (${HAS_WAITING_CHANGE})`
+    AND NOT ${IS_MARK_IN_READ_FOLDER} AND NOT ${IS_MOVE_OF_UNSENT} AND NOT (${HAS_WAITING_CHANGE})`
 
 export const clearing = (store: StoreContext) => {
   const quarantineQueuedForAccount = (accountId: string): number =>

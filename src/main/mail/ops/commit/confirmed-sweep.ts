@@ -8,6 +8,7 @@ import { tryOrWarn } from '../queue-log.ts'
 import { abandonFailedSends } from '../sending/draft-saves.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { replayCommit } from './commit.ts'
+import { _resolvePhysicalTargetFolder } from './commit-targets.ts'
 
 type SweptRow = Omit<CacheWriter, 'payload'> & Readonly<{ op: Readonly<{ confirmedAt: number }> }>
 
@@ -76,7 +77,9 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
     )
   if (!lease()) return false
   // No notice offers to undo it any more, and "Retry" would send what the user has thrown away.
-  if (op.opType === 'delete-soft' && op.emailId && !context.undo.retireMarkers.has(op.id))
+  const target = payload && _resolvePhysicalTargetFolder(cache, op, payload)
+  const isInTrash = target && target === cache.resolveWellKnownFolderId(op.accountId, 'trash')
+  if (isInTrash && op.emailId && !context.undo.retireMarkers.has(op.id))
     await abandonFailedSends(context, run, { emailId: op.emailId, accountId: op.accountId })
   if (!lease()) return false
   await run.opQueueStorage.remove(op.id)

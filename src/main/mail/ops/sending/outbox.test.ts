@@ -113,15 +113,21 @@ test('a refused message whose draft is discarded cannot leave from the outbox an
   expect([onServer('sent'), onServer('drafts'), await world.shownDrafts()]).toEqual([[], [], []])
 })
 
-test.each(['gmail', 'outlook'] as const)(
-  '%s: a refused message whose draft is in the trash leaves the outbox once nobody can undo that',
-  async provider => {
+test.each([
+  ['gmail', 'deleted'],
+  ['outlook', 'deleted'],
+  ['outlook', 'moved there'],
+] as const)(
+  '%s: a refused message whose draft is in the trash, %s, leaves the outbox once nobody can undo that',
+  async (provider, way) => {
     const world = await openComposer(provider)
     const { ops, queue, message, accountId, draftsFolder: sourceFolder } = world
     world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
     const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half') }))
     const emailId = (await untilRestored(world)) || ''
-    await ops.deleteEmail({ accountId, emailId, sourceFolder })
+    const targetFolderId = world.box.folderId('trash')
+    if (way === 'deleted') await ops.deleteEmail({ accountId, emailId, sourceFolder })
+    else await ops.move({ accountId, emailId, sourceFolder, targetFolderId })
     await world.untilSettled()
     const news = [{ emailId }]
     expect(await queue.listOutdated(accountId, Date.now() + 1, news)).toEqual([])
