@@ -264,6 +264,20 @@ test.for([
   },
 )
 
+test('a signature gives way to one that differs only in its logo', async () => {
+  const api = await openComposer()
+  const store = useSignatures()
+  store.signatures = store.signatures.map(one => ({
+    ...one,
+    content: `<p>Ada</p><img src="data:image/gif;base64,${PIXEL}" alt="${one.id}">`,
+  }))
+  await expect.poll(() => api.snapshot().body).toContain('alt="work"')
+  await typeAtTop('Hi')
+  await switchAccount()
+  expect(api.snapshot().body).toContain('alt="home"')
+  expect(api.snapshot().body).not.toContain('alt="work"')
+})
+
 test.for([
   ['that of another account', null],
   ['one that the user picks', 'private'],

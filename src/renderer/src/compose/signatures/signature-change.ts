@@ -81,9 +81,11 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   const hasSignatureOf = (previous: Account | null): boolean => {
     const shown = findSignature(parseCanonicalInert(readReleasedBody()))
     const shownHtml = describe(shown?.outerHTML ?? '')
-    const isShown = (content: string) => shownHtml === describe(toSignatureHtml(content))
-    const former = [defaultContent(previous), ...formerDefaults]
-    return former.some(isShown) && !isShown(defaultContent(selectedAccount.value))
+    const present = defaultContent(selectedAccount.value)
+    // Two signatures can differ in their pictures alone, which the description leaves out.
+    return [defaultContent(previous), ...formerDefaults].some(
+      content => content !== present && shownHtml === describe(toSignatureHtml(content)),
+    )
   }
 
   return {
