@@ -45,6 +45,9 @@ test.each([
     { content: fileOf({ attendees: 'ann@example.com' }) },
     { etag, attendees: GUESTS },
   )
+  await expect.element(save).toBeEnabled()
+  const notice = page.getByText('This event has changed in the meantime.')
+  expect(notice.elements()).toHaveLength(attendees.length - 1)
   await save.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ etag, attendees }])
 })

@@ -244,6 +244,8 @@ const takeNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
   const listed = [...splitGuests(edited.attendees), ...action.attendees, event.organizerEmail ?? '']
   const known = new Set(listed.map(normalizeAttendeeEmail))
   const others = (event.attendees ?? []).filter(guest => !known.has(normalizeAttendeeEmail(guest)))
+  // The proposal may have left them out to take them off the list. The user sees that they are still on it.
+  if (others.length > 0) state.errorText = i18n.global.t('agent.qorcal.newerVersion')
   const addresses = others.map(({ email }) => email)
   const optional = others.filter(guest => guest.optional).map(normalizeAttendeeEmail)
   state.action = {
