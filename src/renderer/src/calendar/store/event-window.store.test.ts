@@ -139,10 +139,14 @@ test('a poll leaves a running request alone, and a push overtakes it', async () 
   expect(calendar.events).toBe(events)
 })
 
-test('many invitations in a row have the events read at once and after a while, not for each', async () => {
+test('many invitations in a row have the events read at once and after a while, and end no slow answer', async () => {
   const { main, start } = await openWeeks()
   await start()
-  main.calendar.intercept('listEvents', async () => ({ success: true, data: { events: [] } }))
+  const slow = Promise.withResolvers<void>()
+  main.calendar.intercept('listEvents', async () => {
+    await slow.promise
+    return { success: true, data: { events: [] } }
+  })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   afterUse(() => vi.useRealTimers())
   const before = main.calendar.callsOf('listEvents').length
@@ -154,7 +158,9 @@ test('many invitations in a row have the events read at once and after a while, 
     main.calendar.push('onEventsChanged', { action: 'mail', accountEmail: null })
   expect(await requests()).toBe(1)
   vi.advanceTimersByTime(10_000)
-  expect(await requests()).toBe(2)
+  expect(await requests()).toBe(1)
+  slow.resolve()
+  await expect.poll(requests).toBe(2)
 })
 
 test('a new event shows at once, also while a slow server still has to list it', async () => {

@@ -2,6 +2,7 @@
 
 import { until, useThrottleFn } from '@vueuse/core'
 import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 import { calendarHostApi } from '../host-api.ts'
 import type { CalendarContext } from './context.ts'
@@ -73,7 +74,7 @@ export const liveRefresh = (
   }
 
   const loadQuietly = (): Promise<void> => actions.fetchEvents({ quiet: true })
-  const loadInvitations = useThrottleFn(loadQuietly, PAUSE_BETWEEN_INVITATIONS_MS, true)
+  const loadInvitations = useThrottleFn(repeatWhileAsked(loadQuietly), PAUSE_BETWEEN_INVITATIONS_MS, true)
 
   const takeEventsChange = ({ action, platform, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
