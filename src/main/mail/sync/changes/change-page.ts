@@ -204,13 +204,12 @@ const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, delete
   const missedIds = takeMissedMoves(sync, run).filter(id => !deleted.includes(id))
   const emailIds = [...new Set([...missedIds, ...uncachedIds])].slice(0, room)
   run.movedIn.push(...emailIds)
-  // While the account is in a back-off, this attempt would fail as well.
-  const mustWait = sync.rateLimitGate?.isThrottled(run.accountId) === true
-  const fetched = mustWait ? [] : await _fetchFullEmails(sync, run.accountId, emailIds)
+  const isThrottled = () => sync.rateLimitGate?.isThrottled(run.accountId) === true
+  const fetched = isThrottled() ? [] : await _fetchFullEmails(sync, run.accountId, emailIds)
   const readIds = new Set(fetched.map(({ id }) => id))
   for (const id of emailIds) {
-    // What fails twice is left to the repair.
-    if (!readIds.has(id) && (mustWait || !missedIds.includes(id))) sync.missedMoves.set(id, run)
+    // What fails twice is left to the repair, but a back-off, also one that has just begun, says nothing about the mail.
+    if (!readIds.has(id) && (isThrottled() || !missedIds.includes(id))) sync.missedMoves.set(id, run)
   }
   const emails = completeAddedMail(sync, run, fetched.map(fileUnlabelledInArchive))
   if (emails.length > 0) await reassertSnoozesAfterWrite(sync, run, await writeMail(sync, run, emails))

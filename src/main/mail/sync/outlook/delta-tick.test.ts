@@ -119,9 +119,11 @@ test('the text of a draft that could not be read is also read when the next tick
   const inbox = await openDraftWrittenElsewhere()
   const { backend, gate, accountId, answerChanges, pollLater, readDraft } = inbox
   const limit = withRetryAfter(json({}, 429), 90)
-  backend.faults.plan('POST /api/vu-zodar/emails/read-batch', { answer: limit })
-  await pollLater()
-  await expect.poll(() => gate.isThrottled(accountId)).toBe(true)
+  backend.faults.plan('POST /api/vu-zodar/emails/read-batch', { answer: limit }, 2)
+  for (let attempt = 0; attempt < 2; attempt++) {
+    await pollLater()
+    await expect.poll(() => gate.isThrottled(accountId)).toBe(true)
+  }
   answerChanges(limit)
   await pollLater()
   const readAfterTick = async () => {
@@ -177,6 +179,9 @@ test('mail whose move is told without the rest during a rate limit comes after t
   const mend = backend.faults.plan('POST /api/vu-zodar/emails/read-batch', limit, Infinity)
   const firstPage = changesPage([{ type: 'added', email: { id } }], { page_token: 'https://two' })
   answerChanges(firstPage, changesPage([]))
+  await update()
+  clock.advance(90_000)
+  answerChanges(changesPage([]))
   await update()
   mend()
   clock.advance(90_000)

@@ -137,11 +137,11 @@ const readTexts = async (sync: SyncContext, { accountId, added }: Tick): Promise
   const { ids, draftIds } = added
   const missedIds = missedDrafts.get(accountId) ?? []
   missedDrafts.delete(accountId)
-  // In a back-off nothing is asked, so the second attempt is still to come.
-  const expectedIds = rateLimitGate?.isThrottled(accountId) ? [...missedIds, ...draftIds] : draftIds
   const isMuch = ids.length + missedIds.length > config.maxFullBodyBatchSize
   const wanted = new Set([...missedIds, ...(isMuch ? draftIds : ids)])
   const readIds = await _fetchAndUpdateBodies(sync, accountId, [...wanted])
+  // An attempt that has met a back-off does not count.
+  const expectedIds = rateLimitGate?.isThrottled(accountId) ? [...missedIds, ...draftIds] : draftIds
   const unreadIds = expectedIds.filter(emailId => !readIds.includes(emailId))
   if (unreadIds.length > 0)
     missedDrafts.set(accountId, [...(missedDrafts.get(accountId) ?? []), ...unreadIds])

@@ -142,12 +142,13 @@ const readIncomplete = async (
   const foldersById = await sync.storage.getFoldersForEmails(accountId, ids)
   const isKnownHere = (id: string) => key !== 'drafts' && foldersById.get(id)?.includes(folderId)
   const wantedIds = ids.filter(id => !isKnownHere(id))
-  // While the account is in a back-off, this attempt would fail as well.
-  const room = sync.rateLimitGate?.isThrottled(accountId) ? 0 : sync.config.maxFullBodyBatchSize
+  const isThrottled = () => sync.rateLimitGate?.isThrottled(accountId) === true
   // The rest waits for a page that has less of its own to read.
-  const askedIds = wantedIds.slice(0, room)
+  const askedIds = wantedIds.slice(0, isThrottled() ? 0 : sync.config.maxFullBodyBatchSize)
   const emails = await _fetchFullEmails(sync, accountId, askedIds)
-  const doneIds = new Set([...emails.map(({ id }) => id), ...askedIds.filter(id => missedIds.includes(id))])
+  // An attempt that has met a back-off does not count.
+  const triedIds = isThrottled() ? [] : askedIds.filter(id => missedIds.includes(id))
+  const doneIds = new Set([...emails.map(({ id }) => id), ...triedIds])
   const leftIds = wantedIds.filter(id => !doneIds.has(id))
   if (leftIds.length > 0) sync.missedFragments.set(folderKey, leftIds)
   return emails
