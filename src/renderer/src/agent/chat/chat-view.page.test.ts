@@ -317,6 +317,22 @@ test.each([
   },
 )
 
+test('what an agent of a team has got already does not come back when the user stops it', async () => {
+  const started = recordCalls<[AgentStartRequest]>()
+  const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
+  const executionTarget = { ownerId: 'ada', agentId: 'studio', serverId: 'srv', serverSlug: 'ellison' }
+  const inputs = { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides'), executionTarget }
+  showComponent({ setup: () => () => h(ChatView, inputs) })
+  await expect.poll(() => started.calls).toHaveLength(1)
+  const { reqId = '' } = started.calls[0]?.[0] ?? {}
+  push('nativeAgent', 'onEvent', { reqId, kind: 'project', projectId: 'new' })
+  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.element(page.getByRole('button', { name: 'Stop' })).not.toBeInTheDocument()
+  await expect.element(page.getByRole('textbox')).toHaveValue('')
+  await expect.element(page.getByRole('button', { name: 'Remove Tides' })).not.toBeInTheDocument()
+})
+
 test('an e-mail that was sent without a word comes back when the agent is stopped before it has it', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   openPageBridge({ nativeAgent: { start: started.answer } })
