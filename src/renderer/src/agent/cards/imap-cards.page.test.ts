@@ -106,4 +106,8 @@ test('the agent hears of a mailbox that is connected after its question has ende
   cards.resolve({ callId: 'c1', outcome: 'connected' })
   expect(events).toEqual(['ann@firm.test'])
   await expect.element(again).not.toBeInTheDocument()
+
+  // The card of the question still stood here then, and the agent took its answer no more.
+  show(ImapConnectAgain, { callId: 'c1', setup, onConnected })
+  await expect.poll(() => events).toHaveLength(2)
 })
