@@ -1,4 +1,4 @@
-import { operation, readyValue } from './table.ts'
+import { event, operation, readyValue } from './table.ts'
 
 /** The language of the whole application. */
 export const localeTable = {
@@ -8,4 +8,6 @@ export const localeTable = {
   getSystemRegion: readyValue<string | null>(),
   /** The main process goes on in this language, and keeps it for the next start with `persist`. */
   change: operation<[locale: string, options: Readonly<{ persist: boolean }>], true>(),
+  /** The user has chosen it in another window. */
+  onChosen: event<string>(),
 } as const

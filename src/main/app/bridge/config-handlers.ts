@@ -57,7 +57,7 @@ export const configHandlers = (services: ConfigServices) => {
     userGate(async () => isSwitchedOn() && (await isDogfoodUser(userInfo)))
 
   return {
-    setLocale: (_window, locale) => storeLocale(services, locale),
+    setLocale: (window, locale) => storeLocale(services, window, locale),
     getTheme: config.getTheme,
     setTheme: colorWriter('theme', config.setTheme),
     getAccent: config.getAccent,

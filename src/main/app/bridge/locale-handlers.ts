@@ -4,6 +4,7 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { settleConfigWrite } from './config-writes.ts'
 import { answer } from './envelope.ts'
+import { pushEvent } from './push-event.ts'
 import { renewReadyValues } from './ready-values.ts'
 import type { HandlersOf } from './registrar.ts'
 
@@ -13,9 +14,17 @@ export type LocaleServices = Readonly<{
 }>
 
 /** Answers whether the user's choice is stored; only then does the main process use it too. */
-export const storeLocale = async (services: LocaleServices, locale: string): Promise<boolean> => {
+export const storeLocale = async (
+  services: LocaleServices,
+  window: PlatformWindow,
+  locale: string,
+): Promise<boolean> => {
   const isStored = await settleConfigWrite('locale', services.config.setLocale(locale))
-  if (isStored) applyLocale(services, locale)
+  if (isStored) {
+    applyLocale(services, locale)
+    const others = services.windows().filter(other => other !== window)
+    pushEvent(others, 'locale', 'onChosen', locale)
+  }
   return isStored
 }
 
@@ -27,9 +36,9 @@ const applyLocale = (services: LocaleServices, locale: string): void => {
 
 export const localeHandlers = (services: LocaleServices) =>
   ({
-    change: (_window, locale, { persist }) =>
+    change: (window, locale, { persist }) =>
       answer(async () => {
         if (!persist) return applyLocale(services, locale)
-        if (!(await storeLocale(services, locale))) throw new Error('not_stored')
+        if (!(await storeLocale(services, window, locale))) throw new Error('not_stored')
       }),
   }) satisfies HandlersOf<'locale'>

@@ -172,7 +172,11 @@ test('a choice of language, keys or colors reaches each open page, and the next 
   second.keymap.onChanged(keys => heard.push([keys, second.keymap.getAll()]))
   expect([first.locale.get(), first.keymap.getAll()]).toEqual(['en-US', {}])
 
+  first.locale.onChosen(() => heard.push('its own choice'))
+  const endLocales = second.locale.onChosen(locale => heard.push(locale))
   expect(await first.config.setLocale('de-DE')).toBe(true)
+  expect(heard.splice(0)).toEqual(['de-DE'])
+  endLocales()
   expect(await first.keymap.setOne('mail.archive', ['g', 'e'])).toBe(true)
   const keys = { 'mail.archive': ['g', 'e'] }
   expect(heard).toEqual([[keys, keys]])

@@ -31,4 +31,9 @@ test('every screen follows a choice at once, and still knows what "auto" would g
   expect([list.dateLocale.value, settings.dateLocale.value]).toEqual(['en-DE', 'fr-DE'])
   settings.setDateFormat('YMD')
   expect([list.dateLocale.value, list.autoDateLocale.value]).toEqual(['ja-JP', 'en-DE'])
+
+  // Another window has stored its choice.
+  localStorage.setItem('vedovud.dateFormat', 'DMY')
+  dispatchEvent(new StorageEvent('storage', { key: 'vedovud.dateFormat' }))
+  expect(list.dateLocale.value).toBe('en-GB')
 })

@@ -1,5 +1,6 @@
 // In which order dates are written: as the user has chosen, else as usual in the region of the system.
 
+import { useEventListener } from '@vueuse/core'
 import { type ComputedRef, computed, type Ref, shallowRef } from 'vue'
 import { readFromMain } from '../bridge.ts'
 
@@ -29,6 +30,11 @@ const setDateFormat = (preference: DateFormatPreference): void => {
   chosenFormat.value = preference
   localStorage.setItem(STORAGE_KEY, preference)
 }
+
+// The user has chosen another one in another window.
+useEventListener('storage', ({ key }) => {
+  if (key === STORAGE_KEY) chosenFormat.value = readStored()
+})
 
 /** "TW" for "zh-Hant-TW"; null for a tag without a country, such as "es-419". */
 export const regionOf = (tag: string | null | undefined): string | null => {

@@ -63,6 +63,13 @@ test('a language changes when it is stored; otherwise it stays and the user is t
   expect(toasts.value).toHaveLength(2)
 })
 
+test('a language that is chosen in another window shows here too', async () => {
+  const { push } = openPageBridge({ locale: { get: () => 'de-DE' } })
+  await initI18n()
+  push('locale', 'onChosen', 'he-IL')
+  await expect.poll(() => [root.lang, root.dir]).toEqual(['he-IL', 'rtl'])
+})
+
 test('the last of several switches wins, also when the first is stored late', async () => {
   const storeFirst = Promise.withResolvers<boolean>()
   const writes = [storeFirst.promise, Promise.resolve(true)]

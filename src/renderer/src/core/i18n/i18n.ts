@@ -7,7 +7,7 @@ import {
   resolveDisplayLocale,
   SUPPORTED_LOCALES,
 } from '#shared/locales/registry.ts'
-import { callMain, readFromMain } from '../bridge.ts'
+import { callMain, listenToMain, readFromMain } from '../bridge.ts'
 import { writePreference } from '../preferences/write-preference.ts'
 import { resolveCjkPref } from './cjk-fonts.ts'
 import { ensureMessages, i18n } from './messages.ts'
@@ -31,6 +31,14 @@ export const initI18n = async (): Promise<void> => {
   // Nobody has chosen this language, so the main process speaks it too but does not store it.
   if (!exact || !isAvailable) void callMain(main => main.locale?.change(locale, { persist: false }))
   applyLocale(locale)
+  listenToMain(main => main.locale?.onChosen(chosen => void followChoice(chosen)))
+}
+
+/** Of the user, in another window. */
+const followChoice = async (chosen: string): Promise<void> => {
+  const ownSwitch = ++lastSwitch
+  const { display } = resolveDisplayLocale(chosen)
+  if ((await ensureMessages(display)) && ownSwitch === lastSwitch) applyLocale(display)
 }
 
 /** Answers whether the UI now speaks the language. The last of several switches wins. */
