@@ -44,7 +44,7 @@ export const createOpenEmail = (context: Context) => {
     reportOpening(context, email, options)
     if (email.isDraft) {
       featureFunnel.ok('thread_open', describeUse(email, 'mail_list'))
-      return actions.openDraftForEditing(email)
+      return actions.openDraftForEditing(email, options)
     }
     void store.acknowledgeResurfaced(email)
     if (isCovered() && !options.keepUnread) coveredId = email.id
@@ -94,12 +94,13 @@ export const createOpenEmail = (context: Context) => {
     onDetailRetry(): void {
       if (!store.selectedEmailId) return
       store.detailError = null
-      // It also comes by itself, and must leave the list as it is then. The first try has marked the message read.
+      // It also comes by itself, and must leave the list and the focus alone then. The first try has marked it read.
       const options = {
         source: 'row_click',
         keepCollapsed: true,
         skipReveal: true,
         keepUnread: true,
+        yieldsFocus: true,
       } as const
       if (store.selection) void selectEmail(store.selection, options)
       else actions.repeatOpenRequest()

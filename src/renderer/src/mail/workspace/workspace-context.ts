@@ -108,6 +108,8 @@ export type SelectOptions = Readonly<{
   /** The list does not scroll to the row. */
   skipReveal?: boolean
   keepUnread?: boolean
+  /** A draft that opens leaves the focus to whatever else has it. */
+  yieldsFocus?: boolean
 }>
 
 export type RevealOptions = Readonly<{

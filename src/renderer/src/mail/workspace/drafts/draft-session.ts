@@ -190,7 +190,7 @@ export type ComposerSlotOperations = Readonly<{
   stashComposer(): void
   /** Takes the composer away and forgets its session. Saves nothing. */
   emptyComposer(): void
-  openDraftForEditing(draft: EmailRow): Promise<void>
+  openDraftForEditing(draft: EmailRow, options?: Readonly<{ yieldsFocus?: boolean }>): Promise<void>
   /** In place of the open composer, which is not saved. Nothing happens when it is no longer at rest by then. */
   showChangedDraft(draft: EmailRow, isAtRest: () => boolean): Promise<void>
   /** The open draft gives way to what another device has written in it since. */

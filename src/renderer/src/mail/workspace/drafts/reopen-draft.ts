@@ -21,6 +21,8 @@ type Context = WorkspaceContext<
 /** The ids follow the draft while it is read: the server can give it new ones meanwhile. */
 type Opening = { emailId: string; draftId: string | null }
 
+type Focus = Pick<ComposerSlotState, 'focusRecipients' | 'focusedPlace'>
+
 type StoredDraft = Readonly<{ content: EmailRow; saveHasFailed: boolean }>
 
 export const createReopenDraft = (context: Context) => {
@@ -32,10 +34,7 @@ export const createReopenDraft = (context: Context) => {
     if (opening?.emailId === oldId) Object.assign(opening, { emailId: newId, draftId: draftId || null })
   })
 
-  const startComposer = (
-    { content, saveHasFailed }: StoredDraft,
-    focus: Pick<ComposerSlotState, 'focusRecipients' | 'focusedPlace'>,
-  ): void => {
+  const startComposer = ({ content, saveHasFailed }: StoredDraft, focus: Focus): void => {
     const session = actions.startSession('draft', content)
     session.forceSaveOnce = saveHasFailed
     state.composer = {
@@ -47,18 +46,18 @@ export const createReopenDraft = (context: Context) => {
     }
   }
 
-  const showComposer = (draft: StoredDraft, focusRecipients: boolean): void => {
+  const showComposer = (draft: StoredDraft, focus: Focus): void => {
     const { content } = draft
     // The list can still show an earlier id.
     if (content.id !== store.selectedEmailId) store.markSelectedById(content.id, content.threadId)
     if (content.id === state.session?.emailId) return
     // The open composer could be written in until now.
     actions.stashComposer()
-    startComposer(draft, { focusRecipients })
+    startComposer(draft, focus)
   }
 
   return {
-    async openDraftForEditing(row: EmailRow): Promise<void> {
+    async openDraftForEditing(row: EmailRow, { yieldsFocus = false } = {}): Promise<void> {
       const focusRecipients = focusRecipientsOf === row.id
       focusRecipientsOf = null
       const account = findAccount(row.accountId)
@@ -80,8 +79,10 @@ export const createReopenDraft = (context: Context) => {
       try {
         const stored = await readDraft(context, row, account)
         if (!isCurrent()) return
-        if (stored) showComposer(withPresentIds(stored, row, ownOpening), focusRecipients)
-        else {
+        if (stored) {
+          const focusedPlace = yieldsFocus && isFocusTaken() ? 'elsewhere' : undefined
+          showComposer(withPresentIds(stored, row, ownOpening), { focusRecipients, focusedPlace })
+        } else {
           actions.stashComposer()
           await store.openReadingEmail(row)
         }
@@ -109,6 +110,8 @@ export const createReopenDraft = (context: Context) => {
     },
   }
 }
+
+const isFocusTaken = (): boolean => document.activeElement !== document.body
 
 /** The push of a new id can come before the answer, and the answer before the push. */
 const withPresentIds = (stored: StoredDraft, row: EmailRow, { emailId, draftId }: Opening): StoredDraft =>
