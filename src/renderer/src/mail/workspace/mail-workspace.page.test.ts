@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { effectScope, h, provide } from 'vue'
+import { type ComponentPublicInstance, effectScope, h, provide, Teleport } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
@@ -10,6 +10,7 @@ import { registerCommand } from '#renderer/core/keymap/commands.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
 import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { AGENT_DOCK_KEY } from '#renderer/core/ports/agent-dock.ts'
+import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
@@ -129,6 +130,36 @@ test('a message that is being written can be deleted, but neither archived nor m
   store.markSelected(exampleEmail('draft', 0, { accountId: account.id, isDraft: true }))
   await expect.element(button('Delete')).toBeEnabled()
   for (const name of ['Archive', 'Move']) await expect.element(button(name)).toBeDisabled()
+})
+
+test('what is written about the meeting of a message stays when another window asks for a new message', async () => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
+  const port: MailTodoPort = {
+    findScheduleSuggestion: () => ({ todo: { id: 'todo' }, scheduleCalendar: {} }),
+    ensureTodosLoaded() {},
+    quickActionModal: {
+      methods: { hasWritten: () => true },
+      render: (modal: ComponentPublicInstance) =>
+        h(Teleport, { to: 'body' }, h('button', { onClick: () => modal.$emit('close') }, 'Done')),
+    },
+  }
+  showComponent({
+    setup() {
+      provideShellHost()
+      provide(MAIL_TODO_PORT_KEY, port)
+      return () => h(MailWorkspace)
+    },
+  })
+  const store = useEmailStore()
+  await store.loadAccounts()
+  store.detail = exampleEmail('m1', 0, { accountId: account.id })
+  await click('Add to calendar')
+  store.pendingCompose = { mode: 'new', prefillTo: ['ben@x.test'] }
+  await expect.element(page.getByRole('textbox', { name: 'Subject' })).toBeVisible()
+  expect(page.getByTestId('mail-detail').element().checkVisibility()).toBe(false)
+  await click('Done')
+  await expect.element(page.getByTestId('mail-detail')).not.toBeInTheDocument()
 })
 
 test('a small or zoomed window shows whom a new message is for and “Send”, and takes files on the buttons below it', async () => {
