@@ -199,7 +199,8 @@ test('what is sent with a skill while the agent works is its next task', async (
   expect(inject.calls).toEqual([])
 })
 
-test('a question about the next e-mail waits until the agent is done with the first one', async () => {
+/** While the agent works on another one. */
+const askAboutNextEmail = async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const sent = recordCalls<[AgentSendRequest]>()
   const inject = recordCalls()
@@ -210,11 +211,13 @@ test('a question about the next e-mail waits until the agent is done with the fi
   const inputs = shallowReactive({ seed: 'Sum up', seedEmailAttachment: first, attachEmail: first })
   showComponent({ setup: () => () => h(ChatView, { embedded: true, ...inputs }) })
   await expect.poll(() => started.calls).toHaveLength(1)
-  const { reqId = '' } = started.calls[0]?.[0] ?? {}
+  const { reqId = '', clientMessageId } = started.calls[0]?.[0] ?? {}
   const tell = (event: AgentEvent) => push('nativeAgent', 'onEvent', event)
   tell({ reqId, kind: 'status', state: 'ready' })
   tell({ reqId, kind: 'project', projectId: 'new' })
   tell({ reqId, kind: 'ack', accepted: true, askId: 'a' })
+  const payload = { message_id: 's', role: 'user', client_message_id: clientMessageId }
+  tell({ reqId, kind: 'message', messageType: 'message_start', payload })
 
   inputs.attachEmail = emailOf('Harbour')
   await expect.element(page.getByRole('button', { name: 'Remove Harbour' })).toBeVisible()
@@ -224,6 +227,11 @@ test('a question about the next e-mail waits until the agent is done with the fi
     await userEvent.keyboard('{Enter}')
     await expect.element(page.getByText(question)).toBeVisible()
   }
+  return { reqId, tell, sent, inject }
+}
+
+test('a question about the next e-mail waits until the agent is done with the first one', async () => {
+  const { reqId, tell, sent, inject } = await askAboutNextEmail()
   const joinsTurn = page.getByRole('button', { name: 'Remove', exact: true })
   expect([sent.calls, joinsTurn.elements()]).toEqual([[], []])
   tell({ reqId, kind: 'ask-ended', askId: 'a', reason: 'completed' })
@@ -237,6 +245,13 @@ test('a question about the next e-mail waits until the agent is done with the fi
       [{ prompt: 'How deep?' }],
     ])
   expect(inject.calls).toEqual([])
+})
+
+test('questions that wait when the user stops the agent come back with the e-mail that they are about', async () => {
+  await askAboutNextEmail()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('Until when?\n\nHow deep?')
+  await expect.element(page.getByRole('button', { name: 'Remove Harbour' })).toBeVisible()
 })
 
 const DRAFT = { kind: 'ai-write', title: 'Letter', content: 'Dear Ann' } as const
