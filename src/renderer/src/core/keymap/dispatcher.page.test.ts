@@ -10,7 +10,7 @@ import { registerCommand } from './commands.ts'
 import { popContext, pushContext } from './contexts.ts'
 import { DEFAULT_BINDINGS } from './default-bindings.ts'
 import { installShortcutDispatcher } from './dispatcher.ts'
-import { acquireShortcutSuspension } from './suspension.ts'
+import { acquireShortcutSuspension, hasFieldJustGone } from './suspension.ts'
 
 const SHIFT = 8
 const CTRL = 2
@@ -153,6 +153,19 @@ test('in a text field keys type, and run only what has a modifier or is Escape',
   await press('Escape')
   expect(field.value).toBe('jgi')
   expect(ran).toEqual([CommandId.MailPrint, CommandId.AppDismissDialog])
+})
+
+test('whoever types on when their field has gone runs only what has a modifier, until they click', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  offer(CommandId.NavListNext, CommandId.MailPrint)
+  hasFieldJustGone.value = true
+  await press('j')
+  await press('p', 'KeyP', CTRL)
+  expect(ran).toEqual([CommandId.MailPrint])
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await press('j')
+  expect(ran).toEqual([CommandId.MailPrint, CommandId.NavListNext])
 })
 
 test('a dialog and a focused control keep their keys', async () => {

@@ -9,7 +9,7 @@ import { MODIFIER_KEYS, type ParsedCombo, parseEvent } from './combo.ts'
 import { getCommand, type ShortcutCommand } from './commands.ts'
 import { snapshotContext } from './contexts.ts'
 import { belongsToInputMethod } from './input-method.ts'
-import { areShortcutsSuspended } from './suspension.ts'
+import { areShortcutsSuspended, hasFieldJustGone } from './suspension.ts'
 
 const SEQUENCE_WINDOW_MS = 1000
 
@@ -54,6 +54,7 @@ export const installShortcutDispatcher = (): (() => void) => {
 }
 
 const notePressed = ({ target }: PointerEvent): void => {
+  hasFieldJustGone.value = false
   pressedColumn = target instanceof Element && !target.closest(CONTROL) ? target.closest(COLUMN) : null
 }
 
@@ -74,7 +75,7 @@ const dispatch = (event: KeyboardEvent): void => {
   const column = document.activeElement === document.body ? pressedColumn : target?.closest(COLUMN)
   if (press.bare && COLUMN_KEYS.includes(press.key) && column?.isConnected) return
 
-  const isTyped = press.bare && !isEscape && isTextEntry(target)
+  const isTyped = press.bare && !isEscape && (isTextEntry(target) || hasFieldJustGone.value)
   const { command, begun } = findReaction(press, isTyped)
   waitForNextKey(begun)
   if (!command && begun.length === 0) return

@@ -1,10 +1,9 @@
 // What the main process and the other screens ask of the mail screen.
 
-import { refAutoReset } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { useShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
+import { hasFieldJustGone } from '#renderer/core/keymap/suspension.ts'
 import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -21,9 +20,6 @@ type Context = WorkspaceContext<
   | 'requestComposeTo'
   | 'showFolder'
 >
-
-/** So long somebody may type on before they see that the screen has changed. */
-const UNNOTICED_MS = 2000
 
 export const createHostEvents = ({ store, state, shell, intents, showMail, actions }: Context) => {
   const user = useUserScope()
@@ -54,15 +50,12 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
     else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 
-  const isFieldJustLeft = refAutoReset(false, UNNOTICED_MS)
-  useShortcutSuspension(isFieldJustLeft)
-
   /** The mail agent has written a draft. What lies over the screen stays: the user may be reading or typing there. */
   const openDraftsFolder = (): void => {
     const field = focusedField()
     if (!field || !holdsText(field)) {
       // The first letters of what was to be written there would run as shortcuts here.
-      if (field && shell.activeMode.value !== 'mail') isFieldJustLeft.value = true
+      if (field && shell.activeMode.value !== 'mail') hasFieldJustGone.value = true
       shell.activeMode.value = 'mail'
     }
     actions.dropListFilters()

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick, toRaw } from 'vue'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
-import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
+import { hasFieldJustGone } from '#renderer/core/keymap/suspension.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isPinnedFolder } from '#shared/mail/folders.ts'
@@ -235,9 +235,9 @@ test('a draft that the agent has written leads nobody away who is writing on ano
   ] as const) {
     field.value = value
     main.ai.push('onNavigate', { kind: 'open-drafts-folder' })
+    expect(hasFieldJustGone.value).toBe(isHeld)
     await settle()
     expect([shell.activeMode.value, store.activeFolderKey]).toEqual([mode, 'drafts'])
-    expect(areShortcutsSuspended.value).toBe(isHeld)
   }
 })
 
