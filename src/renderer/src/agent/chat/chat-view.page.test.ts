@@ -332,6 +332,20 @@ test.each([
   },
 )
 
+test('a question that is stopped before the agent has it stays about its e-mail when the next one is open', async () => {
+  const started = recordCalls<[AgentStartRequest]>()
+  openPageBridge({ nativeAgent: { start: started.answer } })
+  const first = emailOf('Tides')
+  const inputs = shallowReactive({ seed: 'Sum up', seedEmailAttachment: first, attachEmail: first })
+  showComponent({ setup: () => () => h(ChatView, { embedded: true, ...inputs }) })
+  await expect.poll(() => started.calls).toHaveLength(1)
+  inputs.attachEmail = emailOf('Harbour')
+  await expect.element(page.getByRole('button', { name: 'Remove Harbour' })).toBeVisible()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('Sum up')
+  await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
+})
+
 test('what an agent of a team has got already does not come back when the user stops it', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
