@@ -13,6 +13,6 @@ export const loadBesideOpenMessage = <Loading>(store: Store, loadList: () => Loa
   return loading
 }
 
-/** The list of snoozed mail comes whole each time. */
-export const refreshSnoozed = (store: Store): Promise<void> =>
+/** The lists of scheduled and of snoozed mail come whole each time. */
+export const refreshBesideOpenMessage = (store: Store): Promise<void> =>
   loadBesideOpenMessage(store, () => store.refreshList())

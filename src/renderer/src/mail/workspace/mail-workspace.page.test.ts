@@ -14,7 +14,7 @@ import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/read
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { applyConfirmed, appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { provideShellHost } from '#renderer/core/shell-host.ts'
-import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
+import { SCHEDULED_FOLDER_ID, SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -289,14 +289,22 @@ test('a message that was scheduled on another device can be reached once the use
   await expect.poll(() => counted).toBeGreaterThan(before)
 })
 
-test('“Check for new mail” under Snoozed leaves the message open that is being read', async () => {
+test.each([
+  ['Snoozed', SNOOZED_FOLDER_ID],
+  ['Scheduled', SCHEDULED_FOLDER_ID],
+])('“Check for new mail” under %s leaves the message open that is being read', async (_, folderId) => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   let listed = 0
   const listSnoozedEmails = () => {
     listed++
     return { success: true, data: { emails: [], snoozedUntilByThread: {}, total: 0, threads: {} } } as const
   }
-  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }), listSnoozedEmails } })
+  const listScheduled = () => {
+    listed++
+    return { success: true, data: [] } as const
+  }
+  const listAccounts = () => ({ success: true, data: [account] }) as const
+  openPageBridge({ mail: { listAccounts, listSnoozedEmails, listScheduled } })
   showComponent({
     setup() {
       provideShellHost()
@@ -305,7 +313,7 @@ test('“Check for new mail” under Snoozed leaves the message open that is bei
   })
   const store = useEmailStore()
   await store.loadAccounts()
-  store.$patch({ activeFolderKey: null, activeFolderId: SNOOZED_FOLDER_ID })
+  store.$patch({ activeFolderKey: null, activeFolderId: folderId })
   await expect.poll(() => listed).toBeGreaterThan(0)
   const before = listed
   store.markSelected(exampleEmail('later', 0, { accountId: account.id }))

@@ -11,7 +11,7 @@ import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { SnoozeTarget, UnsnoozeRequest } from '#shared/types/snooze.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
 import type { SnoozeRequest } from '../../list/list-types.ts'
-import { refreshSnoozed } from '../beside-open-message.ts'
+import { refreshBesideOpenMessage } from '../beside-open-message.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 /** Where the user has chosen it, and how. */
@@ -37,7 +37,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
 
   /** The list of snoozed mail counts too. */
   const reloadOrRecount = async (accountId: string): Promise<void> => {
-    if (store.isSnoozedView) await refreshSnoozed(store)
+    if (store.isSnoozedView) await refreshBesideOpenMessage(store)
     else recount(accountId)
   }
 
@@ -93,7 +93,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
     if (!(await snooze(wanted, timeErrorKeyOf))) return
     const undo = formerTime ? () => putBackTime({ ...wanted, snoozedUntil: formerTime }) : null
     reportSnoozed(wanted.snoozedUntil, undo)
-    await refreshSnoozed(store)
+    await refreshBesideOpenMessage(store)
   }
 
   return {
