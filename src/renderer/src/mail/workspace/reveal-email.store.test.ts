@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import type { MailListApi } from '../list/list-types.ts'
 
 test('an action that comes before the roster opens its message in the other account', async () => {
   const { shell, store, main, outlook } = await openWorkspace()
@@ -87,15 +88,28 @@ test('a message older than all that its folder has cached gets its row from the 
   expect(store.selectedEmailId).toBe(emailId)
 })
 
-test('"Try again" repeats a request that has failed, though no row stands for its message', async () => {
+test.each([
+  ['shows its place in the list', false],
+  ['leaves a list alone that was scrolled meanwhile', true],
+])('a request that has failed is repeated without a row for its message, and %s', async (_, hasScrolled) => {
   const { store, main, workspace, gmail } = await openWorkspace()
+  const scrollSelectedIntoView = vi.fn()
+  const list: Partial<MailListApi> = {
+    scrollSelectedIntoView,
+    clearSelection() {},
+    openThread() {},
+    scrollEmailIntoView() {},
+  }
+  workspace.list = list as MailListApi
   const { id: emailId } = gmail.deliver({ folderIds: ['SENT'] })
   const stopFailing = main.intercept('openEmail', () => FAILURE)
   await workspace.openEmailFromAction({ emailId, accountId: gmail.accountId })
   expect(store.detailError).not.toBeNull()
   stopFailing()
+  if (hasScrolled) workspace.stopReveal()
   workspace.onDetailRetry()
   await expect.poll(() => store.detail?.id).toBe(emailId)
+  expect(scrollSelectedIntoView).toHaveBeenCalledTimes(hasScrolled ? 0 : 1)
 })
 
 test.each([

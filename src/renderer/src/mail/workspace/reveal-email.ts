@@ -29,6 +29,7 @@ const MAX_PAGES_BELOW_CACHE = 8
 export const createRevealEmail = (context: Context) => {
   const { store, actions, log, findAccount } = context
   let latestRequest: OpenEmailRequest | null = null
+  let hasScrolledSinceRequest = (): boolean => false
   const userScrolls = ref(0)
 
   /** Take it before a wait. Afterwards it tells whether the user has taken the list elsewhere. */
@@ -37,7 +38,10 @@ export const createRevealEmail = (context: Context) => {
     return () => userScrolls.value !== before
   }
 
-  const openEmailFromAction = async (request: OpenEmailRequest): Promise<void> => {
+  const openEmailFromAction = async (
+    request: OpenEmailRequest,
+    hasUserScrolled?: () => boolean,
+  ): Promise<void> => {
     const { emailId, accountId = null, keepListSearch = false } = request
     if (!emailId) return log.warn('[MailWorkspace] openEmailFromAction ignored reason:missing_email_id')
     const ownRequest = { ...request }
@@ -68,13 +72,16 @@ export const createRevealEmail = (context: Context) => {
 
     await nextTick()
     if (!isLatest() || findRow()) return
-    await openUnlistedEmail(context, { emailId, accountId, folderId, staysInView }, watchScrolling())
+    hasScrolledSinceRequest = hasUserScrolled ?? watchScrolling()
+    const target = { emailId, accountId, folderId, staysInView }
+    await openUnlistedEmail(context, target, hasScrolledSinceRequest)
   }
 
   return {
     openEmailFromAction,
     repeatOpenRequest(): void {
-      if (latestRequest?.emailId === store.selectedEmailId) void openEmailFromAction(latestRequest)
+      if (latestRequest?.emailId === store.selectedEmailId)
+        void openEmailFromAction(latestRequest, hasScrolledSinceRequest)
     },
     /** The message still opens, but the list stays where the user has scrolled it. */
     stopReveal(): void {
