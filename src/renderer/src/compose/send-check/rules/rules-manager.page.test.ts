@@ -26,13 +26,14 @@ const storedRules = (customCount: number) => {
   return parseSendCheckRuleCatalog({ ...catalog, overrides: {}, customRules, rules })
 }
 
-const showManager = async (customCount = 1) => {
+const showManager = async (customCount = 1, waitForServer = async () => {}) => {
   const saved: SendCheckRuleSettings[] = []
   const bridge = openPageBridge({
     sendCheck: {
       getRules: () => ({ success: true, data: storedRules(customCount) }),
-      saveRules(settings) {
+      async saveRules(settings) {
         saved.push(settings)
+        await waitForServer()
         return { success: true, data: storedRules(customCount) }
       },
     },
@@ -110,6 +111,17 @@ test('a rule that is being written is dropped only with a yes', async () => {
   await button('Close').click()
   await question.getByRole('button', { name: 'OK' }).click()
   await expect.element(manager).not.toBeInTheDocument()
+})
+
+test('changed rules stay until they are saved, also when Escape comes before the answer', async () => {
+  const answer = Promise.withResolvers<never>()
+  await showManager(1, () => answer.promise)
+  await button('Add rule').click()
+  await button('Save').click()
+  await userEvent.keyboard('{Escape}')
+  answer.reject(new Error('offline'))
+  await expect.element(manager.getByRole('alert')).toBeVisible()
+  await expect.element(uses('New rule')).toBeVisible()
 })
 
 test('one Escape closes one layer, and a sign-out all of them', async () => {
