@@ -68,6 +68,13 @@ const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM 
       SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
         AND held.folder_id = ${FOLDER_TO_READ})))`
 
+/** No server knows the id of a draft whose first save waits for its next attempt, and would refuse the change for good. */
+const isOfUnsavedDraft = (now: string): string => `live.op_type IN (${MOVES}, 'mark-read', 'star')
+  AND EXISTS (SELECT 1 FROM op_queue save
+    WHERE save.account_id = live.account_id AND save.email_id = live.email_id AND save.op_type = 'draft-upsert'
+      AND +save.status = 'queued' AND save.next_retry_at > ${now}
+      AND iif(json_valid(save.payload_json), save.payload_json ->> '$.provisional', NULL))`
+
 /**
  * False while an earlier change of the same mail waits for its next attempt, which would then undo this one. Mostly the
  * later change replaces the earlier one, but not one that is just on its way. Takes the time now.
@@ -80,6 +87,7 @@ export const isInTurn = (now: string): string =>
           AND +earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid)`,
     ),
     isNotInFolderToRead(now),
+    `NOT (${isOfUnsavedDraft(now)})`,
   ].join(' AND ')
 
 /** The payload with a mark set. Text that is no JSON stays as it is. */
