@@ -188,7 +188,10 @@ test('a steady answer may take longer than the time-out, a silent one fails afte
   expect([client.ok, client.status]).toEqual([false, 0])
 })
 
-test('an upload may take longer than the time-out for as long as it moves', async () => {
+test.each<[string, object]>([
+  ['a file', Buffer.alloc(16_000_000, 'pixels')],
+  ['a record', { pictures: ['pixels'.repeat(2_700_000)] }],
+])('the upload of %s may take longer than the time-out for as long as it moves', async (_, payload) => {
   let received = 0
   const receiveSlowly = async (request: AsyncIterable<Buffer>) => {
     for await (const { length } of request) {
@@ -199,11 +202,11 @@ test('an upload may take longer than the time-out for as long as it moves', asyn
   const { origin } = await startWebServer(
     (request, answer) => void receiveSlowly(request).then(() => answer.end()),
   )
-  const file = Buffer.alloc(16_000_000, 'pixels')
+  const size = Buffer.isBuffer(payload) ? payload.length : JSON.stringify(payload).length
   const client = clientOf({ timeout: 1500 })
   const start = performance.now()
-  await client.put(origin, file)
-  expect([client.ok, received]).toEqual([true, file.length])
+  await client.put(origin, payload)
+  expect([client.ok, received]).toEqual([true, size])
   expect(performance.now() - start).toBeGreaterThan(1500)
 })
 

@@ -15,7 +15,11 @@ export const encodePayload = (payload: Payload, contentType?: string): EncodedPa
   // A body that is a text would get a type from the library, and a signed address may allow none.
   if (typeof payload === 'string') return { body: new TextEncoder().encode(payload), contentType }
   if (isSentUnchanged(payload)) return { body: payload, contentType }
-  return { body: JSON.stringify(payload), contentType: contentType ?? 'application/json' }
+  // Only bytes leave piece by piece. A report with pictures can take minutes over a slow line.
+  return {
+    body: new TextEncoder().encode(JSON.stringify(payload)),
+    contentType: contentType ?? 'application/json',
+  }
 }
 
 const isSentUnchanged = (payload: object): payload is Blob | ArrayBuffer | Uint8Array =>
