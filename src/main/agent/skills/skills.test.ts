@@ -41,6 +41,10 @@ test('a skill is uploaded, read, edited, switched and deleted', async () => {
   await expect(home.editSkill({ ...edit, originalBody: `${content} ` })).rejects.toThrow('Reopen it')
   await expect(home.editSkill({ ...edit, originalBody: ' ' })).rejects.toThrow('Missing existing')
   expect(await readBody()).toBe(content)
+  // A gateway answers in place of the server.
+  const page = { status: 200, body: '<html></html>' }
+  backend.faults.plan('POST /api/v1/skills/me/{slug}/edit', { answer: page })
+  await expect(home.editSkill({ ...edit, originalBody: content })).rejects.toThrow('no JSON')
   await home.editSkill({ ...edit, originalBody: content })
   // Whoever has got no answer saves once more.
   await home.editSkill({ ...edit, originalBody: content })

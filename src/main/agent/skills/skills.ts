@@ -2,7 +2,7 @@
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { SkillsApiError } from '#shared/agent/skill-errors.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type {
   NativeAgentSkill,
@@ -37,6 +37,8 @@ export const skillOperations = ({ requests }: HomeContext) => {
     await (method === 'POST' ? client.post(address, body) : client.delete(address))
     const { ok, status, data } = client
     if (!ok) throw SkillsApiError.fromResponse(status, data, `${method} ${path} failed (http ${status})`)
+    // Some answers are empty. A gateway's page is none, and nothing has changed.
+    if (data && !isRecord(data)) throw new Error(`${method} ${path} answered no JSON object`)
     return recordOf(data)
   }
 
