@@ -7,12 +7,18 @@ import type { Folder } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
 import { inTransaction } from '../../transaction.ts'
 import { queriesOn } from './queries.ts'
+import type { StoreContext } from './store-context.ts'
 import { storedValue } from './stored-json.ts'
 
 /** A condition on rows of `emails`. In spam nobody is who they say they are. */
 export const LIES_OUTSIDE_SPAM = `
   NOT EXISTS (SELECT 1 FROM email_folders held JOIN folder_kinds kind USING (account_id, folder_id)
     WHERE held.email_id = emails.id AND held.account_id = emails.account_id AND kind.is_spam = 1)`
+
+const OUTSIDE_SPAM_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_SPAM}`
+
+export const _liesOutsideSpam = (store: StoreContext, emailId: string): boolean =>
+  store.get(OUTSIDE_SPAM_SQL, emailId) !== undefined
 
 type Statements = Pick<DatabaseSync, 'prepare'>
 

@@ -62,7 +62,7 @@ test('a page comes into the cache with one call, and costs next to nothing when 
   expect(timeless(everything())).toEqual(timeless(before))
 })
 
-test('whoever writes spam is not among the people whom the user knows', () => {
+test('whoever writes spam is not among the people whom the user knows, unless it turns out to be none', () => {
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'JUNK', is_spam: 1 })
   const spam = message('m1', { from: 'Mia <mia@spam.example>' })
   opened.mail.setEmails([{ email: spam, folders: ['JUNK'] }, message('m2', { folderId: 'INBOX' })])
@@ -70,6 +70,8 @@ test('whoever writes spam is not among the people whom the user knows', () => {
     'ada@post.example',
     'bob@post.example',
   ])
+  opened.mail.patchEmail('m1', { addedFolderIds: ['INBOX'], removedFolderIds: ['JUNK'] }, 'a')
+  expect(opened.mail.searchContacts('mia')).toMatchObject([{ email: 'mia@spam.example' }])
 })
 
 test('an error in the middle of a page leaves no trace of it', () => {

@@ -9,7 +9,7 @@ import {
   normaliseEmail,
   rowToEmail,
 } from '../core/email-record.ts'
-import { LIES_OUTSIDE_SPAM } from '../core/folder-kinds.ts'
+import { _liesOutsideSpam } from '../core/folder-kinds.ts'
 import {
   calculateExpiryIso,
   columnText,
@@ -213,12 +213,10 @@ const writeEmail = (
   // Outlook's Sent copy keeps the id of the draft, to which people were added after its first save.
   const isSentDraft = stored?.is_draft === 1 && !record.isDraft
   // Whoever types a name would be offered the stranger who has used it in spam.
-  if ((!existingRow || isSentDraft) && store.get(OUTSIDE_SPAM_SQL, id))
+  if ((!existingRow || isSentDraft) && _liesOutsideSpam(store, id))
     addContactsFromRecord(contacts, record, parseDateMs(record.date))
   return !existingRow
 }
-
-const OUTSIDE_SPAM_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_SPAM}`
 
 const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): void => {
   const now = store.now()
