@@ -10,15 +10,19 @@ import { queriesOn } from './queries.ts'
 import type { StoreContext } from './store-context.ts'
 import { storedValue } from './stored-json.ts'
 
-/** A condition on rows of `emails`. In spam nobody is who they say they are. */
-export const LIES_OUTSIDE_SPAM = `
+const liesInNone = (kinds: string): string => `
   NOT EXISTS (SELECT 1 FROM email_folders held JOIN folder_kinds kind USING (account_id, folder_id)
-    WHERE held.email_id = emails.id AND held.account_id = emails.account_id AND kind.is_spam = 1)`
+    WHERE held.email_id = emails.id AND held.account_id = emails.account_id AND (${kinds}))`
 
-const OUTSIDE_SPAM_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_SPAM}`
+/** A condition on rows of `emails`. In spam nobody is who they say they are. */
+export const LIES_OUTSIDE_SPAM = liesInNone('kind.is_spam = 1')
+/** The same for whoever must not find deleted spam either. */
+export const LIES_OUTSIDE_BINS = liesInNone('kind.is_spam = 1 OR kind.is_trash = 1')
 
-export const _liesOutsideSpam = (store: StoreContext, emailId: string): boolean =>
-  store.get(OUTSIDE_SPAM_SQL, emailId) !== undefined
+const OUTSIDE_BINS_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_BINS}`
+
+export const _liesOutsideBins = (store: StoreContext, emailId: string): boolean =>
+  store.get(OUTSIDE_BINS_SQL, emailId) !== undefined
 
 type Statements = Pick<DatabaseSync, 'prepare'>
 

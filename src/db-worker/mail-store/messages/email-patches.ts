@@ -8,7 +8,7 @@ import {
   withGmailStar,
 } from '#shared/mail/folder-ids.ts'
 import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
-import { _liesOutsideSpam } from '../core/folder-kinds.ts'
+import { _liesOutsideBins } from '../core/folder-kinds.ts'
 import {
   _normaliseFolderIdList,
   _patchTouchesContent,
@@ -132,16 +132,16 @@ export const emailPatches = (store: StoreContext) => ({
           folder => folder !== 'STARRED' || !move.removed.includes(folder),
         )
         const date = patched.date ?? new Date(store.now()).toISOString()
-        const wasSpam = !_liesOutsideSpam(store, emailId)
+        const wasInBin = !_liesOutsideBins(store, emailId)
         _writeFolderMembership(store, emailId, holderId, places, date)
-        if (wasSpam && _liesOutsideSpam(store, emailId)) learnPeople(store, patched)
+        if (wasInBin && _liesOutsideBins(store, emailId)) learnPeople(store, patched)
       }
       if (SEARCHED_KEYS.some(key => key in patch)) reindexEmail(store, patched)
     })
   },
 })
 
-/** Nobody is learned from spam, and now the message is none. */
+/** Nobody is learned from spam, also when it has been deleted. This message is none. */
 const learnPeople = (store: StoreContext, { from_addr, extras_json, date }: EmailTableRow): void => {
   const mentions: ContactMention[] = []
   addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))

@@ -64,13 +64,17 @@ test('a page comes into the cache with one call, and costs next to nothing when 
 
 test('whoever writes spam is not among the people whom the user knows, unless it turns out to be none', () => {
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'JUNK', is_spam: 1 })
+  opened.insert('folder_kinds', { account_id: 'a', folder_id: 'TRASH', is_trash: 1 })
   const spam = message('m1', { from: 'Mia <mia@spam.example>' })
   opened.mail.setEmails([{ email: spam, folders: ['JUNK'] }, message('m2', { folderId: 'INBOX' })])
+  // Deleted, it can have another id.
+  opened.mail.patchEmail('m1', { addedFolderIds: ['TRASH'], removedFolderIds: ['JUNK'] }, 'a')
+  opened.mail.setEmail({ ...spam, id: 'm3' }, ['TRASH'])
   expect(opened.values('SELECT email_lower FROM contacts ORDER BY 1')).toEqual([
     'ada@post.example',
     'bob@post.example',
   ])
-  opened.mail.patchEmail('m1', { addedFolderIds: ['INBOX'], removedFolderIds: ['JUNK'] }, 'a')
+  opened.mail.patchEmail('m1', { addedFolderIds: ['INBOX'], removedFolderIds: ['TRASH'] }, 'a')
   expect(opened.mail.searchContacts('mia')).toMatchObject([{ email: 'mia@spam.example' }])
 })
 

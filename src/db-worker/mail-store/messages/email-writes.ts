@@ -9,7 +9,7 @@ import {
   normaliseEmail,
   rowToEmail,
 } from '../core/email-record.ts'
-import { _liesOutsideSpam } from '../core/folder-kinds.ts'
+import { _liesOutsideBins } from '../core/folder-kinds.ts'
 import {
   calculateExpiryIso,
   columnText,
@@ -213,7 +213,7 @@ const writeEmail = (
   // Outlook's Sent copy keeps the id of the draft, to which people were added after its first save.
   const isSentDraft = stored?.is_draft === 1 && !record.isDraft
   // Whoever types a name would be offered the stranger who has used it in spam.
-  if ((!existingRow || isSentDraft) && _liesOutsideSpam(store, id))
+  if ((!existingRow || isSentDraft) && _liesOutsideBins(store, id))
     addContactsFromRecord(contacts, record, parseDateMs(record.date))
   return !existingRow
 }

@@ -5,7 +5,7 @@ import { cutText } from '#shared/text/cut.ts'
 import { plainLetters, spellPlainly } from '#shared/text/plain-letters.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
-import { LIES_OUTSIDE_SPAM } from '../core/folder-kinds.ts'
+import { LIES_OUTSIDE_BINS } from '../core/folder-kinds.ts'
 import { queriesOn } from '../core/queries.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -150,7 +150,7 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
     extras_json: string
   }>(`
     SELECT from_addr, date, extras_json FROM emails
-    WHERE (from_addr IS NOT NULL OR extras_json <> '{}') AND ${LIES_OUTSIDE_SPAM}`)
+    WHERE (from_addr IS NOT NULL OR extras_json <> '{}') AND ${LIES_OUTSIDE_BINS}`)
 
   for (const { from_addr, date, extras_json } of rows) {
     addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))
