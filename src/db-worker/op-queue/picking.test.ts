@@ -52,13 +52,16 @@ test('a change waits while an earlier one of the same kind and mail is put off',
 test('a draft is starred and moved once its first save has given it an id that its server knows', () => {
   const next_retry_at = opened.clock.now + 1
   const payload_json = JSON.stringify({ apply: {}, provisional: true })
-  add('draft-upsert', {}, { id: 'first save', email_id: 'new', payload_json, next_retry_at })
-  add('draft-upsert', {}, { id: 'later save', email_id: 'saved', next_retry_at })
   for (const email_id of ['new', 'saved'])
     for (const type of ['star', 'move'] as const) add(type, {}, { id: `${type} ${email_id}`, email_id })
+  // The user has written on since.
+  add('draft-upsert', {}, { id: 'first save', email_id: 'new', payload_json, next_retry_at })
+  add('draft-upsert', {}, { id: 'later save', email_id: 'saved', next_retry_at })
   expect(picked()).toEqual(['star saved', 'move saved'])
   opened.clock.now += 1
-  expect(picked()).toHaveLength(6)
+  expect(picked()).toEqual(['star saved', 'move saved', 'first save', 'later save'])
+  opened.queue.remove('first save')
+  expect(picked()).toEqual(['star new', 'move new', 'star saved', 'move saved', 'later save'])
 })
 
 test('what is done to the mail of a folder waits ten minutes at most while that is still to be marked as read', () => {

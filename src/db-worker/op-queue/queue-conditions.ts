@@ -68,11 +68,14 @@ const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM 
       SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
         AND held.folder_id = ${FOLDER_TO_READ})))`
 
-/** No server knows the id of a draft whose first save waits for its next attempt, and would refuse the change for good. */
-const isOfUnsavedDraft = (now: string): string => `live.op_type IN (${MOVES}, 'mark-read', 'star')
+/**
+ * No server knows the id of a draft before its first save, and would refuse the change for good. Whoever writes on gives
+ * that save a later place in the queue.
+ */
+const IS_OF_UNSAVED_DRAFT = `live.op_type IN (${MOVES}, 'mark-read', 'star')
   AND EXISTS (SELECT 1 FROM op_queue save
     WHERE save.account_id = live.account_id AND save.email_id = live.email_id AND save.op_type = 'draft-upsert'
-      AND +save.status = 'queued' AND save.next_retry_at > ${now}
+      AND +save.status = 'queued'
       AND iif(json_valid(save.payload_json), save.payload_json ->> '$.provisional', NULL))`
 
 /**
@@ -87,7 +90,7 @@ export const isInTurn = (now: string): string =>
           AND +earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid)`,
     ),
     isNotInFolderToRead(now),
-    `NOT (${isOfUnsavedDraft(now)})`,
+    `NOT (${IS_OF_UNSAVED_DRAFT})`,
   ].join(' AND ')
 
 /** The payload with a mark set. Text that is no JSON stays as it is. */
