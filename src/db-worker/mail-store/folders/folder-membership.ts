@@ -2,9 +2,11 @@
 
 import { withGmailStar } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { _liesOutsideBins } from '../core/folder-kinds.ts'
 import { lastFolderLeft, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
+import { _learnPeopleOf } from '../records/contacts.ts'
 import { countedWrite } from './folder-counters.ts'
 
 export const folderMembership = (store: StoreContext) => ({
@@ -182,6 +184,7 @@ export const _writeFolderMembership = (
   dateIso: string | null,
 ): void => {
   const folderIds = JSON.stringify([..._normaliseFolderIdSet(folders)])
+  const wasInBin = !_liesOutsideBins(store, emailId)
   store.run(
     `DELETE FROM email_folders
     WHERE account_id = ? AND email_id = ? AND folder_id NOT IN (SELECT value FROM json_each(?))`,
@@ -198,6 +201,8 @@ export const _writeFolderMembership = (
     parseDateMs(dateIso),
     folderIds,
   )
+  // Nobody is learned from spam, also when it has been deleted. This message is none.
+  if (wasInBin && _liesOutsideBins(store, emailId)) _learnPeopleOf(store, emailId)
 }
 
 /** True as well when the write would leave the folders alone. */

@@ -8,7 +8,6 @@ import {
   withGmailStar,
 } from '#shared/mail/folder-ids.ts'
 import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
-import { _liesOutsideBins } from '../core/folder-kinds.ts'
 import {
   _normaliseFolderIdList,
   _patchTouchesContent,
@@ -19,8 +18,6 @@ import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
 import { _withRestorePins, _writeFolderMembership, readFoldersByEmail } from '../folders/folder-membership.ts'
-import { addContactsFromEmail, type ContactMention } from '../records/contact-extraction.ts'
-import { _upsertContactsInTx } from '../records/contacts.ts'
 import { reindexEmail } from '../search/full-text-index.ts'
 import { _isThreadSnoozed } from '../threads/thread-snooze.ts'
 import { _hasPendingDraft } from './pending-drafts.ts'
@@ -132,21 +129,12 @@ export const emailPatches = (store: StoreContext) => ({
           folder => folder !== 'STARRED' || !move.removed.includes(folder),
         )
         const date = patched.date ?? new Date(store.now()).toISOString()
-        const wasInBin = !_liesOutsideBins(store, emailId)
         _writeFolderMembership(store, emailId, holderId, places, date)
-        if (wasInBin && _liesOutsideBins(store, emailId)) learnPeople(store, patched)
       }
       if (SEARCHED_KEYS.some(key => key in patch)) reindexEmail(store, patched)
     })
   },
 })
-
-/** Nobody is learned from spam, also when it has been deleted. This message is none. */
-const learnPeople = (store: StoreContext, { from_addr, extras_json, date }: EmailTableRow): void => {
-  const mentions: ContactMention[] = []
-  addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))
-  _upsertContactsInTx(store, mentions)
-}
 
 type Assignment = readonly [column: string, value: SQLInputValue]
 

@@ -74,8 +74,17 @@ test('whoever writes spam is not among the people whom the user knows, unless it
     'ada@post.example',
     'bob@post.example',
   ])
-  opened.mail.patchEmail('m1', { addedFolderIds: ['INBOX'], removedFolderIds: ['TRASH'] }, 'a')
-  expect(opened.mail.searchContacts('mia')).toMatchObject([{ email: 'mia@spam.example' }])
+  const rescues = [
+    () => opened.mail.patchEmail('m1', { addedFolderIds: ['INBOX'], removedFolderIds: ['TRASH'] }, 'a'),
+    () => opened.mail.setEmailFolders('m3', 'a', ['INBOX']),
+    () => opened.mail.setEmail({ ...spam, id: 'm4' }, ['INBOX']),
+  ]
+  opened.mail.setEmail({ ...spam, id: 'm4' }, ['JUNK'])
+  for (const [index, rescue] of rescues.entries()) {
+    rescue()
+    const found = [{ email: 'mia@spam.example', frequency: index + 1 }]
+    expect(opened.mail.searchContacts('mia')).toMatchObject(found)
+  }
 })
 
 test('an error in the middle of a page leaves no trace of it', () => {

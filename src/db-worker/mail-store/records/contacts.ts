@@ -123,6 +123,18 @@ export const _upsertContactsInTx = (store: StoreContext, mentions: readonly Cont
   }
 }
 
+/** Learns the people of a message that is stored already. Runs inside the transaction that moves it. */
+export const _learnPeopleOf = (store: StoreContext, emailId: string): void => {
+  const row = store.get<{ from_addr: string | null; date: string | null; extras_json: string }>(
+    'SELECT from_addr, date, extras_json FROM emails WHERE id = ?',
+    emailId,
+  )
+  if (!row) return
+  const mentions: ContactMention[] = []
+  addContactsFromEmail(mentions, row.from_addr, row.extras_json, parseDateMs(row.date))
+  _upsertContactsInTx(store, mentions)
+}
+
 /** Keeps the search fast, which reads every row. Runs after the transaction. */
 export const _evictContactsIfOverCap = (store: StoreContext): void => {
   const count = store.count('SELECT count(*) AS count FROM contacts')
