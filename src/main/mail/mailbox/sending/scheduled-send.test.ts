@@ -76,6 +76,16 @@ test('a message that the server has scheduled is not reported as failed when the
   expect([await world.shown('drafts'), world.onServer('drafts')]).toEqual([[], []])
 })
 
+test('a message that was not scheduled stays a draft also beside another one for the same people and time', async () => {
+  const { listed, ...world } = await openScheduled()
+  const emailId = await world.upload('Second answer')
+  const given = { emailId, scheduledTime: listed.scheduledAt, body: '<p>Second answer</p>' }
+  world.backend.faults.plan(SCHEDULE_ROUTE, { drop: 'before-effect' })
+  const answer = await world.handlers.scheduleSend(WINDOW, world.message(listed.subject, given))
+  expect(answer).toMatchObject({ success: false })
+  expect(await world.shown('drafts')).toEqual(['Second answer'])
+})
+
 test('a refused message that is scheduled instead cannot leave from the outbox as well', async () => {
   const world = await openSending('gmail')
   const emailId = await world.upload('Draft')

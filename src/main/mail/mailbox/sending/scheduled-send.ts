@@ -6,6 +6,7 @@ import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
+import { isSameText } from '../../ops/sending/draft-letters.ts'
 import { withPresentIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
@@ -157,12 +158,15 @@ const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData):
   }
 }
 
+/** Two answers in one conversation are often put off until the same morning, so the text counts as well. */
 const isSameSend = (email: ScheduledEmail, data: ComposeEmailData): boolean => {
   const describe = ({ to, cc = [], bcc = [], subject }: ScheduledEmail | ComposeEmailData) =>
     JSON.stringify([subject, ...[to, cc, bcc].map(row => row.map(bareAddressOf))])
+  const written = email.contentType === 'html' ? { htmlBody: email.body } : { textBody: email.body }
   return (
     Date.parse(email.scheduledAt) === Date.parse(data.scheduledTime ?? '') &&
-    describe(email) === describe(data)
+    describe(email) === describe(data) &&
+    isSameText(written, data)
   )
 }
 
