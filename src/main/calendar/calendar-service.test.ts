@@ -119,7 +119,9 @@ test('a deleted event stays away from an answer that was under way, and a refuse
   await late
   expect(await cachedIds()).toEqual(['kept'])
   expect((await service.listCached(WEEK)).events[0]?.title).toBe('New')
-  expect(changes).toEqual([{ action: 'delete', platform: 'google', accountEmail: 'ada@example.com' }])
+  expect(changes).toEqual([
+    { action: 'delete', platform: 'google', accountEmail: 'ada@example.com', eventId: 'gone' },
+  ])
 })
 
 test.each([

@@ -359,9 +359,13 @@ export class CalendarService {
 
   #tellWindows(
     action: CalendarEventsChange['action'],
-    { platform, accountEmail }: Readonly<{ platform: string; accountEmail?: string | null }>,
+    {
+      platform,
+      accountEmail = null,
+      eventId,
+    }: Readonly<{ platform: string; accountEmail?: string | null; eventId?: string }>,
   ): void {
-    const change = { action, platform, accountEmail: accountEmail ?? null }
+    const change = { action, platform, accountEmail, ...(eventId && { eventId }) }
     this.#sendToAllWindows('calendar', 'onEventsChanged', change)
   }
 }

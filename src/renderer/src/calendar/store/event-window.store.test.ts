@@ -192,11 +192,15 @@ test.each(['deletion', 'minute'])('an event that its provider lists late stays u
   shown.resolve()
   await calendar.refresh()
   expect(titles()).toEqual([WEEKS[0], 'New'])
+  const other = calendar.events.find(({ title }) => title === WEEKS[0])
+  await calendarService.deleteEvent({ platform: 'google', eventId: other?.id ?? '' })
+  await calendar.refresh()
+  expect(titles()).toEqual(['New'])
 
   if (end === 'deletion') await calendarService.deleteEvent({ platform: 'google', eventId })
   else vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000)
   await calendar.refresh()
-  expect(titles()).toEqual([WEEKS[0]])
+  expect(titles()).toEqual([])
 })
 
 test('a new event that its provider lists late is there also after a look at other weeks', async () => {

@@ -76,15 +76,18 @@ export const liveRefresh = (
   const loadQuietly = (): Promise<void> => actions.fetchEvents({ quiet: true })
   const loadInvitations = useThrottleFn(repeatWhileAsked(loadQuietly), PAUSE_BETWEEN_INVITATIONS_MS, true)
 
-  const takeEventsChange = ({ action, platform, icalUid }: CalendarEventsChange): void => {
+  const takeEventsChange = ({ action, platform, eventId, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
     // A series has changed, and what was confirmed of one of its dates before would lie on top of that.
     if (action === 'update')
       actions.forgetConfirmedEvents(
         ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
       )
-    // The push does not say which event: it may be one of them.
-    if (action === 'delete' || action === 'update') internal.newEvents = []
+    // Nobody tells which dates of a series are left.
+    if (action === 'delete' || action === 'update')
+      internal.newEvents = internal.newEvents.filter(
+        ({ id, recurringEventId }) => id !== eventId && !recurringEventId,
+      )
     if (icalUid) actions.forgetMeetingChanges(icalUid)
     void (action === 'mail' ? loadInvitations() : loadQuietly())
     if (action === 'create') void actions.showNewOnDevice()
