@@ -1,6 +1,7 @@
 // Brings a draft or a message to its server. Once the server has taken it the result is "ok", whatever becomes of the
 // cache: another attempt would make a second draft, or deliver the message twice.
 
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -38,15 +39,15 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
 
 export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {
   if (await hasArrivedAlready(dispatch)) return OK
-  const known = await withKnownIds(dispatch, stored, readDraftIdForSend)
-  const sentElsewhere = await findSentElsewhere(dispatch, known)
+  const known = await withKnownIds(dispatch, stored, readDraftIdForSend).catch(failUnsent)
+  const sentElsewhere = await findSentElsewhere(dispatch, known).catch(failUnsent)
   if (sentElsewhere) {
     await writeOutcome(dispatch, 'completeSendSuccess', cache =>
       cache.completeSendSuccess(known, sentElsewhere),
     )
     return OK
   }
-  await keepTextBeforeSend(dispatch, known)
+  await keepTextBeforeSend(dispatch, known).catch(failUnsent)
   const step = await _runSendUpsertStep(dispatch, known)
   if (step.kind === 'abort') return step.result
   const { data } = step
@@ -60,6 +61,12 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   if (data.replacedDraft || isOnImapServer)
     await queueDraftDeletion(dispatch, { ...data, ...data.replacedDraft })
   return OK
+}
+
+/** For what is asked ahead of a message: however that fails, the message has not left and can still be taken back. */
+const failUnsent = (error: unknown): never => {
+  if (!(error instanceof VURaziError)) throw error
+  throw new VURaziError('NetworkOffline', error.message, { code: error.code, cause: error })
 }
 
 export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<DispatchResult> => {

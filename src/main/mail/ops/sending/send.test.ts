@@ -228,6 +228,21 @@ test('a message that has waited for the network leaves also when its server refu
   expect(onServer('sent')).toEqual(['final'])
 })
 
+test('a message that has waited can be taken back when the network is lost again before it leaves', async () => {
+  const { ops, upload, message, backend, accountId, queue, skipTime } = await openComposer('gmail', {
+    delays: { networkMs: () => TEN_MINUTES_MS },
+  })
+  const emailId = await upload('final')
+  await ops.removeFiber(accountId)
+  const opId = await ops.queueSend(message('final', { emailId }))
+  backend.faults.plan(LIST_ROUTE, { drop: 'before-effect' })
+  skipTime(120_000)
+  await waitFor('the attempt', async () => (await queue.getById(opId))?.nextRetryAt)
+  expect(backend.requests.to(SEND_ROUTE)).toEqual([])
+  const waiting = (await ops.listOutbox()).find(({ id }) => id === opId)
+  expect(waiting).toMatchObject({ status: 'queued', mayHaveLeft: false })
+})
+
 test('a cache that fails after an accepted send sends nothing more', async () => {
   const { ops, bridge, accountId, smtp, queue, untilSettled, logLines } = await openImapOpsMail({
     queue: { delays: { networkMs: () => 0 }, isSendByDraftRevisionEnabled: () => true },
