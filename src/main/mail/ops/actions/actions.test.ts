@@ -42,7 +42,7 @@ const openActions = async () => {
 
 const numbered = (prefix: string, count: number) => Array.from({ length: count }, (_, n) => `${prefix}${n}`)
 
-const setSnoozeFeature = (isEnabled: boolean) =>
+const setSnoozeFeature = (isEnabled: boolean | Promise<boolean>) =>
   configureSnoozeGate(async () => isEnabled, { debug() {}, info() {}, warn() {}, error() {} })
 
 test('a large selection drops its group posts, and costs one probe, one event and one refresh a folder', async () => {
@@ -149,6 +149,15 @@ test('a snoozed conversation refuses every move, but can be deleted or reported'
   setSnoozeFeature(true)
   bridge.isSnoozeHidden = () => Promise.reject(new Error('the database is away'))
   await expect(ops.archive(snoozed)).resolves.toMatchObject({ opIds: [expect.any(String)] })
+})
+
+test('mail is archived at once while the server has not told yet whether the user has snooze', async () => {
+  const { ops, put, gmail: accountId, lines } = await openActions()
+  setSnoozeFeature(Promise.withResolvers<boolean>().promise)
+  afterUse(() => setSnoozeFeature(false))
+  const items = await put(accountId, ['INBOX'], ['m'])
+  await ops.archiveBatch({ items })
+  expect(await lines()).toEqual(['archive m'])
 })
 
 test('a change goes through when the probes for group posts and folder masks fail', async () => {

@@ -4,7 +4,7 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
-import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import { isSnoozeEnabled, isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OpType } from '#shared/types/op-queue.ts'
 import type { OpsContext } from '../ops-context.ts'
@@ -92,13 +92,15 @@ export const _assertNotSnoozed = async (
   source: string | undefined,
 ): Promise<void> => {
   const cache = context.run?.cache
-  if (!cache || !(await isSnoozeEnabled())) return
+  if (!cache || !isSnoozeEnabledSync()) return
   for (const reference of references) {
     const isHidden = await cache.isSnoozeHidden(accountId, reference).catch((error: unknown) => {
       context.log.warn(`snooze probe failed account_id:${accountId} msg:${messageOf(error)}`)
       return false
     })
     if (!isHidden) continue
+    // Asked only now: after the start the answer can take long, and hardly any mail is snoozed.
+    if (!(await isSnoozeEnabled())) return
     const scope = 'threadId' in reference ? 'thread' : 'single'
     _trackAction(context, { action: 'snooze_move_blocked', source, scope, count: 1, accountId })
     throw new Error(SNOOZE_IMMOVABLE_CODE)
