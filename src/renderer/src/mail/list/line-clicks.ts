@@ -50,7 +50,7 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
 
   const applyEntryClick = (entry: ListEntry, event: MouseEvent | KeyboardEvent): void => {
     if (event.shiftKey) selection.applyShiftRange(entry)
-    else if (hasSelectionKey(event)) selection.applyToggle(entry)
+    else if (hasSelectionKey(event)) void selection.toggleByClick(entry)
     else if (state.bulkMode) selection.onRowCheckboxToggle(entry, event)
     // It is still open when a message is written in its place, also after that was closed: the user wants to read again.
     else if (entry.showBadge && entry.badgeOpen && isReading()) closeConversation(entry)

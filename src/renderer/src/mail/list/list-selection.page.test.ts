@@ -100,6 +100,23 @@ test('a range by key also takes what lies below the loaded rows', async () => {
   await expect.poll(selected).toBe('a1 a3 m0')
 })
 
+test('clicks with Control also take what lies below the loaded rows, however fast they follow each other', async () => {
+  const [a, b] = [conversation('a', 20), conversation('b', 10)]
+  const [newest, older] = [[a, b].flatMap(([first]) => first ?? []), [a, b].flatMap(([, ...rest]) => rest)]
+  const { store, server, click, selected } = await showList([...newest, ...singles(200), ...older])
+  store.threadsMetadata = new Map(['a', 'b'].map(id => [id, exampleThread(id, 3)]))
+  await frames()
+  const members = Promise.withResolvers<void>()
+  server.threadsReady = members.promise
+  await click('m0')
+  await click('a', 'Control')
+  await click('b', 'Control')
+  members.resolve()
+  await expect.poll(selected).toBe('a1 a2 a3 b1 b2 b3')
+  await click('a', 'Control')
+  expect(selected()).toBe('b1 b2 b3')
+})
+
 test('without a network the checkbox of a conversation also takes what lies below the loaded rows', async () => {
   const [newest, , oldest] = conversation('a', 20)
   if (!newest || !oldest) throw new Error('The conversation has no messages')

@@ -56,19 +56,22 @@ export const useListSelection = (list: ListModel) => {
     )
   }
 
-  /** What the list has not loaded of a closed conversation is read from the cache, and joins the range then. */
-  const completeRange = async (lines: readonly ListEntry[], selectAgain: () => void): Promise<void> => {
+  /** Reads from the cache what the list has not loaded of closed conversations. Answers whether there was any. */
+  const readUnloadedMembers = async (lines: readonly ListEntry[]): Promise<boolean> => {
     const partial = lines.filter(
       ({ row, showBadge, badgeOpen }) => showBadge && !badgeOpen && rowLacksMembers(row, conversations.value),
     )
-    if (partial.length === 0) return
-    const seq = selectionMutationSeq
     await Promise.all(
       partial.map(({ row: { representative } }) =>
         store.loadLocalThreadMembers(representative.threadId ?? '', representative.accountId),
       ),
     )
-    if (seq === selectionMutationSeq) selectAgain()
+    return partial.length > 0
+  }
+
+  const completeRange = async (lines: readonly ListEntry[], selectAgain: () => void): Promise<void> => {
+    const seq = selectionMutationSeq
+    if ((await readUnloadedMembers(lines)) && seq === selectionMutationSeq) selectAgain()
   }
 
   const applyShiftRange = (entry: ListEntry): void => {
@@ -100,6 +103,14 @@ export const useListSelection = (list: ListModel) => {
     return lines
   }
 
+  const toggleByClick = async (entry: ListEntry): Promise<void> => {
+    applyToggle(entry)
+    const hasMore = await readUnloadedMembers([entry])
+    // The next conversation may have been chosen meanwhile, or this one taken out again.
+    if (!hasMore || !state.bulkMode || !state.selectedIds.has(entry.id)) return
+    state.selectedIds = state.selectedIds.union(new Set(resolveEntryIds(entry, conversations.value)))
+  }
+
   const toggleWithMembers = async (entry: ListEntry): Promise<void> => {
     const seq = nextSelectionSeq()
     const { threadId, accountId } = entry.row.representative
@@ -125,7 +136,7 @@ export const useListSelection = (list: ListModel) => {
   )
 
   return {
-    applyToggle,
+    toggleByClick,
     applyShiftRange,
     clearSelection,
     syncReadingPaneToSelection,
