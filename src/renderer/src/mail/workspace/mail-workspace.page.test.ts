@@ -292,19 +292,15 @@ test('a message that was scheduled on another device can be reached once the use
 test.each([
   ['Snoozed', SNOOZED_FOLDER_ID],
   ['Scheduled', SCHEDULED_FOLDER_ID],
-])('“Check for new mail” under %s leaves the message open that is being read', async (_, folderId) => {
+])('a new look at the list under %s leaves the message open that is being read', async (_, folderId) => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   let listed = 0
-  const listSnoozedEmails = () => {
+  const failToList = () => {
     listed++
-    return { success: true, data: { emails: [], snoozedUntilByThread: {}, total: 0, threads: {} } } as const
-  }
-  const listScheduled = () => {
-    listed++
-    return { success: true, data: [] } as const
+    return { success: false, error: { message: 'ENOTFOUND' } } as const
   }
   const listAccounts = () => ({ success: true, data: [account] }) as const
-  openPageBridge({ mail: { listAccounts, listSnoozedEmails, listScheduled } })
+  openPageBridge({ mail: { listAccounts, listSnoozedEmails: failToList, listScheduled: failToList } })
   showComponent({
     setup() {
       provideShellHost()
@@ -315,11 +311,13 @@ test.each([
   await store.loadAccounts()
   store.$patch({ activeFolderKey: null, activeFolderId: folderId })
   await expect.poll(() => listed).toBeGreaterThan(0)
-  const before = listed
   store.markSelected(exampleEmail('later', 0, { accountId: account.id }))
-  await click('Check for new mail')
-  await expect.poll(() => listed).toBeGreaterThan(before)
-  expect(store.selectedEmailId).toBe('later')
+  for (const button of ['Check for new mail', 'Try again']) {
+    const before = listed
+    await click(button)
+    await expect.poll(() => listed).toBeGreaterThan(before)
+    expect(store.selectedEmailId).toBe('later')
+  }
 })
 
 test('what is typed in another mode is not for a composer that has not opened yet', () => {

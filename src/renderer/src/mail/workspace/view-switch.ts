@@ -99,7 +99,8 @@ export const createViewSwitch = (context: Context) => {
   whenServersAnswerAgain(() => {
     void store.completeScheduledVisibility()
     void store.probeSnoozedVisibility()
-    if (store.listError && (store.isScheduledView || store.isSnoozedView)) loadList()
+    if (store.listError && (store.isScheduledView || store.isSnoozedView))
+      loadBesideOpenMessage(store, loadList)
   })
 
   const scope = getCurrentScope()

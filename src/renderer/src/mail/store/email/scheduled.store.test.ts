@@ -7,6 +7,7 @@ import { composeData } from '#tests/support/compose-data.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../../mail-facade.ts'
+import { refreshBesideOpenMessage } from '../../workspace/beside-open-message.ts'
 
 const HOUR_MS = 3_600_000
 
@@ -42,9 +43,11 @@ const openScheduled = async () => {
 // First in this file: what a window knows of the network outlives its stores.
 test('after a start without a network the scheduled mail comes with the first answer of the servers', async () => {
   const { main, store, gmail, subjects, countOf, settle } = await openScheduled()
+  const openId = store.emails[0]?.id ?? ''
+  store.markSelectedById(openId, null)
   const repair = main.intercept('listScheduled', () => FAILURE)
   store.clearScheduledVisibility()
-  await store.refreshList()
+  await refreshBesideOpenMessage(store)
   await store.probeScheduledVisibility()
   expect([countOf(gmail), subjects(), store.listError]).toEqual([undefined, [], expect.any(String)])
 
@@ -55,6 +58,7 @@ test('after a start without a network the scheduled mail comes with the first an
   await expect.poll(() => countOf(gmail)).toBe(2)
   await settle()
   expect(subjects()).toEqual(['first', 'second', 'third'])
+  expect(store.selectedEmailId).toBe(openId)
 })
 
 test('what is scheduled while the list is open appears in its place, and a cancel brings its text to Drafts', async () => {
