@@ -94,6 +94,24 @@ test('a scheduled message shows the pictures in its text, which count as no file
   expect(store.detail?.htmlBody).toContain('src="data:image/png;base64,AQID"')
 })
 
+test('a scheduled answer shows without the rest of its conversation, also after a refresh', async () => {
+  const { main, store } = await openScheduled()
+  main.intercept('listScheduled', async answer => {
+    const { data } = (await answer()) as { data: readonly object[] }
+    return { success: true, data: data.map(email => ({ ...email, threadId: 't' })) }
+  })
+  await store.refreshList()
+  const [row] = store.emails
+  if (!row) throw new Error('Nothing is listed')
+  const others = ['question', 'earlier answer'].map(id => ({ ...row, id }))
+  main.intercept('getLocalThreadMembers', () => ({ success: true, data: others }))
+  store.markSelected(row)
+  await store.openReadingEmail(row)
+  await refreshBesideOpenMessage(store)
+  await expect.poll(() => store.threadMessagesCache.get('t')).toHaveLength(2)
+  expect([store.detail?.subject, store.thread]).toEqual(['first', null])
+})
+
 test('a cancelled message never shows again, although the server still lists it', async () => {
   const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()
   expect(subjects()).toEqual(['first', 'second', 'third'])

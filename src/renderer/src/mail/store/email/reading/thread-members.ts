@@ -47,10 +47,14 @@ export const threadMembers = (
     if (mustRepeat && isStillOpen) await actions.loadThreadAttachments(threadId, accountId)
   }
 
-  /** The reading pane shows the open message among the others, which come and go while it is read. */
+  /**
+   * The reading pane shows the open message among the others, which come and go while it is read. One that is scheduled
+   * shows alone.
+   */
   const updateOpenThread = ({ threadId, accountId }: LocalThreadQuery, members: Members): void => {
     const { detail, thread } = state
-    const isOpen = detail?.threadId === threadId && detail.accountId === accountId
+    const isOpen =
+      !store.isScheduledView.value && detail?.threadId === threadId && detail.accountId === accountId
     if (!isOpen || !appPreferences.conversationViewEnabled || (!thread && members.length < 2)) return
     const held = new Map([...(thread ?? []), detail].map(row => [row.id, row]))
     state.thread = members.map(member => {
