@@ -305,6 +305,23 @@ test('a change that fails while the network is in doubt is tried again, also whe
   expect([ops.getNetworkState(), backend.requests.to(STAR).length]).toEqual(['recovering', 2])
 })
 
+test('a result that finds the disk full is written once there is space again', async () => {
+  const { run, box, database, backend, untilCount } = await openQueue({
+    delays: { backoffMs: () => 0, storageMs: 10 },
+  })
+  const call = database.client.call.bind(database.client)
+  const refused = new Set(['reschedule', 'markConfirmed'])
+  database.client.call = async (store, method, args) => {
+    if (refused.delete(method))
+      throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+    return call(store, method, args)
+  }
+  backend.faults.plan(STAR, { answer: refusal(503, 'busy') })
+  await run(changeIn(box, 'star', { isStarred: true }))
+  await untilCount('confirmed', 1)
+  expect([refused.size, backend.requests.to(STAR).length]).toEqual([0, 2])
+})
+
 test('a wake while the worker reads its next deadline is not lost', async () => {
   const clock = manualClock()
   const { enqueue, wake, box, database, storage } = await openQueue({ clock })

@@ -4,12 +4,14 @@ import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
 import { listRefusedRecipients, refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import {
   ACCOUNT_DISCONNECTED,
   isMaybeApplied,
   type QueuedOp,
   RETRY_EXHAUSTED,
 } from '#shared/types/op-queue.ts'
+import { isUnwritable } from '../../database/unwritable.ts'
 import {
   type AuthResult,
   type DispatchResult,
@@ -119,7 +121,7 @@ const isExhausted = (worker: WorkerState, op: QueuedOp, { reason }: RetryResult)
 const confirm = async (worker: WorkerState, op: QueuedOp, answer?: OkResult): Promise<void> => {
   const { storage } = worker.deps
   if (worker.stopReason) await storage.removeAccepted(op.id)
-  else await storage.markConfirmed(op.id, answer?.movedEmail?.folderId)
+  else await writeOncePossible(worker, () => storage.markConfirmed(op.id, answer?.movedEmail?.folderId))
   worker.report.addSuccess(op, answer?.missingFiles)
 }
 
@@ -142,7 +144,7 @@ const giveUp = async (
 const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, death: SendDeath) => {
   const { storage } = worker.deps
   if (op.opType === 'send') {
-    await storage.markDead(op.id, errorToKeep(result), result.code)
+    await writeOncePossible(worker, () => storage.markDead(op.id, errorToKeep(result), result.code))
     callListener(worker.log, 'track mail_send_dead', () =>
       trackingService.track('mail_send_dead', {
         provider: providerKindFromAccountId(op.accountId),
@@ -152,7 +154,7 @@ const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, dea
         attempts: op.attemptCount,
       }),
     )
-  } else await storage.remove(op.id)
+  } else await writeOncePossible(worker, () => storage.remove(op.id))
   worker.report.addFailure(op, result)
 }
 
@@ -218,15 +220,38 @@ const waitForProvider = async (
 }
 
 const requeue = async (
-  { deps: { storage }, clock, report }: WorkerState,
+  worker: WorkerState,
   ops: readonly QueuedOp[],
   delayMs: number,
   { attemptDelta, lastError, maybeSent }: Requeue,
 ): Promise<void> => {
+  const { clock, report } = worker
+  const { storage } = worker.deps
   const ids = ops.map(op => op.id)
   const [onlyId] = ids.length === 1 ? ids : []
   const nextRetryAt = clock.now() + delayMs
-  if (onlyId) await storage.reschedule(onlyId, nextRetryAt, attemptDelta, lastError, maybeSent)
-  else await storage.rescheduleByIds(ids, nextRetryAt, attemptDelta, lastError, maybeSent)
+  await writeOncePossible(worker, () =>
+    onlyId
+      ? storage.reschedule(onlyId, nextRetryAt, attemptDelta, lastError, maybeSent)
+      : storage.rescheduleByIds(ids, nextRetryAt, attemptDelta, lastError, maybeSent),
+  )
   for (const op of ops) report.noteWait(op)
+}
+
+/**
+ * The disk can fill up while a change is on its way. Until the next start nobody takes up a row that stays "running": a
+ * message would not be tried again, or would seem to be leaving long after it has left.
+ */
+const writeOncePossible = async (worker: WorkerState, write: () => Promise<unknown>): Promise<void> => {
+  for (;;) {
+    try {
+      await write()
+      return
+    } catch (error) {
+      if (!isUnwritable(error)) throw error
+      worker.log.warn(`result not written yet account_id:${worker.deps.accountId} reason:${messageOf(error)}`)
+      await new Promise<void>(resolve => worker.clock.startTimer(worker.delays.storageMs, resolve))
+      if (worker.stopReason) throw error
+    }
+  }
 }

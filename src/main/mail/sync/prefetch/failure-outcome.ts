@@ -4,18 +4,11 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
 import { finiteNumber } from '#shared/read-fields.ts'
+import { isUnwritable } from '../../database/unwritable.ts'
 import type { PrefetchCandidate, PrefetchContext, PrefetchOutcome } from './prefetch-context.ts'
 
 const IMAP_PROVIDER_THROTTLE_BACKOFF_MS = 5 * 60_000
 const SERVICE_UNAVAILABLE_STATUSES: ReadonlySet<unknown> = new Set([502, 503, 504])
-
-/** The disk is full or gone, or another program holds the file. */
-const UNWRITABLE_CODES: ReadonlySet<unknown> = new Set([
-  'SQLITE_BUSY',
-  'SQLITE_FULL',
-  'SQLITE_IOERR',
-  'SQLITE_READONLY',
-])
 
 const FAILED_EVENT = 'body_prefetch_thread_failed'
 
@@ -29,7 +22,7 @@ export const chargeFailure = (
   const ids = { account_id: candidate.accountId, email_id: candidate.emailId }
 
   // Else every conversation would be fetched three times for nothing, and be given up until the next start.
-  if (UNWRITABLE_CODES.has(code)) {
+  if (isUnwritable(error)) {
     log('warn', 'Thread not stored', { ...ids, msg: messageOf(error) })
     return 'unwritable-database'
   }
