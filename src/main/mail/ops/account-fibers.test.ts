@@ -70,3 +70,14 @@ test('a recovery gives up on a send that hangs, and the worker goes on afterward
   await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
   expect(await storage.countByStatus()).toMatchObject({ confirmed: 2 })
 })
+
+test('what has become due while the computer slept leaves when it wakes', async () => {
+  const { ops, enqueue, wake, box, database, storage, storageCalls, untilCount } = await openQueue()
+  await enqueue(changeIn(box, 'archive', {}, { initialNextRetryAt: Date.now() + 60_000 }))
+  wake(box.accountId)
+  await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
+  await storage.countByStatus()
+  database.valuesOf(OPS_USER, 'UPDATE op_queue SET next_retry_at = 1')
+  await ops.retryAwaitedServers()
+  await untilCount('confirmed', 1)
+})

@@ -37,7 +37,10 @@ export const ensureFiberFor = (context: OpsContext, accountId: string, accountEm
   context.log.info(`Fiber started account_id:${accountId} account_email:${accountEmail}`)
 }
 
-/** Changes that wait for an IMAP server, of one account or of all, get another attempt at once. Never fails. */
+/**
+ * Changes that wait for an IMAP server, of one account or of all, get another attempt at once. So does every
+ * other change that is due: timers stand still while the computer sleeps. Never fails.
+ */
 export const retryAwaitedServers = async (
   { run, fibers, log }: OpsContext,
   accountId?: string,
@@ -46,7 +49,11 @@ export const retryAwaitedServers = async (
     run?.opQueueStorage.releaseAwaitedServers(accountId),
   )
   if (released) log.info(`retryAwaitedServers released:${released}`)
-  for (const [id, fiber] of fibers) if (isImapAccountId(id) && id === (accountId ?? id)) fiber.forgetOutage()
+  for (const [id, fiber] of fibers) {
+    if (id !== (accountId ?? id)) continue
+    if (isImapAccountId(id)) fiber.forgetOutage()
+    else fiber.wake()
+  }
 }
 
 /** Nothing more is dispatched for the account from the moment of the call. */
