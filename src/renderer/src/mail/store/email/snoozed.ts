@@ -75,6 +75,15 @@ export const snoozed = (store: Store) => {
   /** The main process fetches what it does not hold yet. That changes no count. */
   const lacksMail = (): boolean => state.snoozedUntilByThread.size > state.threadsMetadata.size
 
+  /** Another device has put them off until another time, or others in their place. That changes no count either. */
+  const showsOtherTimes = (accountId: string, waiting: readonly SnoozeRecord[]): boolean => {
+    const isViewed = listViewedHostedAccounts(store).some(({ id }) => id === accountId)
+    const isOther = ({ threadId, snoozedUntil }: SnoozeRecord): boolean =>
+      snoozedUntil !== (state.snoozedUntilByThread.get(threadId) ?? null)
+    // A load that still runs brings the whole list.
+    return isViewed && !state.listLoading && waiting.some(isOther)
+  }
+
   /** An account has not answered, and nobody tells that its mail is missing. */
   const updateLater = (): void => {
     const isCurrent = fenceList(store)
@@ -96,8 +105,12 @@ export const snoozed = (store: Store) => {
         const query = { accountId, platform, ...(force && { force }) }
         const answer = await callMain(main => main.mail?.listSnoozed(query))
         const former = state.snoozedCountByAccount.get(accountId)
-        commit(accountId, answer.success ? answer.data.records.filter(isWaiting).length : null)
-        const isOutdated = state.snoozedCountByAccount.get(accountId) !== former || lacksMail()
+        const waiting = answer.success ? answer.data.records.filter(isWaiting) : null
+        commit(accountId, waiting?.length ?? null)
+        const isOutdated =
+          state.snoozedCountByAccount.get(accountId) !== former ||
+          lacksMail() ||
+          showsOtherTimes(accountId, waiting ?? [])
         if (store.isSnoozedView.value && isOutdated) void updateShownList()
       }),
     )

@@ -168,6 +168,21 @@ test('what another device snoozes is found under Snoozed, and leaves that view w
   expect(store.detail?.subject).toBe('Later')
 })
 
+test('the time that another device has chosen shows in the open list', async () => {
+  const { world, store, gmail, count, rowOf, snooze, showSnoozed, hurryCounts } = await openInbox()
+  hurryCounts()
+  const later = rowOf('Later')
+  await snooze(later, 60 * MINUTE_MS)
+  await expect.poll(count).toBe(1)
+  await showSnoozed()
+  const { accountId, provider, owner } = gmail
+  const account = { accountId, provider, address: owner.address }
+  const snoozedUntil = Date.now() + 90 * MINUTE_MS
+  world.backend.store.of(snoozes).start(account, later.threadId ?? '', snoozedUntil)
+  await store.probeSnoozedVisibility({ accountIds: [accountId] })
+  await expect.poll(() => store.emails[0]?.date).toBe(new Date(snoozedUntil).toISOString())
+})
+
 test('snoozed mail that this device does not hold comes into the open list once it is fetched', async () => {
   const { world, gmail, rowOf, subjects, count, snooze, showSnoozed, hurryCounts } = await openInbox()
   hurryCounts()
