@@ -1,18 +1,19 @@
 type ImapProfileResolver = (accountId: string) => string | null
 type SenderNameResolver = (accountId: string) => string
-type MovedMessageResolver = (messageId: string) => string
+type PartIds = Readonly<{ messageId: string; attachmentId: string }>
+type PartResolver = (part: PartIds) => PartIds
 
 /** What only the owner of the user's mailboxes knows of them. It installs these when the mailbox opens. */
 export const createAccountResolvers = () => {
   let imapProfileOf: ImapProfileResolver = () => null
   let senderNameOf: SenderNameResolver = () => ''
-  let movedMessageIdOf: MovedMessageResolver = messageId => messageId
+  let presentPartOf: PartResolver = part => part
   return {
     imapProfileOf: (accountId: string) => imapProfileOf(accountId),
     /** The name in From of mail that this device sends itself. */
     senderNameOf: (accountId: string) => senderNameOf(accountId),
-    /** The present id of an IMAP message, which has another one after each move. */
-    movedMessageIdOf: (messageId: string) => movedMessageIdOf(messageId),
+    /** The present ids of a file: an IMAP message has a new one after each move, a Gmail draft after each save. */
+    presentPartOf: (part: PartIds) => presentPartOf(part),
     installers: {
       setImapProfileResolver(resolver: ImapProfileResolver): void {
         imapProfileOf = resolver
@@ -20,8 +21,8 @@ export const createAccountResolvers = () => {
       setSenderNameResolver(resolver: SenderNameResolver): void {
         senderNameOf = resolver
       },
-      setMovedMessageResolver(resolver: MovedMessageResolver): void {
-        movedMessageIdOf = resolver
+      setPartResolver(resolver: PartResolver): void {
+        presentPartOf = resolver
       },
     },
   }

@@ -51,7 +51,7 @@ const loadAttachment = async (
   given: AttachmentTarget,
 ): Promise<Uint8Array> => {
   const action = 'downloadAttachment'
-  const target = { ...given, messageId: resolvers.movedMessageIdOf(given.messageId) }
+  const target = { ...given, ...resolvers.presentPartOf(given) }
   const { platform, accountId = '', messageId, attachmentId } = target
   if (isClientTempEmailId(messageId))
     throw new MailApiError({

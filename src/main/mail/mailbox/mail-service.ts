@@ -434,5 +434,10 @@ const installApiHandlers = (mailbox: MailboxContext): void => {
     const account = mailbox.accounts.get(accountId)
     return account ? identityDisplayName(null, true, account) : ''
   })
-  api.setMovedMessageResolver(messageId => mailbox.opsService?.movedIds.resolve(messageId) ?? messageId)
+  api.setPartResolver(part => {
+    const { opsService: ops } = mailbox
+    if (!ops) return part
+    const messageId = ops.movedIds.resolve(ops.resolveEmailId(part.messageId))
+    return { messageId, attachmentId: ops.fileIds.resolve(part.attachmentId) }
+  })
 }

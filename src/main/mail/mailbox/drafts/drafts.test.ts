@@ -126,6 +126,17 @@ test('a window that knows a draft by an earlier id gets what was written last', 
   expect([draft.subject, draft.id === emailId]).toEqual(['two', false])
 })
 
+test('a window that knows the files of a Gmail draft from before a save still opens them', async () => {
+  const { accountId, api, call, upload, rowOf } = await openDrafts('gmail')
+  const { storageUrl } = await dataOf(call.uploadAttachment({ ...NOTES, fileBytes: Buffer.from('hello') }))
+  const messageId = await upload({ attachments: [{ ...NOTES, storageUrl }] })
+  const attachmentId = (await rowOf(messageId))?.attachments?.[0]?.id ?? expect.fail()
+  const presentId = await upload({ emailId: messageId, attachments: [{ ...NOTES, id: attachmentId }] })
+  expect(presentId).not.toBe(messageId)
+  const file = { platform: 'gmail', accountId, messageId, attachmentId, filename: NOTES.filename }
+  expect(Buffer.from(await api.downloadAttachment(file)).toString()).toBe('hello')
+})
+
 test('the server’s body is read back after a save, but never over newer text', async () => {
   const { accountId, backend, call, mailbox, server, save, upload, rowOf, stores } = await openDrafts('gmail')
   const emailId = await upload({ body: '<p>old</p>' })
