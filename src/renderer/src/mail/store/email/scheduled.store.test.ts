@@ -157,6 +157,18 @@ test.each<[CancelScheduledOutcome, boolean, boolean, boolean?]>([
   expect([!subjects().includes('first'), countOf(gmail)]).toEqual([goes, goes ? 1 : 2])
 })
 
+test('what another device has cancelled leaves the open list, but not what has yet to get into Drafts here', async () => {
+  const { main, store, subjects } = await openScheduled()
+  main.intercept('cancelScheduled', () => ({
+    success: true,
+    data: { outcome: 'cancelled', retreatFailed: true },
+  }))
+  await store.cancelScheduledEmail(store.emails[0]?.id ?? '')
+  main.intercept('listScheduled', () => ({ success: true, data: [] }))
+  await store.probeScheduledVisibility()
+  expect(subjects()).toEqual(['first'])
+})
+
 test('a failing account hides no other, and its number stays', async () => {
   const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()
   const failure = { success: false, error: { message: 'HTTP_500' } }

@@ -7,6 +7,7 @@ import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/ema
 import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { EmailContext } from './context.ts'
 import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
+import { fenceList } from './list/view-selector.ts'
 import { embedPictures } from './scheduled-pictures.ts'
 
 type Cancellation = Readonly<{
@@ -21,6 +22,8 @@ type Scheduled = {
   listed: ReadonlyMap<string, ScheduledEmail>
   /** Never shown again: the server can still list them. */
   cancelledIds: ReadonlySet<string>
+  /** The user has tried to cancel them here. Until their text is in Drafts, their rows are the way to it. */
+  wantedBackIds: ReadonlySet<string>
   recountAt: number
   /** An account did not answer the last count. */
   lacksAnswers: boolean
@@ -39,6 +42,7 @@ export const scheduled = (
   const memory = user.state<Scheduled>(() => ({
     listed: new Map(),
     cancelledIds: new Set(),
+    wantedBackIds: new Set(),
     recountAt: Number.POSITIVE_INFINITY,
     lacksAnswers: false,
   }))
@@ -70,13 +74,18 @@ export const scheduled = (
     return waiting
   }
 
-  /** Takes off what has left, marks what could not leave, and adds what is new. The open message stays open. */
+  /**
+   * Takes off what has left or was cancelled on another device, marks what could not leave, and adds what is new. The open
+   * message stays open.
+   */
   const updateRows = (accountId: string, waiting: readonly ScheduledEmail[]): void => {
     for (const email of waiting)
       store.patchEmailRow(email.scheduledActionId, { scheduledMeta: toScheduledMeta(email) })
     const waitingIds = new Set(waiting.map(({ scheduledActionId }) => scheduledActionId))
     const hasLeft = (row: EmailRow): boolean =>
-      row.accountId === accountId && !waitingIds.has(row.id) && Date.parse(row.date) <= Date.now()
+      row.accountId === accountId &&
+      !waitingIds.has(row.id) &&
+      (!memory.wantedBackIds.has(row.id) || Date.parse(row.date) <= Date.now())
     const knownIds = new Set([...memory.cancelledIds, ...state.emails.map(({ id }) => id)])
     const added = waiting.filter(({ scheduledActionId }) => !knownIds.has(scheduledActionId))
     if (added.length === 0 && !state.emails.some(hasLeft)) return
@@ -139,6 +148,7 @@ export const scheduled = (
     /** An account that fails keeps its number. */
     async probeScheduledVisibility(): Promise<void> {
       const isLatest = user.fenceLatest('scheduledCounts')
+      const isListSame = fenceList(store)
       const answers = await Promise.all(
         listHostedAccounts(store).map(async ({ id }) => {
           const waiting = await listWaiting(id).catch(() => null)
@@ -148,8 +158,8 @@ export const scheduled = (
       if (!isLatest()) return
       memory.lacksAnswers = answers.some(({ waiting }) => !waiting)
       const viewedIds = new Set(listViewedHostedAccounts(store).map(({ id }) => id))
-      // A load that still runs brings the whole list.
-      const isListShown = store.isScheduledView.value && !state.listLoading
+      // A load that still runs, or has begun since, brings the whole list.
+      const isListShown = store.isScheduledView.value && !state.listLoading && isListSame()
       for (const { id, waiting } of answers) {
         if (waiting && isListShown && viewedIds.has(id)) updateRows(id, waiting)
         if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
@@ -191,6 +201,7 @@ export const scheduled = (
         return FAILED
       }
       const isSameUser = user.fence()
+      memory.wantedBackIds = new Set([...memory.wantedBackIds, scheduledActionId])
       try {
         const answer = await mail.cancelScheduled({ accountId, scheduledActionId, email })
         const { outcome } = answer
