@@ -140,27 +140,22 @@ test('a range over sixty conversations that were never opened takes each of them
   await expect.poll(() => summary.value?.count).toBe(180)
 })
 
-test('of two checked conversations whose members load slowly only the second counts', async () => {
-  const threads = { a: conversation('a', 20), b: conversation('b', 10) }
-  const { store, server, settle, check, checkbox, selected } = await showList(Object.values(threads).flat())
+test('all lines count that are checked while the members of the first conversation load slowly', async () => {
+  const folder = [...conversation('a', 20), ...conversation('b', 10), ...singles(3)]
+  const { server, check, checkbox, click, selected } = await showList(folder)
   const members = Promise.withResolvers<void>()
   server.threadsReady = members.promise
-  await check('row:a')
-  await check('row:b')
-  expect([selected(), checkbox('row:b').checked]).toEqual(['', false])
+  for (const key of ['row:a', 'row:b', 'row:a', 'row:m1']) await check(key)
+  expect([selected(), checkbox('row:b').checked]).toEqual(['m1', false])
   members.resolve()
-  await expect.poll(() => store.threadMessagesCache.size).toBe(2)
-  await settle()
-  expect([selected(), checkbox('row:a').checked, checkbox('row:b').checked]).toEqual([
-    'b1 b2 b3',
-    false,
-    true,
-  ])
+  await expect.poll(selected).toBe('a1 a2 a3 b1 b2 b3 m1')
+  await click('m2', 'Shift')
+  expect(selected()).toBe('a1 a2 a3 b1 b2 b3 m1 m2')
 
   await check('member:b2')
-  expect([selected(), checkbox('row:b').indeterminate]).toEqual(['b1 b3', true])
+  expect([selected(), checkbox('row:b').indeterminate]).toEqual(['a1 a2 a3 b1 b3 m1 m2', true])
   await check('row:b')
-  expect(selected()).toBe('b1 b2 b3')
+  expect(selected()).toBe('a1 a2 a3 b1 b2 b3 m1 m2')
 })
 
 test('the keyboard toggles the open message and grows and shrinks a range', async () => {

@@ -15,7 +15,12 @@ export const useListSelection = (list: ListModel) => {
 
   // A gesture that has waited for the members of a conversation gives way to whatever happened meanwhile.
   let selectionMutationSeq = 0
-  const nextSelectionSeq = (): number => ++selectionMutationSeq
+  /** Only checks wait side by side: the latest of each line, until another gesture ends them all. */
+  let waitingChecks = new Map<string, number>()
+  const nextSelectionSeq = (): number => {
+    waitingChecks = new Map()
+    return ++selectionMutationSeq
+  }
   watch(list.viewKey, nextSelectionSeq, { flush: 'sync' })
 
   watch(() => state.selectedIds, store.syncSelectedEmails, { flush: 'sync' })
@@ -112,7 +117,11 @@ export const useListSelection = (list: ListModel) => {
   }
 
   const toggleWithMembers = async (entry: ListEntry): Promise<void> => {
+    const key = flatEntryKey(entry)
+    const checks = waitingChecks
     const seq = nextSelectionSeq()
+    waitingChecks = checks.set(key, seq)
+    Object.assign(state, { lastClickedId: key, shiftRangeIds: new Set() })
     const { threadId, accountId } = entry.row.representative
     const lacksMembers = entry.showBadge && cachedMembers(entry.row, conversations.value).length <= 1
     if (lacksMembers && threadId && accountId) {
@@ -120,9 +129,13 @@ export const useListSelection = (list: ListModel) => {
       await store
         .fetchThreadMembers(threadId, accountId)
         .catch(() => store.loadLocalThreadMembers(threadId, accountId))
-      if (seq !== selectionMutationSeq) return
+      if (waitingChecks !== checks || checks.get(key) !== seq) return
     }
+    // A range starts at the line that was checked last, whichever was ready first.
+    const { lastClickedId } = state
     applyToggle(entry)
+    state.lastClickedId = lastClickedId
+    waitingChecks = checks
   }
 
   // An action reaches only what the list holds, so what has left it must not be counted.
