@@ -29,6 +29,15 @@ test('picks the oldest that are ready, and no more than one call to a provider t
   expect(opened.queue.pickNext('c')).toBeNull()
 })
 
+test('a draft is thrown away only after a save that was put off, which would bring it back', () => {
+  add('draft-upsert', {}, { id: 'save', next_retry_at: opened.clock.now + 1 })
+  add('delete-soft', {}, { id: 'deletion' })
+  add('star', {}, { id: 'star' })
+  expect(picked()).toEqual(['star'])
+  opened.clock.now += 1
+  expect(picked()).toEqual(['save', 'deletion', 'star'])
+})
+
 test('a change waits while an earlier one of the same kind and mail is put off', () => {
   opened.insert('emails', { id: 'answer', account_id: 'a', thread_id: 't' })
   opened.insert('emails', { id: 'archived', account_id: 'a', thread_id: 'u' })

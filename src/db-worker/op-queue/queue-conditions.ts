@@ -48,7 +48,8 @@ const MOVES = [...MERGE_GROUPS.move, 'thread-move', 'thread-archive', 'thread-tr
   .map(type => `'${type}'`)
   .join(', ')
 
-const ARE_OF_ONE_KIND = `(earlier.op_type IN (${MOVES}) AND live.op_type IN (${MOVES})
+/** A save belongs to the moves: it would bring back a draft that has been thrown away or filed after it. */
+const ARE_OF_ONE_KIND = `(earlier.op_type IN (${MOVES}, 'draft-upsert') AND live.op_type IN (${MOVES})
   OR earlier.op_type = live.op_type AND live.op_type IN ('mark-read', 'star'))`
 
 const FOLDER_TO_READ = `iif(json_valid(earlier.payload_json), earlier.payload_json ->> '$.apply.folderId', NULL)`
