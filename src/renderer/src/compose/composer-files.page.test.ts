@@ -6,6 +6,7 @@ import type { EmailAttachment } from '#shared/types/email.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
@@ -14,7 +15,13 @@ const GMAIL = exampleAccount('gmail', [])
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 
 const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) => {
-  openPageBridge({ mail: { searchContacts: () => ({ success: true, data: [] }) } })
+  const previews = recordCalls()
+  openPageBridge({
+    mail: {
+      searchContacts: () => ({ success: true, data: [] }),
+      openAttachmentPreviewWindow: previews.answer,
+    },
+  })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
     h('div', { style: `display: flex; block-size: ${height}px; inline-size: 700px` }, [
@@ -23,7 +30,7 @@ const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) 
   )
   await nextTick()
   await nextTick()
-  return { snapshot: () => composer.value?.snapshot() }
+  return { composer, previews: previews.calls, snapshot: () => composer.value?.snapshot() }
 }
 
 const paste = (data: Readonly<Record<string, string>>): boolean => {
@@ -258,6 +265,19 @@ test('a forward takes its own files along and offers those of the conversation o
   await userEvent.keyboard('{Delete}')
   expect(files()).toEqual([])
   await expect.element(editor).toHaveFocus()
+})
+
+test.each([
+  ['names its draft', 'draft', { id: 'saved', messageId: null }],
+  ['does not name its draft', null, { id: 'a', messageId: 'origin' }],
+] as const)('a forwarded file still opens after a save if the host %s', async (_, currentEmailId, shown) => {
+  const plan = file('a', 'plan.txt')
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [plan] })
+  const { composer, previews } = await showComposer({ mode: 'forward', originMail, currentEmailId })
+  const saved = { ...plan, id: 'saved', storageUrl: null, isInline: false }
+  composer.value?.applyReconciledAttachments([saved])
+  await page.getByRole('button', { name: /plan\.txt 5 B$/ }).click()
+  await expect.poll(() => previews).toMatchObject([[{ attachments: [shown] }]])
 })
 
 test('many recipients and files leave room for the text in a low window', async () => {

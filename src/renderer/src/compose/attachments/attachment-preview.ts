@@ -33,6 +33,10 @@ export const createAttachmentPreview = (
     )
   }
 
+  /** The agent's card does not name its saved draft. The message that the file was taken from has it too. */
+  const withReadableId = (entry: ComposeAttachmentRef): ComposeAttachmentRef =>
+    inputs.currentEmailId || !entry.originAttachmentId ? entry : { ...entry, id: null }
+
   return {
     isAttachmentPreviewable,
 
@@ -47,7 +51,7 @@ export const createAttachmentPreview = (
       if (initialIndex < 0 || !accountId || state.composerUnmounted) return
 
       const originId = inputs.originMail?.id
-      const attachments = buildComposerPreviewEntries(files, originId)
+      const attachments = buildComposerPreviewEntries(files.map(withReadableId), originId)
       track('compose_attachment_preview_opened', { count: String(attachments.length) })
       featureFunnel.start('attachment_preview', {
         surface: 'composer',
