@@ -157,8 +157,13 @@ type DraftWrites = Readonly<{
     accountId: string,
     draftId: string,
   ): Promise<void>
-  /** Leaves a draft alone that was edited after `enqueuedAt`. */
-  restoreDraftContentFromSend(data: ComposeEmailData, emailId: string, enqueuedAt: number): Promise<void>
+  /** Leaves a draft alone that was edited after `enqueuedAt`. `formerTexts` are digests of what it held until then. */
+  restoreDraftContentFromSend(
+    data: ComposeEmailData,
+    emailId: string,
+    enqueuedAt: number,
+    formerTexts: readonly string[],
+  ): Promise<void>
   /** What only this device has of a draft, unless its save is under way. */
   readUnsavedDraft(emailId: string): Promise<PendingDraftPayload | null>
   /** Looks for a Sent copy. One with the draft's id takes its place. */

@@ -1,4 +1,5 @@
 import { isRecord, parseRecord, recordOf } from '#shared/outside-values.ts'
+import { stringsIn } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpPayload, QueuedOp } from '#shared/types/op-queue.ts'
 
@@ -15,6 +16,10 @@ export const parsePayload = ({ payloadJson }: QueuedOp): StoredPayload | null =>
 
 /** Empty when the row holds no message. */
 export const composeFieldsOf = (op: QueuedOp): Fields => recordOf(parsePayload(op)?.apply.composeData)
+
+/** Digests of what the draft of a send held until then. */
+export const formerTextsOf = (op: QueuedOp): readonly string[] =>
+  stringsIn(recordOf(parsePayload(op)?.apply.unsaved).digests)
 
 /** Under the id that its draft has now: a renaming changes the row, not its payload. Null when the row holds no message. */
 export const composeDataOf = (op: QueuedOp): ComposeEmailData | null => {

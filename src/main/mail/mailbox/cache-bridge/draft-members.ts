@@ -11,6 +11,7 @@ import type {
   ReconciledAttachment,
   UnsavedVersions,
 } from '#shared/types/compose.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { digestOfDraft, digestOfLetters } from '../../ops/sending/draft-letters.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -40,11 +41,11 @@ export const draftMembers = (mailbox: MailboxContext) =>
       writeRowAndSnapshot(mailbox, data, { emailId, draftId, failedAt: null }),
 
     // Once the failed send is discarded this is the only copy. The snapshot keeps the server's older draft off it.
-    async restoreDraftContentFromSend(data, emailId, enqueuedAt) {
+    async restoreDraftContentFromSend(data, emailId, enqueuedAt, formerTexts) {
       const lease = captureAccountCacheLease(mailbox, data.accountId)
       if (!mailbox.cache) return
       const cached = await mailbox.cache.getEmail(emailId).catch(() => null)
-      if (cached && Date.parse(cached.date) > enqueuedAt) return
+      if (cached && Date.parse(cached.date) > enqueuedAt && !holdsFormerText(cached, formerTexts)) return
       assertLease(lease)
       const failedAt = new Date().toISOString()
       await writeRowAndSnapshot(mailbox, data, { emailId, draftId: data.draftId ?? null, failedAt })
@@ -142,6 +143,10 @@ export const draftMembers = (mailbox: MailboxContext) =>
       }
     },
   }) satisfies Partial<OpsCacheBridge>
+
+/** The server dates a draft anew when it takes the last words before a send. A sync brings that date, but no text. */
+const holdsFormerText = (message: EmailRow, formerTexts: readonly string[]): boolean =>
+  message.isDraft && (!(message.htmlBody || message.textBody) || formerTexts.includes(digestOfDraft(message)))
 
 /** Fails only when the account or the mailbox has gone before it begins. */
 const writeRowAndSnapshot = async (

@@ -3,7 +3,7 @@
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { composeDataOf } from '../op-payload.ts'
+import { composeDataOf, formerTextsOf } from '../op-payload.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
@@ -41,7 +41,7 @@ export const _restoreFailedSendDraft = async (
   if (expectsCopy && (await write('confirmation check', () => cache.isSendConfirmed(emailId)))) return
   if (data)
     await write('draft restore', () =>
-      cache.restoreDraftContentFromSend({ ...data, emailId }, emailId, op.createdAt),
+      cache.restoreDraftContentFromSend({ ...data, emailId }, emailId, op.createdAt, formerTextsOf(op)),
     )
   await write('state update', () => cache.setDraftState(emailId, accountId, 'send_failed'))
   if (expectsCopy) await write('sent copy lookup', () => cache.expectSentCopy(accountId))

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
+import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { openComposer, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { change } from '#tests/support/queue/open-op-queue.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -233,6 +234,46 @@ test('a refusal keeps a newer edit, and abandoning the send leaves a plain draft
   expect(await ops.recoverSendAsFailure(opId, 'resend_from_primary')).toBeNull()
   await ops.discardOp(opId)
   expect(await world.shownDrafts()).toEqual(['newer'])
+})
+
+test.each([
+  ['gmail', null, ['whole, later']],
+  ['outlook', null, ['whole, later']],
+  ['gmail', 'office', ['office', 'whole, later']],
+  ['outlook', 'office', ['office', 'whole, later']],
+] as const)(
+  '%s: a refused message comes back with its last words when a sync has told of its draft, and replaces no others: %s',
+  async (provider, otherText, texts) => {
+    const world = await openComposer(provider)
+    const { ops, box, clock, accountId } = world
+    const emailId = await world.upload('half')
+    const request = world.holdRequest(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+    await ops.queueSend(world.message('whole', { emailId }))
+    await request.arrival()
+    const draft = box.find(ops.resolveEmailId(emailId)) ?? expect.fail()
+    const { id: _, ...content } = draft
+    if (otherText) saveDraft(box, { ...content, written: { html: otherText, text: '' } }, draft)
+    // What was read before the save does not count.
+    clock.advance(60_000)
+    await world.pull(accountId, world.draftsFolder)
+    request.release()
+    await untilRestored(world)
+    expect(await world.shownDrafts()).toContain('whole send_failed')
+
+    world.skipTime(60_000)
+    await world.save('whole, later', { emailId })
+    await world.untilSettled()
+    expect(world.onServer('drafts').toSorted()).toEqual(texts)
+  },
+)
+
+test('an interrupted send leaves the Sent copy alone that has come with the id of its draft', async () => {
+  const { ops, upload, message, queue, query, storage } = await openComposer('outlook')
+  const emailId = await upload('half')
+  await queue.markRunning(await ops.queueSend(message('whole', { emailId }), held()))
+  query(`UPDATE emails SET is_draft = 0, date = '2100-01-01T00:00:00.000Z'`)
+  await ops.recoverAfterRestart()
+  expect(await storage.getEmail(emailId)).toMatchObject({ isDraft: false })
 })
 
 test.each(['start', 'new database thread'])(

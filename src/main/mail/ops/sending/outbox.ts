@@ -10,7 +10,7 @@ import {
 } from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { _afterDiscard } from '../commit/discard.ts'
-import { composeDataOf } from '../op-payload.ts'
+import { composeDataOf, formerTextsOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
@@ -97,7 +97,7 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
     !maySentCopyReplaceDraft(op) &&
     (await isStillDraft(cache, emailId, accountId))
   ) {
-    await cache.restoreDraftContentFromSend(data, emailId, op.createdAt)
+    await cache.restoreDraftContentFromSend(data, emailId, op.createdAt, formerTextsOf(op))
     await cache.clearSendingMark(emailId, accountId)
     await cache.clearSendFailedMark(emailId, accountId)
     const isRemoved = await opQueueStorage.remove(op.id)
