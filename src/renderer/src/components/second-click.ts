@@ -50,6 +50,9 @@ const coverPlaceOf = ({ timeStamp, clientX, clientY }: PointerEvent): void => {
   setTimeout(() => cover.remove(), leftMs)
 }
 
+/** For a button that acts once at a double click, or whose place another one takes after the first click. */
+export const isSecondClick = ({ detail }: MouseEvent): boolean => detail > 1
+
 const lineOf = ({ target }: MouseEvent): unknown => target instanceof Element && target.closest('li')
 
 /**

@@ -147,6 +147,13 @@ test('a send that may have left is never offered again, and a cancel that comes 
   expect(panel.element().contains(document.activeElement)).toBe(true)
 })
 
+test('a double click deals with one message, and once', async () => {
+  const { calls } = await openChip([send('A', {}), send('B', {})])
+  await panel.getByRole('button', { name: 'Cancel sending' }).first().dblClick()
+  await expect.poll(() => rows().length).toBe(1)
+  expect(calls).toHaveLength(1)
+})
+
 test('a message that a recipient has stopped opens as a draft again', async () => {
   const { calls } = await openChip([
     send('A', { status: 'dead', lastErrorCode: 'unresolved_recipient', emailId: 'mail-a' }),
