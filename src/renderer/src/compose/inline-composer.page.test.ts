@@ -551,6 +551,21 @@ test('a draft that takes the place of an older copy leaves the focus where it wa
   }
 })
 
+test('a double click removes one file, and not also the next', async () => {
+  const attachments = ['1', '2', '3'].map(id => ({
+    id,
+    filename: `Photo ${id}.jpg`,
+    mimeType: 'image/jpeg',
+    size: 2048,
+    contentId: null,
+    isInlineFromApi: false,
+  }))
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: '<p>Text</p>', attachments })
+  const { api } = await showComposer({ mode: 'draft', originMail })
+  await page.getByRole('button', { name: 'Remove attachment: Photo 1.jpg' }).dblClick()
+  expect(api().snapshot().attachments).toMatchObject([{ id: '2' }, { id: '3' }])
+})
+
 test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {
   const file = { id: '', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 2048, contentId: null }
   const origin = { originMessageId: 'imap:1', originAttachmentId: '2' }

@@ -391,6 +391,12 @@ test('the keyboard removes any recipient but a locked one, and goes on with the 
   expect(rows.to).toEqual([A])
 })
 
+test('a double click removes one recipient, and not also the next', async () => {
+  const { rows } = await showRows([A, B, C])
+  await page.getByRole('button', { name: 'Remove recipient' }).first().dblClick()
+  expect(rows.to).toEqual([B, C])
+})
+
 test('a locked attendee stays and has no role; the others have a role, a card and a menu', async () => {
   const onSetRole = vi.fn()
   const roleLabels = { role: 'Role', required: 'Required', optional: 'Optional' }
