@@ -134,6 +134,17 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   expect(results).toEqual([...round, ...round, ...round])
 })
 
+test('a double click on the button that sends a wish does not stop the answer', async () => {
+  const { ask, answer, prompt, cancelled } = await openPanel()
+  await ask('Write')
+  answer({ type: 'chunk', data: '<p>Dear Ida</p>' }, { type: 'done' })
+  await expect.element(button('Accept')).toBeVisible()
+  await userEvent.fill(prompt, 'Warmer')
+  await button('Send the request').dblClick()
+  await expect.element(button('Stop')).toBeVisible()
+  expect(cancelled).toEqual([])
+})
+
 test('a wish outlives a panel that closes before its answer comes', async () => {
   const { ask, session, prompt } = await openPanel()
   await ask('Write')
