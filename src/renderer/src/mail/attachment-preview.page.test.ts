@@ -93,6 +93,15 @@ test('a file that failed is read again when its turn comes or the network is bac
   await expect.element(page.getByText('Back')).toBeVisible()
 })
 
+test('a double click saves a file once, and so does a key that is held down', async () => {
+  const asked = openPreview([file('a.txt')])
+  await page.getByRole('button', { name: 'Save' }).dblClick()
+  expect(asked.saved).toHaveLength(1)
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 's', ctrlKey: true, repeat: true }))
+  await press('{Control>}s{/Control}')
+  expect(asked.saved).toHaveLength(2)
+})
+
 test('a table that an old program has written is readable', async () => {
   openPreview([file('Größen.csv')], () => Uint8Array.from([0x47, 0x72, 0xf6, 0xdf, 0x65]))
   await expect.element(page.getByText('Größe', { exact: true })).toBeVisible()
