@@ -158,6 +158,18 @@ test('files are picked by keyboard alone, and Escape closes one layer a press', 
   expect(heard.at(-1)).toBe('composer closed')
 })
 
+test('a double click picks a file, and in a folder that it opens none', async () => {
+  showComposer(({ folderId }) =>
+    folderId === 'root' ? listed(folder('Plans'), file('a')) : listed(file('b'), file('c'), file('d')),
+  )
+  await openDrive()
+  await option('a').dblClick()
+  await expect.element(option('a')).toHaveAttribute('aria-selected', 'true')
+  await option('Plans').dblClick()
+  await expect.poll(shownNames).toEqual(['b', 'c', 'd'])
+  expect(dialog.getByRole('option', { selected: true }).elements()).toEqual([])
+})
+
 test('a folder that is left before its listing answers never shows', async () => {
   const late = Promise.withResolvers<DriveAnswer>()
   showComposer(({ folderId }) => (folderId === 'root' ? listed(folder('Slow'), file('a')) : late.promise))
