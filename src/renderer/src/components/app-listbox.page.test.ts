@@ -24,6 +24,7 @@ test('keys, typing and the pointer choose an option, but never a disabled one', 
   for (const key of 'new y') document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key }))
   await expect.poll(activeLabel).toBe('New York')
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('Lima')
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat: true }))
   await userEvent.keyboard('{Enter}{Control>}l{/Control}')
   await option('Closed').click({ force: true })
   expect(activeLabel()).toBe('New York')
