@@ -20,11 +20,14 @@ export const usePrompt = (subject?: string) => {
     shallowReactive({ ...IDLE })
   /** Counts the changes of mode, so that a late answer finds out that nobody waits for it. */
   let step = 0
-  const { texts, requests, fence } = useKeptPrompts()
+  const { texts, requests, fields, fence } = useKeptPrompts()
   // The page of the last user closes after their sign-out.
   const isSameUser = fence()
+  const holdsWords = (): boolean => state.mode !== 'loading' && state.text.trim() !== ''
+  if (subject) fields.add(holdsWords)
   onScopeDispose(() => {
     step += 1
+    fields.delete(holdsWords)
     if (subject && state.text.trim() && isSameUser()) texts.set(subject, state.text)
   })
   const go = (next: Partial<PromptState>): number => {

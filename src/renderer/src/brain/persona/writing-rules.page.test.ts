@@ -21,7 +21,7 @@ const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => 
   const added: string[] = []
   const deleted: string[] = []
   const shown = shallowReactive({ isShown: true, rows })
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     emailBrain: {
       addWritingRule({ text }) {
         added.push(text)
@@ -40,6 +40,8 @@ const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => 
   return {
     added,
     deleted,
+    shown,
+    wouldQuitLoseWords,
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
     /** As when the user looks something up in another mode. */
     async reopen(): Promise<void> {
@@ -88,6 +90,20 @@ test('a half-written rule outlives the page, but not its user', async () => {
   signOut()
   await reopen()
   await expect.element(field).not.toBeInTheDocument()
+})
+
+test('the end of the application asks before it drops a half-written rule, also once its page has closed', async () => {
+  const { shown, wouldQuitLoseWords } = showRules()
+  expect(await wouldQuitLoseWords()).toBe(false)
+  await button('Add a rule').click()
+  await userEvent.keyboard('Never write')
+  expect(await wouldQuitLoseWords()).toBe(true)
+  shown.isShown = false
+  await nextTick()
+  expect(await wouldQuitLoseWords()).toBe(true)
+  shown.isShown = true
+  await button('Cancel').click()
+  expect(await wouldQuitLoseWords()).toBe(false)
 })
 
 test.for([
