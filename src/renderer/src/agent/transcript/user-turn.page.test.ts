@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
+import { defineComponent, h, ref } from 'vue'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { EMAIL_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -100,5 +102,20 @@ test('the keyboard opens a picture and closes it from wherever the focus is', as
 
   // It has no address under which a window may load it.
   await thumbnails.nth(1).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+})
+
+test('an enlarged picture does not lie over another screen', async () => {
+  const isScreenShown = ref(true)
+  showComponent(
+    defineComponent(() => {
+      provideScreenShown(() => isScreenShown.value)
+      return () => h(UserTurn, { images: [picture] })
+    }),
+  )
+  await page.getByRole('button', { name: 'Show the picture larger' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Preview' })
+  await expect.element(dialog).toBeVisible()
+  isScreenShown.value = false
   await expect.element(dialog).not.toBeInTheDocument()
 })
