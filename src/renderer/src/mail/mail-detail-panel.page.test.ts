@@ -338,7 +338,7 @@ test('the rest of the conversation stands around the open message, without draft
   expect([linesOf('earlier'), linesOf('later')]).toEqual([['third'], ['answer']])
   await button('2 earlier messages').click()
   expect(linesOf('earlier')).toEqual(['first', 'second', 'third'])
-  await button(/^Unread You answer/).click()
+  await button(/^Unread You answer/).dblClick()
   expect(onOpenMessage.mock.calls).toEqual([[thread[0]]])
 })
 
