@@ -1,5 +1,6 @@
 // What the user has chosen for the calendar in this window, as JSON. Most of it outlives a sign-out.
 
+import { useEventListener } from '@vueuse/core'
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
@@ -33,6 +34,13 @@ export const storeValue = (name: string, value: unknown): void => {
   } catch (error) {
     log.warn(`[Calendar] value not stored name:${name} reason:${messageOf(error)}`)
   }
+}
+
+/** Each window has a calendar of its own, and all of them store their choices in the same place. */
+export const onStoredElsewhere = (names: readonly string[], readAgain: () => void): void => {
+  useEventListener('storage', ({ key }) => {
+    if (names.some(name => key === PREFIX + name)) readAgain()
+  })
 }
 
 /** Of all that is stored, what names the calendars and colleagues of the user. The next one must not find it. */

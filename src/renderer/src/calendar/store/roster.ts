@@ -6,7 +6,7 @@ import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
+import { onStoredElsewhere, readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { isCalendarShown, isOfSomebodyElse } from './visible-events.ts'
 
@@ -22,6 +22,11 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     state.defaultVisibility = readVisibility(STORED_NAMES.defaultVisibility)
   }
   readRosterChoices()
+  // The window of a message shows the calendar in which an event was created there.
+  onStoredElsewhere([STORED_NAMES.visibility, STORED_NAMES.disabledAccounts], () => {
+    readRosterChoices()
+    void actions.fetchEvents({ quiet: true })
+  })
 
   const refreshCalendarAccounts = async (): Promise<void> => {
     const isNewest = user.fenceLatest('calendarAccounts')
