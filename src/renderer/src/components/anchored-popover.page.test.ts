@@ -102,6 +102,16 @@ test('without room on either hand it opens below, and it stays when its anchor l
   await expect.poll(measure).toMatchObject({ top: 8, width: 300 })
 })
 
+test('a double click on a button that makes it smaller leaves it open', async () => {
+  const scene = await openPopover('bottom', 160, 130)
+  const inside = page.getByRole('button', { name: 'Inside' })
+  inside.element().addEventListener('click', () => {
+    scene.content.height = 10
+  })
+  await inside.dblClick()
+  await expect.poll(() => measure().height).toBe(10)
+})
+
 test.each([
   ['Escape', () => userEvent.keyboard('{Escape}')],
   ['a click beside it', () => userEvent.click(document.body, { position: { x: 5, y: 5 }, force: true })],
