@@ -26,6 +26,6 @@ export const followLinkClick = (event: MouseEvent): void => {
   if (!link) return
   event.preventDefault()
   const address = link.getAttribute('href')
-  // The right button opens a menu, and those at the side go back and forward.
-  if (address && event.button < 2) void openBodyLink(address)
+  // The right button opens a menu, and those at the side go back and forward. A double click opens the page once.
+  if (address && event.button < 2 && event.detail < 2) void openBodyLink(address)
 }

@@ -312,6 +312,10 @@ test('offers the actions that its host answers, and hands it the links to people
     frameDocument()
       ?.querySelector('#web')
       ?.dispatchEvent(new MouseEvent('auxclick', { button: pressed, bubbles: true, cancelable: true }))
+  // The second half of a double click.
+  frameDocument()
+    ?.querySelector('#web')
+    ?.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))
   expect(links).toEqual([['https://example.com/'], ['https://example.com/']])
   expect(onComposeTo.mock.calls).toEqual([
     ['ada@example.com', { subject: 'a+b+c', body: '<b>', accountId: 'gmail-ada@example.com' }],

@@ -121,7 +121,7 @@ test('a hostile answer is only text, and its link opens in the browser', async (
   await expect.poll(textsBeforeCarets).toEqual([])
   const elements = [...document.querySelectorAll('.markdown .part *')]
   expect([...new Set(elements.map(({ localName }) => localName))].toSorted()).toEqual(['a', 'br', 'p'])
-  await page.getByRole('link', { name: 'web' }).click()
+  await page.getByRole('link', { name: 'web' }).dblClick()
   await expect.poll(() => calls).toEqual([['https://x.example/a']])
   expect(location.href).toBe(address)
 })

@@ -17,8 +17,10 @@ export const captureLinks = (frameDocument: Document, open: OpenLink): void => {
     const link = findClosest(event, LINK_SELECTOR)
     if (!link) return
     event.preventDefault()
-    // The right button opens a menu, and those at the side go back and forward.
-    if ((event as MouseEvent).button > 1) return
+    const { button, detail: clicks } = event as MouseEvent
+    // The right button opens a menu, and those at the side go back and forward. A double click opens the page once:
+    // the link of a login works only the first time.
+    if (button > 1 || clicks > 1) return
     const href = (link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '').trim()
     if (href.startsWith('#')) scrollToFragment(frameDocument, href.slice(1))
     else if (open(href)) event.stopPropagation()

@@ -118,8 +118,8 @@ test('links open outside, meetings are joined, and the window stays where it is'
     description: `Join ${MEETING} and read https://a.example/plan`,
     meetingInfo: { isOnlineMeeting: true, meetingUrl: MEETING, meetingType: 'google_meet' },
   })
-  await page.getByRole('button', { name: 'Join' }).click()
-  await page.getByRole('button', { name: 'Zoom' }).click()
+  await page.getByRole('button', { name: 'Join' }).dblClick()
+  await page.getByRole('button', { name: 'Zoom' }).dblClick()
   expect(joined).toEqual([MEETING, OTHER_MEETING])
   await page.getByRole('link', { name: 'Meeting link' }).click()
   await page.getByRole('link', { name: 'https://a.example/plan' }).click({ button: 'middle' })
@@ -128,7 +128,7 @@ test('links open outside, meetings are joined, and the window stays where it is'
   const links = ['https://a.example/rich', 'file:///etc/passwd', '#top', 'mailto:ben@example.com']
   const marked = links.map((link, index) => `<a href="${link}">Link ${index}</a> `)
   show({ descriptionHtml: `${marked.join('')} <b>or</b> https://a.example/bare` })
-  for (const index of links.keys()) await page.getByText(`Link ${index}`).click()
+  for (const index of links.keys()) await page.getByText(`Link ${index}`).dblClick()
   await page.getByText('https://a.example/bare').click()
   expect(opened.slice(2)).toEqual(['https://a.example/rich', 'https://a.example/bare'])
   expect(window.location.href).toBe(place)

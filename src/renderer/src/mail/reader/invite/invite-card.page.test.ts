@@ -320,7 +320,7 @@ test('sixty people and long texts stay inside the card, and the meeting opens in
     const { left, right } = part.getBoundingClientRect()
     expect(left >= box.left && right <= box.right, part.outerHTML).toBe(true)
   }
-  await button('Join the meeting online').click()
+  await button('Join the meeting online').dblClick()
   expect(links).toEqual(['https://acme.zoom.us/j/123'])
 })
 
