@@ -29,6 +29,14 @@ test('unsaved text stays until the server has it, in the order in which it was b
   expect([mail.getPendingDraft('d2'), mail.listPendingDrafts('')]).toEqual([null, []])
 })
 
+test('what was written in a draft of another program counts as saved also after a restart', () => {
+  const { mail } = openStore()
+  mail.setPendingDraft('imap:v2:theirs', 'imap-a', {})
+  mail.setPendingDraft('own', 'imap-a', {})
+  expect(mail.promoteAllPendingToFailed('at the start')).toBe(1)
+  expect(mail.listFailedDrafts('imap-a').map(({ emailId }) => emailId)).toEqual(['own'])
+})
+
 test('conversations with the agent come newest first, page by page, with what is unread', () => {
   const { mail, store } = openStore()
   const updateTime = '2026-01-01T00:00:00Z'

@@ -81,9 +81,15 @@ export const pendingDrafts = (store: StoreContext) => ({
     store.run('DELETE FROM draft_pending WHERE email_id = ?', emailId)
   },
 
-  /** At a start no save can be on its way any more. Answers how many there were. */
+  /**
+   * At a start no save can be on its way any more. Answers how many there were. Not what was written in a draft that
+   * another program has put on an IMAP server: it is kept here for good, and lacks no save.
+   */
   promoteAllPendingToFailed(failedAt: string): number {
-    return store.run('UPDATE draft_pending SET failed_at = ? WHERE failed_at IS NULL', failedAt)
+    return store.run(
+      `UPDATE draft_pending SET failed_at = ? WHERE failed_at IS NULL AND email_id NOT GLOB 'imap:*'`,
+      failedAt,
+    )
   },
 
   hasPendingDraft: (emailId: string): boolean => _hasPendingDraft(store, emailId),
