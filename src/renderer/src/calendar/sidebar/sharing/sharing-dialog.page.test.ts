@@ -200,7 +200,7 @@ test('a list that the user may not change can only be read', async () => {
 })
 
 test('an account without permission is connected again', async () => {
-  const { startConnect } = await openDialog(refusal('missing_scope'))
+  const { startConnect, server, push } = await openDialog(refusal('missing_scope'))
   await page.getByRole('button', { name: 'Connect again' }).click()
   expect(startConnect).toHaveBeenCalledExactlyOnceWith({
     platform: 'outlook',
@@ -215,4 +215,9 @@ test('an account without permission is connected again', async () => {
   await expect.element(notice).toBeVisible()
   await userEvent.keyboard('{Enter}')
   await expect.element(notice).not.toBeInTheDocument()
+
+  // The user comes back from the browser.
+  server.list = listed({ permissions: [entry({})] })
+  push('mail', 'onAccountsChanged', undefined)
+  await expect.element(roleOf('Ben')).toBeVisible()
 })
