@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref, type VNode, withDirectives } from 'vue'
 import { boxAtRest } from '#tests/support/page/box-at-rest.ts'
+import { holdEnter } from '#tests/support/page/hold-enter.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppDialog from './app-dialog.vue'
@@ -103,6 +104,25 @@ test('the focus goes back to the chosen element while it can take it, else to th
     returnFocus.remove()
     before.remove()
   }
+})
+
+test('an Enter that is still held from opening a dialog presses nothing in it, and the next one does', async () => {
+  const isOpen = ref(false)
+  const pressed: string[] = []
+  const Menu = () =>
+    withDirectives(
+      h('div', { role: 'menu' }, [h('button', { onClick: () => pressed.push('Delete') }, 'Delete')]),
+      [[vDialogFocus]],
+    )
+  const open = () => {
+    isOpen.value = true
+  }
+  showComponent(() => [h('button', { onClick: open }, 'More'), isOpen.value && Menu()])
+  button('More').element().focus()
+  await holdEnter(() => expect.element(button('Delete')).toHaveFocus())
+  expect(pressed).toEqual([])
+  await userEvent.keyboard('{Enter}')
+  expect(pressed).toEqual(['Delete'])
 })
 
 test('the second click of a double click is not for what the first one has opened, or has laid bare', async () => {

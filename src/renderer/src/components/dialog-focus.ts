@@ -71,6 +71,16 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     if (event.key === 'Tab' && dialog.matches(KEEPS_TAB)) keepTabInside(dialog, event)
   }
   dialog.addEventListener('keydown', onKeydown)
+  const opening = new AbortController()
+  /** An Enter that is still held has opened the dialog, and would press what has the focus now. */
+  const ignoreHeldEnter = (event: KeyboardEvent): void => {
+    if (!event.repeat) opening.abort()
+    else if (event.key === 'Enter') {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+  }
+  dialog.addEventListener('keydown', ignoreHeldEnter, { capture: true, signal: opening.signal })
   /**
    * A control that goes or is disabled takes the focus with it, and a frame hands its keys to the window. Tab goes on
    * from its place by itself.
@@ -111,6 +121,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
 
   return () => {
     dialog.removeEventListener('keydown', onKeydown)
+    opening.abort()
     window.removeEventListener('keydown', onStrayKeydown)
     window.removeEventListener('keydown', onCoveredKeydown, { capture: true })
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
