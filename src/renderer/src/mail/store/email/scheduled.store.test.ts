@@ -169,6 +169,20 @@ test('what another device has cancelled leaves the open list, but not what has y
   expect(subjects()).toEqual(['first'])
 })
 
+test('a late cancel of an open message that has left already takes no other off the number', async () => {
+  const { main, store, gmail, countOf } = await openScheduled()
+  const openId = store.emails[0]?.id ?? ''
+  main.intercept('listScheduled', async answer => {
+    const { data } = (await answer()) as { data: readonly { subject: string }[] }
+    return { success: true, data: data.filter(({ subject }) => subject !== 'first') }
+  })
+  await store.probeScheduledVisibility()
+  expect(countOf(gmail)).toBe(1)
+  main.intercept('cancelScheduled', () => ({ success: true, data: { outcome: 'alreadySent' } }))
+  await store.cancelScheduledEmail(openId)
+  expect(countOf(gmail)).toBe(1)
+})
+
 test('a failing account hides no other, and its number stays', async () => {
   const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()
   const failure = { success: false, error: { message: 'HTTP_500' } }

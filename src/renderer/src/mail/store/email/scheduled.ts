@@ -22,6 +22,8 @@ type Scheduled = {
   listed: ReadonlyMap<string, ScheduledEmail>
   /** Never shown again: the server can still list them. */
   cancelledIds: ReadonlySet<string>
+  /** By account, as the server has last listed them. */
+  waitingIds: ReadonlyMap<string, readonly string[]>
   /** The user has tried to cancel them here. Until their text is in Drafts, their rows are the way to it. */
   wantedBackIds: ReadonlySet<string>
   recountAt: number
@@ -42,6 +44,7 @@ export const scheduled = (
   const memory = user.state<Scheduled>(() => ({
     listed: new Map(),
     cancelledIds: new Set(),
+    waitingIds: new Map(),
     wantedBackIds: new Set(),
     recountAt: Number.POSITIVE_INFINITY,
     lacksAnswers: false,
@@ -70,7 +73,10 @@ export const scheduled = (
     const waiting = listed
       .filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId))
       .map(email => ({ ...email, accountId: email.accountId ?? accountId }))
-    if (isSameUser()) for (const email of waiting) planRecount(recountTimeOf(email))
+    if (!isSameUser()) return waiting
+    const ids = waiting.map(({ scheduledActionId }) => scheduledActionId)
+    memory.waitingIds = new Map(memory.waitingIds).set(accountId, ids)
+    for (const email of waiting) planRecount(recountTimeOf(email))
     return waiting
   }
 
@@ -127,7 +133,9 @@ export const scheduled = (
     memory.listed = new Map([...memory.listed].filter(([id]) => id !== scheduledActionId))
     state.emails = state.emails.filter(({ id }) => id !== scheduledActionId)
     if (state.selectedEmailId === scheduledActionId) actions.clearSelection()
-    setCount(accountId, Math.max(0, (state.scheduledCountByAccount.get(accountId) ?? 0) - 1))
+    // An open message can have left before, and is no longer counted then.
+    const waitingIds = memory.waitingIds.get(accountId) ?? []
+    setCount(accountId, waitingIds.filter(id => !memory.cancelledIds.has(id)).length)
   }
 
   return {
