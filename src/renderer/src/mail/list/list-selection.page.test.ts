@@ -146,16 +146,17 @@ test('all lines count that are checked while the members of the first conversati
   const members = Promise.withResolvers<void>()
   server.threadsReady = members.promise
   for (const key of ['row:a', 'row:b', 'row:a', 'row:m1']) await check(key)
-  expect([selected(), checkbox('row:b').checked]).toEqual(['m1', false])
+  await click('m0', 'Control')
+  expect([selected(), checkbox('row:b').checked]).toEqual(['m0 m1', false])
   members.resolve()
-  await expect.poll(selected).toBe('a1 a2 a3 b1 b2 b3 m1')
+  await expect.poll(selected).toBe('a1 a2 a3 b1 b2 b3 m0 m1')
   await click('m2', 'Shift')
-  expect(selected()).toBe('a1 a2 a3 b1 b2 b3 m1 m2')
+  expect(selected()).toBe('a1 a2 a3 b1 b2 b3 m0 m1 m2')
 
   await check('member:b2')
-  expect([selected(), checkbox('row:b').indeterminate]).toEqual(['a1 a2 a3 b1 b3 m1 m2', true])
+  expect([selected(), checkbox('row:b').indeterminate]).toEqual(['a1 a2 a3 b1 b3 m0 m1 m2', true])
   await check('row:b')
-  expect(selected()).toBe('a1 a2 a3 b1 b2 b3 m1 m2')
+  expect(selected()).toBe('a1 a2 a3 b1 b2 b3 m0 m1 m2')
 })
 
 test('the keyboard toggles the open message and grows and shrinks a range', async () => {

@@ -15,7 +15,7 @@ export const useListSelection = (list: ListModel) => {
 
   // A gesture that has waited for the members of a conversation gives way to whatever happened meanwhile.
   let selectionMutationSeq = 0
-  /** Only checks wait side by side: the latest of each line, until another gesture ends them all. */
+  /** Only checks wait side by side, the latest of each line. Any other gesture but a click with Ctrl ends them all. */
   let waitingChecks = new Map<string, number>()
   const nextSelectionSeq = (): number => {
     waitingChecks = new Map()
@@ -109,7 +109,10 @@ export const useListSelection = (list: ListModel) => {
   }
 
   const toggleByClick = async (entry: ListEntry): Promise<void> => {
+    const checks = waitingChecks
+    checks.delete(flatEntryKey(entry))
     applyToggle(entry)
+    waitingChecks = checks
     const hasMore = await readUnloadedMembers([entry])
     // The next conversation may have been chosen meanwhile, or this one taken out again.
     if (!hasMore || !state.bulkMode || !state.selectedIds.has(entry.id)) return
