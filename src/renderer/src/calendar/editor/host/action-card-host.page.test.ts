@@ -230,6 +230,21 @@ test('the views show a deletion and an answer at once, and in the right calendar
   expect(calendar.events).toEqual([])
 })
 
+test.each(['html', 'text'] as const)(
+  'a description that takes no further letter says why: %s',
+  async descriptionFormat => {
+    const { host } = openHost()
+    const seed = { ...createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null), descriptionFormat }
+    const full = page.getByText('8,000 / 8,000')
+    host.openSeed({ ...seed, description: 'a'.repeat(7999) })
+    const text = page.getByRole('textbox', { name: /description/i })
+    await text.click()
+    await expect.element(full).not.toBeInTheDocument()
+    await userEvent.keyboard('b')
+    await expect.element(full).toBeVisible()
+  },
+)
+
 test('a copy that forwards an event is headed as one', async () => {
   const { host } = openHost()
   const seed = createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null)
