@@ -280,6 +280,12 @@ test.each([
   await expect.poll(() => previews).toMatchObject([[{ attachments: [shown] }]])
 })
 
+test('a forward says so when it goes without the files of its message', async () => {
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [], hasAttachments: true })
+  await showComposer({ mode: 'forward', originMail })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The files could not be loaded. Try again.')
+})
+
 test('many recipients and files leave room for the text in a low window', async () => {
   const numbers = Array.from({ length: 30 }, (_, number) => String(number))
   const originMail = exampleEmail('draft', 0, {

@@ -2,6 +2,7 @@
 // uploaded: the server copies each file out of the message that holds it.
 
 import { computed, shallowRef } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -65,6 +66,8 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
 
     /** Answers how many it has taken along. The cited ones are the pictures of the body. */
     inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {
+      if (state.attachments.length === 0 && hasUnknownFiles(origin))
+        actions.reportAttachmentErrors(i18n.global.t('agent.header.filesUnavailable'))
       const files = inheritableOriginTargets(origin, citedCids, state.attachments)
       const refusals = appendReferences(
         files.map(file => referTo(file, { messageId: origin.id, rfcMessageId: origin.messageId }, origin)),
@@ -92,6 +95,10 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
     },
   }
 }
+
+/** The list of a folder only tells that there are some. */
+const hasUnknownFiles = ({ attachments, hasAttachments }: EmailRow): boolean =>
+  hasAttachments === true && !attachments?.length
 
 /** The same file twice is one. A namesake that the composer holds already is an edited copy. */
 const inheritableOriginTargets = (

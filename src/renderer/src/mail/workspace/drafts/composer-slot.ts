@@ -57,7 +57,7 @@ export const createComposerSlot = (context: Context) => {
     return isOpen() && store.detail?.id === id ? store.detail : null
   }
 
-  /** Without an answer in time the composer marks what cannot go along. */
+  /** Without an answer in time the composer says what cannot go along. */
   const readFiles = async (origin: EmailRow): Promise<EmailRow> => {
     const findGroupName = (accountId: string, groupId: string) =>
       findAccount(accountId)?.groups?.find(({ id }) => id === groupId)?.displayName
@@ -72,7 +72,8 @@ export const createComposerSlot = (context: Context) => {
     const endSuspension = acquireShortcutSuspension()
     try {
       const whole = await Promise.race([reading, promiseTimeout(MAX_WAIT_FOR_FILES_MS)])
-      return whole?.attachments ? { ...origin, attachments: whole.attachments } : origin
+      const attachments = whole?.attachments
+      return attachments ? { ...origin, attachments, hasAttachments: attachments.length > 0 } : origin
     } catch (error) {
       log.warn(`[MailWorkspace] files of the quoted message not read reason:${messageOf(error)}`)
       return origin
