@@ -80,6 +80,21 @@ test('a refused message that leaves from the card of the agent cannot leave from
   expect((await world.outbox()).filter(({ status }) => status === 'dead')).toEqual([])
 })
 
+test.each(['gmail', 'outlook'] as const)(
+  '%s: a refused message that is corrected in the card of the agent cannot leave from the outbox as it was',
+  async provider => {
+    const world = addAgent(await openSending(provider))
+    const emailId = await world.upload('Draft')
+    const draftId = (await world.list('drafts'))[0]?.draftId ?? emailId
+    world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
+    await dataOf(world.handlers.send(WINDOW, world.message('Refused', { emailId })))
+    await expect.poll(() => world.shown('drafts')).toEqual(['Refused send_failed'])
+    await world.saveDraft({ emailId, draftId, subject: 'Corrected' })
+    expect((await world.outbox()).filter(({ status }) => status === 'dead')).toEqual([])
+    expect([world.onServer('drafts'), await world.shown('drafts')]).toEqual([['Corrected'], ['Corrected']])
+  },
+)
+
 test('the server keeps one draft of a message, however often it is saved, and says which files it holds', async () => {
   const world = addAgent(await openSending('gmail'))
   const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))

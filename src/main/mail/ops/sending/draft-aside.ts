@@ -6,7 +6,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { savedAttachmentsOf } from './dispatch-messages.ts'
-import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import { abandonFailedSends, cancelQueuedDraftUpserts } from './draft-saves.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 
@@ -41,14 +41,16 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
 
 const keepSavedText = async (
   context: OpsContext,
-  { cache, emailIdAliases }: OpsRun,
+  run: OpsRun,
   data: StoredDraft,
   saved: SavedAside,
 ): Promise<void> => {
+  const { cache, emailIdAliases } = run
   const { accountId, emailId: oldId, attachments } = data
   const { messageId: newId = oldId, draftId = data.draftId } = saved
   // What was written in Drafts before is part of this text.
   await cancelQueuedDraftUpserts(context, oldId, accountId)
+  await abandonFailedSends(context, run, data)
   emailIdAliases.record(oldId, newId)
   // The server has added the quoted message, so its text is read back.
   if (!data.includeOriginal) await cache?.applyLocalDraftWrite(data, oldId, draftId)
