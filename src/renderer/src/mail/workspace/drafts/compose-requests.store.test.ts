@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { openComposing } from '#tests/support/store/open-composing.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -137,3 +138,17 @@ test('a message whose text cannot be read is not forwarded without it from the m
     i18n.global.t('mail.detail.loadFailed'),
   ])
 })
+
+test.each([
+  ['fails', FAILURE, true],
+  ['names none', { success: true, data: { attachments: [] } }, false],
+] as const)(
+  'of a forward whose read for files %s, the composer knows whether any are missing',
+  async (_, answer, hasAttachments) => {
+    const { workspace, receive, main } = await openComposing()
+    const origin = { ...(await receive('Plan')), hasAttachments: true, attachments: [] }
+    main.intercept('readEmail', () => answer)
+    await workspace.openComposer('forward', { origin })
+    expect(workspace.state.composer?.originMail).toMatchObject({ id: origin.id, hasAttachments })
+  },
+)
