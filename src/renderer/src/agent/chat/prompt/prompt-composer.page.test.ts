@@ -347,6 +347,16 @@ test('whoever has answered the question, or stopped the agent, goes on in the bo
   await expect.element(box).toHaveFocus()
 })
 
+test('a double click on "Stop" does not send the prompt that has come back with it', async () => {
+  const { composer, given } = await open({ running: true })
+  await page.getByRole('button', { name: 'Stop' }).click()
+  composer.takeBack({ text: 'Call Ada', images: [], files: [] })
+  given.running = false
+  await expect.element(sendButton).toBeVisible()
+  sendButton.element().dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
+  expect(submitted).toEqual([])
+})
+
 const EVENT: AttachContext = { kind: 'calendar', title: 'Regatta' }
 
 test.each<[string, AgentPromptComposerProps, (composer: AgentPromptComposer) => unknown, boolean]>([

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import {
   PANEL_BODY as BODY,
   openWritingPanel as openPanel,
@@ -134,7 +135,7 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   expect(results).toEqual([...round, ...round, ...round])
 })
 
-test('a double click on the button that sends a wish does not stop the answer', async () => {
+test('a double click sends a wish without stopping the answer, or stops it without sending again', async () => {
   const { ask, answer, prompt, cancelled } = await openPanel()
   await ask('Write')
   answer({ type: 'chunk', data: '<p>Dear Ida</p>' }, { type: 'done' })
@@ -143,6 +144,13 @@ test('a double click on the button that sends a wish does not stop the answer', 
   await button('Send the request').dblClick()
   await expect.element(button('Stop')).toBeVisible()
   expect(cancelled).toEqual([])
+
+  await button('Stop').click()
+  await expect.element(prompt).toHaveValue('Warmer')
+  const secondHalf = new MouseEvent('click', { detail: 2, bubbles: true })
+  button('Send the request').element().dispatchEvent(secondHalf)
+  await nextTick()
+  await expect.element(prompt).toHaveValue('Warmer')
 })
 
 test('a wish outlives a panel that closes before its answer comes', async () => {
