@@ -320,6 +320,48 @@ test.each([
   }
 })
 
+test.each([
+  ['takes the focus from its line in the list', () => {}, 'Message'],
+  ['takes a focus that nobody has', () => (document.activeElement as HTMLElement).blur(), 'Message'],
+  ['leaves it to a field in which the user writes', () => page.getByLabelText('Note').click(), 'Note'],
+])('a draft that opens by itself after an outage %s', async (_, goOn, focused) => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  const draft = exampleEmail('plan', 0, { accountId: account.id, from: account.email, isDraft: true })
+  const listed = {
+    emails: [draft],
+    total: 1,
+    cached: true,
+    refreshing: false,
+    initialSyncDone: true,
+  } as const
+  let isDown = true
+  openPageBridge({
+    mail: {
+      listAccounts: () => ({ success: true, data: [account] }),
+      listFromCache: () => ({ success: true, data: listed }),
+      getPendingDraft: () => ({ success: true, data: null }),
+      readEmail: () =>
+        isDown ? { success: false, error: { message: 'ENOTFOUND' } } : { success: true, data: draft },
+    },
+  })
+  showComponent({
+    setup() {
+      provideShellHost()
+      const workspace = h('div', { style: 'display: flex; block-size: 90vh' }, h(MailWorkspace))
+      return () => [h('input', { 'aria-label': 'Note' }), workspace]
+    },
+  })
+  await page.getByText('About plan').click()
+  const retry = page.getByRole('button', { name: 'Try again' })
+  await expect.element(retry).toBeVisible()
+  await goOn()
+  isDown = false
+  // Like the next try that comes by itself, this moves no focus.
+  retry.element().dispatchEvent(new MouseEvent('click'))
+  await expect.element(page.getByRole('textbox', { name: 'Subject' })).toBeVisible()
+  await expect.element(page.getByLabelText(focused, { exact: true })).toHaveFocus()
+})
+
 test('what is typed in another mode is not for a composer that has not opened yet', () => {
   let isMailShown = true
   const scope = effectScope()

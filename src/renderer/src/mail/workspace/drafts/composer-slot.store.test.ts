@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
@@ -11,7 +11,6 @@ import { recordOf } from '#shared/outside-values.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
-import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { describeMailCommands } from '../mail-commands.ts'
@@ -213,21 +212,6 @@ test('a draft that cannot be read is reported, and leaves the open message in it
     'new',
     ['This message could not be loaded.'],
   ])
-})
-
-test.each([
-  ['leaves the focus to a field in which the user writes', 'field', 'elsewhere'],
-  ['takes a focus that nobody has', 'page', undefined],
-])('a draft that opens by itself after an outage %s', async (_, activeElement, focusedPlace) => {
-  const { workspace, store, main, draft } = await openWithDraft()
-  const repair = main.intercept('readEmail', () => FAILURE)
-  await workspace.selectEmail(draft)
-  expect([store.detailError, workspace.state.composer]).toEqual([expect.any(String), null])
-  repair()
-  vi.stubGlobal('document', { activeElement, body: 'page' })
-  onTestFinished(() => void Reflect.deleteProperty(globalThis, 'document'))
-  workspace.onDetailRetry()
-  await expect.poll(() => workspace.state.composer).toMatchObject({ mode: 'draft', focusedPlace })
 })
 
 test('a draft that rests shows what another device has written in it since, and words of its own stay apart', async () => {

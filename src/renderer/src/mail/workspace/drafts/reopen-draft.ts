@@ -111,7 +111,8 @@ export const createReopenDraft = (context: Context) => {
   }
 }
 
-const isFocusTaken = (): boolean => document.activeElement !== document.body
+/** The click on the draft has left it on the draft's line in the list, where nobody writes. */
+const isFocusTaken = (): boolean => !document.activeElement?.matches('body, .mail-row[aria-selected="true"]')
 
 /** The push of a new id can come before the answer, and the answer before the push. */
 const withPresentIds = (stored: StoredDraft, row: EmailRow, { emailId, draftId }: Opening): StoredDraft =>
