@@ -320,7 +320,7 @@ test.each([
   }
 })
 
-test.each([
+test.each<[string, goOn: () => unknown, focused: string]>([
   ['takes the focus from its line in the list', () => {}, 'Message'],
   ['takes a focus that nobody has', () => (document.activeElement as HTMLElement).blur(), 'Message'],
   ['leaves it to a field in which the user writes', () => page.getByLabelText('Note').click(), 'Note'],
