@@ -169,7 +169,7 @@ test('what another device has cancelled leaves the open list, but not what has y
   expect(subjects()).toEqual(['first'])
 })
 
-test('a late cancel of an open message that has left already takes no other off the number', async () => {
+test('a late cancel of an open message that the list has lost still names it, and takes no other off the number', async () => {
   const { main, store, gmail, countOf } = await openScheduled()
   const openId = store.emails[0]?.id ?? ''
   main.intercept('listScheduled', async answer => {
@@ -178,8 +178,10 @@ test('a late cancel of an open message that has left already takes no other off 
   })
   await store.probeScheduledVisibility()
   expect(countOf(gmail)).toBe(1)
+  await refreshBesideOpenMessage(store)
   main.intercept('cancelScheduled', () => ({ success: true, data: { outcome: 'alreadySent' } }))
   await store.cancelScheduledEmail(openId)
+  expect(main.callsOf('cancelScheduled')).toMatchObject([{ email: { subject: 'first' } }])
   expect(countOf(gmail)).toBe(1)
 })
 

@@ -18,7 +18,7 @@ type Cancellation = Readonly<{
 }>
 
 type Scheduled = {
-  /** By action id, which is also the id of the row. */
+  /** By action id, which is also the id of the row. Also what has left the list: it can still be open. */
   listed: ReadonlyMap<string, ScheduledEmail>
   /** Never shown again: the server can still list them. */
   cancelledIds: ReadonlySet<string>
@@ -49,6 +49,11 @@ export const scheduled = (
     recountAt: Number.POSITIVE_INFINITY,
     lacksAnswers: false,
   }))
+
+  const noteListed = (emails: readonly ScheduledEmail[]): void => {
+    const listed = emails.map(email => [email.scheduledActionId, email] as const)
+    memory.listed = new Map([...memory.listed, ...listed])
+  }
 
   /** Nobody tells when a message leaves, so the server is asked again once one should have. */
   const planRecount = (time: number): void => {
@@ -95,10 +100,7 @@ export const scheduled = (
     const knownIds = new Set([...memory.cancelledIds, ...state.emails.map(({ id }) => id)])
     const added = waiting.filter(({ scheduledActionId }) => !knownIds.has(scheduledActionId))
     if (added.length === 0 && !state.emails.some(hasLeft)) return
-    memory.listed = new Map([
-      ...memory.listed,
-      ...added.map(email => [email.scheduledActionId, email] as const),
-    ])
+    noteListed(added)
     state.emails = [...state.emails.filter(row => !hasLeft(row)), ...added.map(toRow)].toSorted(
       (one, other) => compareTexts(one.date, other.date),
     )
@@ -146,7 +148,7 @@ export const scheduled = (
         const waiting = emails
           .filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId))
           .toSorted((one, other) => compareTexts(one.scheduledAt, other.scheduledAt))
-        memory.listed = new Map(waiting.map(email => [email.scheduledActionId, email]))
+        noteListed(waiting)
         state.emails = waiting.map(toRow)
         if (state.activeAccountId) setCount(state.activeAccountId, waiting.length)
         const aggregate = state.activeAccountId === null
