@@ -324,6 +324,7 @@ test.each<[string, goOn: () => unknown, focused: string]>([
   ['takes the focus from its line in the list', () => {}, 'Message'],
   ['takes a focus that nobody has', () => (document.activeElement as HTMLElement).blur(), 'Message'],
   ['leaves it to a field in which the user writes', () => page.getByLabelText('Note').click(), 'Note'],
+  ['leaves it to a button, with the keys', () => page.getByLabelText('Beside').click(), 'Beside'],
 ])('a draft that opens by itself after an outage %s', async (_, goOn, focused) => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   const draft = exampleEmail('plan', 0, { accountId: account.id, from: account.email, isDraft: true })
@@ -348,7 +349,8 @@ test.each<[string, goOn: () => unknown, focused: string]>([
     setup() {
       provideShellHost()
       const workspace = h('div', { style: 'display: flex; block-size: 90vh' }, h(MailWorkspace))
-      return () => [h('input', { 'aria-label': 'Note' }), workspace]
+      const beside = h('button', { 'aria-label': 'Beside' }, 'Beside')
+      return () => [h('input', { 'aria-label': 'Note' }), beside, workspace]
     },
   })
   await page.getByText('About plan').click()
@@ -360,6 +362,8 @@ test.each<[string, goOn: () => unknown, focused: string]>([
   retry.element().dispatchEvent(new MouseEvent('click'))
   await expect.element(page.getByRole('textbox', { name: 'Subject' })).toBeVisible()
   await expect.element(page.getByLabelText(focused, { exact: true })).toHaveFocus()
+  const letter = new KeyboardEvent('keydown', { key: 'a', bubbles: true, cancelable: true })
+  expect(document.activeElement?.dispatchEvent(letter)).toBe(true)
 })
 
 test('what is typed in another mode is not for a composer that has not opened yet', () => {
