@@ -346,6 +346,21 @@ test('a question that is stopped before the agent has it stays about its e-mail 
   await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
 })
 
+test('a question from the home keeps its e-mail also when it is stopped together with a later one', async () => {
+  const started = recordCalls<[AgentStartRequest]>()
+  openPageBridge({ nativeAgent: { start: started.answer } })
+  const inputs = { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }
+  showComponent({ setup: () => () => h(ChatView, inputs) })
+  await expect.poll(() => started.calls).toHaveLength(1)
+  const box = page.getByRole('textbox')
+  await box.fill('Until when?')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(box).toHaveValue('')
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.element(box).toHaveValue('Is it urgent?\n\nUntil when?')
+  await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
+})
+
 test('what an agent of a team has got already does not come back when the user stops it', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
@@ -376,7 +391,10 @@ test('an e-mail that was sent without a word comes back when the agent is stoppe
   await expect.element(chip).toBeVisible()
 })
 
-test('the keyboard stays on the card of a rule that is read again', async () => {
+/** The agent has proposed a change of a rule there. */
+const openRuleChat = (inputs: Readonly<{ attachEmail?: ReturnType<typeof emailOf> }> = {}) => {
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const sent = recordCalls<[AgentSendRequest]>()
   const rule = { slug: 'tides', source: 'sandbox', name: 'Tides', mode: 'on_demand', when: '' } as const
   const seed = buildEmailRuleEditSeed({ ...rule, actions: [], body: 'Read them.' })
   const proposal = JSON.stringify({ ...rule, actions: [], body: 'Read them aloud.' })
@@ -384,15 +402,47 @@ test('the keyboard stays on the card of a rule that is read again', async () => 
     { id: 'u', role: 'user', content: seed },
     { id: 'a', role: 'assistant', content: `\`\`\`email_rule\n${proposal}\n\`\`\`` },
   ]
-  openPageBridge({
+  const { push } = openPageBridge({
     userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
     nativeAgent: {
       homeProjectMessages: () =>
         success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
       homeSkillBody: () => ({ success: false, error: { message: 'No network' } }),
+      resume: resumed.answer,
+      send: sent.answer,
     },
   })
-  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true, ...inputs }) })
+  return { push, resumed, sent }
+}
+
+test('an e-mail that the agent has got stays out of the prompt when the user stops what a button asks', async () => {
+  const { push, resumed, sent } = openRuleChat({ attachEmail: emailOf('Harbour') })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  const tell = (event: AgentEvent) => push('nativeAgent', 'onEvent', event)
+  tell({ reqId, kind: 'status', state: 'ready' })
+  tell({ reqId, kind: 'project', projectId: 'past' })
+  const chip = page.getByRole('button', { name: 'Remove Harbour' })
+  await expect.element(chip).toBeVisible()
+  await page.getByRole('textbox').click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => sent.calls).toHaveLength(1)
+  const payload = { message_id: 's', role: 'user', client_message_id: sent.calls[0]?.[0].clientMessageId }
+  tell({ reqId, kind: 'ack', accepted: true, askId: 'a' })
+  tell({ reqId, kind: 'message', messageType: 'message_start', payload })
+  tell({ reqId, kind: 'ask-ended', askId: 'a', reason: 'completed' })
+
+  await page.getByRole('button', { name: 'Ask for a change' }).click()
+  await expect.poll(() => sent.calls).toHaveLength(2)
+  const stop = page.getByRole('button', { name: 'Stop' })
+  await stop.click()
+  await expect.element(stop).not.toBeInTheDocument()
+  await expect.element(chip).not.toBeInTheDocument()
+})
+
+test('the keyboard stays on the card of a rule that is read again', async () => {
+  openRuleChat()
   const card = page.getByRole('region', { name: 'Rule for your mail' })
   const retry = card.getByRole('button', { name: 'Try again' })
   await expect.element(retry).toBeVisible()
