@@ -159,6 +159,8 @@ test('marks that wait also reach Outlook mail that another device has filed else
   await sync()
   expect(await storage.getEmail(id)).toBeNull()
   for (const end of mend) end()
+  // Else each would first wait for its next attempt, for up to a minute.
+  query('UPDATE op_queue SET next_retry_at = NULL')
   for (const isOnline of [false, true]) opsService.reportNavigator(isOnline)
   opsService.reportNetSignal({ kind: 'ok' })
   await expect.poll(() => server.find(id)).toMatchObject({ unread: false, starred: true })
