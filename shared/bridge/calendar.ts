@@ -45,7 +45,7 @@ export type CalendarEventsChange = Readonly<{
   calendarId?: string
   /** Whose calendar it is, where that is known. */
   accountEmail: string | null
-  /** Of what was changed, deleted or forwarded: an event, or any date of a series. */
+  /** Of what was created, changed, deleted or forwarded: an event, or any date of a series. */
   eventId?: string
   /** Of the meeting whose invitation was answered, or that was added from its mail. */
   icalUid?: string

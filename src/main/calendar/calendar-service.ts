@@ -242,7 +242,7 @@ export class CalendarService {
     const epoch = this.#rosterEpoch
     const result = await this.#api.createEvent(event)
     if (!event.recurrence) await this.#remember(result.event, epoch)
-    this.#tellWindows('create', event)
+    this.#tellWindows('create', { ...event, eventId: result.eventId })
     return result
   }
 

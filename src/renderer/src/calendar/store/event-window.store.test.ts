@@ -203,7 +203,7 @@ test.each(['deletion', 'minute'])('an event that its provider lists late stays u
   expect(titles()).toEqual([])
 })
 
-test('a new event that its provider lists late is there also after a look at other weeks', async () => {
+test.each(['this', 'another'])('a new event of %s window stays until its provider lists it', async maker => {
   const { calendar, calendarService, main, start, goTo, titles } = await openWeeks()
   await start()
   main.calendar.intercept('listEvents', async answer => {
@@ -214,7 +214,7 @@ test('a new event that its provider lists late is there also after a look at oth
   })
   const times = { startTime: '2027-03-15T10:00:00Z', endTime: '2027-03-15T11:00:00Z', timezone: 'UTC' }
   const { event } = await calendarService.createEvent({ platform: 'google', title: 'New', ...times })
-  calendar.mergeMutationEvent(event)
+  if (maker === 'this') calendar.mergeMutationEvent(event)
   const shown: unknown[] = []
   for (const firstDay of [WEEKS[1], '2027-05-02', WEEKS[1]]) {
     await goTo(firstDay)

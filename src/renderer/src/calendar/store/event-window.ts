@@ -53,7 +53,8 @@ export const eventWindow = (
 
   const wasJustMade = (event: CalendarEvent): boolean => {
     const confirmed = pending.confirmedEvents.get(calendarEventKey(event))
-    return confirmed !== undefined && Date.now() - confirmed.storedAt <= LISTS_CATCH_UP_MS
+    const madeAt = confirmed?.storedAt ?? internal.createdAt.get(event.id)
+    return madeAt !== undefined && Date.now() - madeAt <= LISTS_CATCH_UP_MS
   }
   /** A provider can list an event only seconds after it was made. Whoever sees it go meanwhile makes a second one. */
   const newEventsMissingIn = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] =>

@@ -88,6 +88,8 @@ export const liveRefresh = (
       internal.newEvents = internal.newEvents.filter(
         ({ id, recurringEventId }) => id !== eventId && !recurringEventId,
       )
+    if (action === 'create' && eventId)
+      internal.createdAt = new Map(internal.createdAt).set(eventId, Date.now())
     if (icalUid) actions.forgetMeetingChanges(icalUid)
     void (action === 'mail' ? loadInvitations() : loadQuietly())
     if (action === 'create') void actions.showNewOnDevice()

@@ -250,6 +250,8 @@ export type InternalState = {
   eventsWindowKey: string | null
   /** What was just made, until the lists of the server have it. */
   newEvents: readonly CalendarEvent[]
+  /** By the bare id of what any window has made, in epoch milliseconds. */
+  createdAt: ReadonlyMap<string, number>
   /** Of the last answer of the server, in epoch milliseconds. */
   lastFetchEndedAt: number
   lastFetchDurationMs: number
@@ -266,6 +268,7 @@ export const createInternalState = (): InternalState => ({
   isStarted: false,
   eventsWindowKey: null,
   newEvents: [],
+  createdAt: new Map(),
   lastFetchEndedAt: 0,
   lastFetchDurationMs: 0,
   colleaguesReadAt: 0,

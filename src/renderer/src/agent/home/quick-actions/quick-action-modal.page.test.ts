@@ -235,6 +235,8 @@ test('an event that one click has created shows, also in a calendar that was hid
   )
   await button('Add to calendar').click()
   await expect.poll(() => useCalendar().isCalendarShown(accountId, id)).toBe(true)
+  // The lists of its provider can lack it for a while, and only what was confirmed stays without them.
+  expect(useCalendar().resolveMutationEvent({ ...event, title: 'Older' }).title).toBe(event.title)
 })
 
 test('the details are edited in the card, with the meeting that was switched on', async () => {

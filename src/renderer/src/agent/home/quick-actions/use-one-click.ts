@@ -96,6 +96,7 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     const { useCalendar } = await import('#renderer/calendar/store/use-calendar.ts')
     if (!isSameUser()) return
     const calendar = useCalendar()
+    calendar.mergeMutationEvent(event)
     if (calendar.providerCalendars.length === 0) await calendar.refreshProviderCalendars()
     if (isSameUser()) calendar.showCalendarOf(event)
   }
