@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
@@ -122,6 +123,27 @@ test('an answer from the menu of a row does not cover what the user opens meanwh
   held.release()
   await Promise.all([answered, opened])
   expect([workspace.state.composer, store.detail?.id]).toEqual([null, other.id])
+})
+
+test('an answer from the menu of a row is due without a break until its composer is there', async () => {
+  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+  gmail.deliver({ subject: 'Plan' })
+  await settle()
+  await sync(gmail, gmail.folderId('inbox'))
+  const [row] = store.emails
+  if (!row) throw new Error('The message is not listed')
+  const { state } = workspace
+  // Each change forgets what was typed for the answer.
+  const changes: boolean[] = []
+  const isDue = () => state.isAnswerDue || state.composer !== null
+  onTestFinished(watch(isDue, due => void changes.push(due), { flush: 'sync' }))
+  const held = main.holdNext('openEmail')
+  const answered = workspace.onRowContextCompose('reply', row)
+  await held.answered
+  expect([changes, state.composer]).toEqual([[true], null])
+  held.release()
+  await answered
+  expect([changes, state.isAnswerDue, state.composer?.mode]).toEqual([[true], false, 'reply'])
 })
 
 test('a message whose text cannot be read is not forwarded without it from the menu of its row', async () => {

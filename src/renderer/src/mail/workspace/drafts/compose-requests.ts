@@ -14,7 +14,7 @@ import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
 
-export const createComposeRequests = ({ store, mail, showMail, actions, log }: Context) => {
+export const createComposeRequests = ({ store, state, mail, showMail, actions, log }: Context) => {
   const showLoadFailure = (): void => {
     const logKey = 'mail.detail.loadFailed'
     showToast({ tone: 'error', text: i18n.global.t('mail.detail.loadFailed'), logKey })
@@ -39,18 +39,34 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
     return { ...email, groupId: group.groupId }
   }
 
-  /** What is typed meanwhile belongs to the answer. It must not archive the message. */
-  const openToAnswer = async (row: EmailRow): Promise<void> => {
-    const endSuspension = acquireShortcutSuspension()
+  /** The message is opened first, so that its text can be quoted. */
+  const openToAnswer = async (mode: ReplyRequest['mode'], row: EmailRow): Promise<void> => {
     const opening = actions.selectEmail(row, { source: 'row_click' })
-    // Whoever opens another one goes on with that.
-    const stopWatching = watch(() => store.selectedEmailId, endSuspension)
-    try {
-      await opening
-    } finally {
-      stopWatching()
+    // What is typed meanwhile belongs to the answer. It must not archive the message.
+    const endSuspension = acquireShortcutSuspension()
+    state.isAnswerDue = true
+    const endWait = (): void => {
+      state.isAnswerDue = false
       endSuspension()
     }
+    // Whoever opens another one goes on with that.
+    const stopWatching = watch(() => store.selectedEmailId, endWait)
+    try {
+      await opening
+      // The user has opened another one meanwhile, or the message is gone.
+      if (store.selectedEmailId !== row.id) return
+      // Nothing would be forwarded. The reading pane says why, and offers to try again.
+      if (mode === 'forward' && store.detailError) return
+      await answerFromMenu(mode, row)
+    } finally {
+      stopWatching()
+      endWait()
+    }
+  }
+
+  const answerFromMenu = (mode: ReplyRequest['mode'], row: EmailRow): Promise<void> => {
+    const origin = store.detail?.id === row.id ? store.detail : row
+    return actions.openComposer(mode, { origin, source: 'context_menu' })
   }
 
   watch(
@@ -116,17 +132,7 @@ export const createComposeRequests = ({ store, mail, showMail, actions, log }: C
       }
     },
 
-    /** From a row's menu. The message is opened first, so that its text can be quoted. */
-    async onRowContextCompose(mode: ReplyRequest['mode'], row: EmailRow): Promise<void> {
-      if (store.detail?.id !== row.id) {
-        await openToAnswer(row)
-        // The user has opened another one meanwhile, or the message is gone.
-        if (store.selectedEmailId !== row.id) return
-        // Nothing would be forwarded. The reading pane says why, and offers to try again.
-        if (mode === 'forward' && store.detailError) return
-      }
-      const origin = store.detail?.id === row.id ? store.detail : row
-      await actions.openComposer(mode, { origin, source: 'context_menu' })
-    },
+    onRowContextCompose: (mode: ReplyRequest['mode'], row: EmailRow): Promise<void> =>
+      store.detail?.id === row.id ? answerFromMenu(mode, row) : openToAnswer(mode, row),
   }
 }
