@@ -125,13 +125,19 @@ test('an answer from the menu of a row does not cover what the user opens meanwh
   expect([workspace.state.composer, store.detail?.id]).toEqual([null, other.id])
 })
 
-test('an answer from the menu of a row is due without a break until its composer is there', async () => {
-  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
+const openWithRow = async () => {
+  const opened = await openWorkspace()
+  const { store, gmail, sync, settle } = opened
   gmail.deliver({ subject: 'Plan' })
   await settle()
   await sync(gmail, gmail.folderId('inbox'))
   const [row] = store.emails
   if (!row) throw new Error('The message is not listed')
+  return { ...opened, row }
+}
+
+test('an answer from the menu of a row is due without a break until its composer is there', async () => {
+  const { workspace, main, row } = await openWithRow()
   const { state } = workspace
   // Each change forgets what was typed for the answer.
   const changes: boolean[] = []
@@ -147,12 +153,7 @@ test('an answer from the menu of a row is due without a break until its composer
 })
 
 test('a message whose text cannot be read is not forwarded without it from the menu of its row', async () => {
-  const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
-  gmail.deliver({ subject: 'Plan' })
-  await settle()
-  await sync(gmail, gmail.folderId('inbox'))
-  const [row] = store.emails
-  if (!row) throw new Error('The message is not listed')
+  const { workspace, store, main, row } = await openWithRow()
   for (const name of ['openEmail', 'readEmail'] as const) main.intercept(name, () => FAILURE)
   await workspace.onRowContextCompose('forward', row)
   expect([workspace.state.composer, store.detailError]).toEqual([

@@ -645,46 +645,44 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   expect(onServer('drafts')).toEqual([])
 })
 
-test('an answer stays open while its conversation is folded in the list, and archived', async () => {
-  const { workspace, store, compose, write, receive, gmail, untilQueueRests } = await openComposing()
+/** The conversation holds the draft as well. */
+const openSavedAnswer = async () => {
+  const opened = await openComposing()
+  const { workspace, compose, write, receive, untilQueueRests } = opened
   const origin = await receive('Plan')
   await compose('reply', { origin })
   write('A better plan')
   await workspace.triggerSave()
   await untilQueueRests()
   const { composer, composerEmailId } = workspace.state
-  const { id, accountId, threadId } = origin
+  return { ...opened, origin, answerId: composer?.id, memberIds: [origin.id, composerEmailId ?? ''] }
+}
+
+test('an answer stays open while its conversation is folded in the list, and archived', async () => {
+  const { workspace, store, gmail, origin, answerId, memberIds } = await openSavedAnswer()
+  const { accountId, threadId } = origin
   workspace.onThreadCollapsed(origin)
   await workspace.onThreadArchive({
     threadId: threadId ?? '',
     accountId,
     sourceFolderId: gmail.folderId('inbox'),
-    // The conversation holds the draft as well.
-    memberIds: [id, composerEmailId ?? ''],
+    memberIds,
   })
   await expect.poll(() => store.emails).toEqual([])
-  expect(workspace.state.composer?.id).toBe(composer?.id)
+  expect(workspace.state.composer?.id).toBe(answerId)
 })
 
 test('an answer stays open while its conversation is dragged into another folder', async () => {
-  const { workspace, store, compose, write, receive, gmail, untilQueueRests } = await openComposing()
+  const { workspace, store, gmail, origin, answerId, memberIds: emailIds } = await openSavedAnswer()
   const targetFolderId = 'Label_9'
   gmail.addFolder({ id: targetFolderId, name: 'Plans', wellKnownName: null, parentId: null })
-  const origin = await receive('Plan')
-  await compose('reply', { origin })
-  write('A better plan')
-  await workspace.triggerSave()
-  await untilQueueRests()
-  const { composer, composerEmailId } = workspace.state
-  const { id, accountId, threadId } = origin
+  const { accountId, threadId } = origin
   const sourceFolderId = gmail.folderId('inbox')
-  // The conversation holds the draft as well.
-  const emailIds = [id, composerEmailId ?? '']
   const thread = { threadId: threadId ?? '', sourceFolderId }
   const drag = { accountId, sourceFolderId, emailIds, thread }
   await workspace.onSidebarEmailDrop({ drag, targetFolderId })
   await expect.poll(() => store.emails).toEqual([])
-  expect(workspace.state.composer?.id).toBe(composer?.id)
+  expect(workspace.state.composer?.id).toBe(answerId)
 })
 
 test('a draft that gives way to several selected messages is not deleted by the next key', async () => {
