@@ -154,6 +154,11 @@ test.each<[string, Partial<ComposerInputs>, Filled]>([
     { mode: 'new', prefillTo: ['cy@mail.test'], prefillCc: ['di@mail.test'] },
     { to: ['cy@mail.test'], cc: ['di@mail.test'], quotes: 0 },
   ],
+  [
+    'a message from a link that names only a copy',
+    { mode: 'new', prefillTo: [], prefillCc: ['di@mail.test'] },
+    { to: [], cc: ['di@mail.test'], quotes: 0 },
+  ],
   ['a reply', { mode: 'reply', originMail: ORIGIN }, { to: ['Ben <ben@mail.test>'], quotes: 1 }],
   [
     'a reply to all',

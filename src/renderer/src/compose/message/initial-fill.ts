@@ -135,7 +135,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
       aiWrite.forgetLookups()
       const { mode, originMail, initialDraft, prefillSubject, prefillBody } = inputs
       const { prefillTo = [], prefillCc = [] } = inputs
-      if (mode === 'new' && (prefillTo.length > 0 || typeof prefillSubject === 'string' || prefillBody)) {
+      const hasPeople = prefillTo.length > 0 || prefillCc.length > 0
+      if (mode === 'new' && (hasPeople || typeof prefillSubject === 'string' || prefillBody)) {
         setRecipients({ to: prefillTo, cc: prefillCc, bcc: [] })
         state.subject = prefillSubject ?? ''
         state.body = prefillBody ?? ''
