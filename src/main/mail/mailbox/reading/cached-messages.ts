@@ -1,6 +1,7 @@
 // What opening and reading a message both ask of the cache.
 
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -12,6 +13,13 @@ const LOGGED_REASON_LENGTH = 120
 export const FROM_SERVER = { sparesDraftAtWork: true } as const
 
 export const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)
+
+/**
+ * Whether a message without a body is known to have none. Of a large IMAP message the text was only left out; an
+ * invitation comes together with it.
+ */
+export const isKnownTextless = ({ accountId, calendarInvitation, hasFullBody }: EmailRow): boolean =>
+  Boolean(isImapAccountId(accountId) ? calendarInvitation : hasFullBody)
 
 /** A row that is read by its id names no folder, but an IMAP server has to be told one. */
 export const findCachedFolderId = async (

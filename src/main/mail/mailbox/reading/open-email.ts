@@ -16,6 +16,7 @@ import {
   findCachedFolderId,
   formatRefreshFailure,
   hasBody,
+  isKnownTextless,
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
 import { isSettledAsGone, settleFailedRead } from './gone-messages.ts'
@@ -44,12 +45,9 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
       ? _buildLocalOpenResponse(mailbox, cached, params)
       : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
   if (!cached || !hasBody(cached)) {
-    const isImap = isImapAccountId(accountId)
-    const open = isImap ? openBeforeConversation : _performOpenEmailNetwork
+    const open = isImapAccountId(accountId) ? openBeforeConversation : _performOpenEmailNetwork
     return open(mailbox, params, isCurrent).catch(error => {
-      // Of a large IMAP message the text was only left out. An invitation comes together with it.
-      const isTextless = isImap ? cached?.calendarInvitation : cached?.hasFullBody
-      if (!cached || !isTextless || !isCurrent() || isSettledAsGone(error)) throw error
+      if (!cached || !isKnownTextless(cached) || !isCurrent() || isSettledAsGone(error)) throw error
       return _buildLocalOpenResponse(mailbox, cached, params)
     })
   }

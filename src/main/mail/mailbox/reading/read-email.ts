@@ -14,6 +14,7 @@ import {
   findCachedFolderId,
   formatRefreshFailure,
   hasBody,
+  isKnownTextless,
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
 import { _isEmailGoneError, isSettledAsGone, settleFailedRead } from './gone-messages.ts'
@@ -72,7 +73,18 @@ const readKnownEmail = async (mailbox: MailboxContext, query: ReadParams): Promi
       )
     return cached
   }
+  return readFromServer(mailbox, params, isCurrent).catch(error => {
+    if (!cached || !isKnownTextless(cached) || !isCurrent() || isSettledAsGone(error)) throw error
+    return cached
+  })
+}
 
+const readFromServer = async (
+  mailbox: MailboxContext,
+  params: ReadParams,
+  isCurrent: MailboxLease,
+): Promise<EmailRow> => {
+  const { emailId, accountId } = params
   const request = await _resolveImapReadParams(mailbox, params)
   const answer = await mailbox.api.readEmail(request).catch(async error => {
     throw await settleFailedRead(mailbox, { action: 'readEmail', target: params, isCurrent }, error)

@@ -69,13 +69,16 @@ test('a message opens from the server first, then from the cache with a refresh 
 })
 
 test('a message without any text opens without the server, once it is known to have none', async () => {
-  const { server, backend, storage, cache, openEmail } = await openReading()
+  const { server, backend, storage, cache, openEmail, readEmail } = await openReading()
   const message = server.deliver()
   await cache(message, { subject: 'Call me back' })
-  backend.faults.plan(OPEN, { drop: 'before-effect' }, Infinity)
-  await expect(openEmail(message)).rejects.toThrow()
+  for (const route of [OPEN, READ] as const) backend.faults.plan(route, { drop: 'before-effect' }, Infinity)
+  for (const read of [openEmail, readEmail]) await expect(read(message)).rejects.toThrow()
   await storage.upsertBodyForPrefetch(message.id, null, null)
-  expect((await openEmail(message)).email).toMatchObject({ id: message.id, subject: 'Call me back' })
+  const known = { id: message.id, subject: 'Call me back' }
+  expect((await openEmail(message)).email).toMatchObject(known)
+  // As a draft is read that has only a subject yet.
+  expect(await readEmail(message)).toMatchObject(known)
 })
 
 test.each([true, false])(
