@@ -107,6 +107,9 @@ export const createEmailContext = () => {
     activeFolderIdFor: (account: Account): string | null =>
       resolveActiveFolderId(account, state.activeFolderKey, state.activeFolderId),
 
+    /** For the members of a conversation: what is being deleted is gone only as seen from a folder. */
+    viewedFolder: (): string | undefined => state.activeFolderKey ?? state.activeFolderId ?? undefined,
+
     /** The folder that a message of this account leaves when the user removes it from the list. */
     sourceFolderIdOf: (accountId: string): string | undefined =>
       state.activeFolderId ?? resolveFolderId(findAccount(accountId), state.activeFolderKey) ?? undefined,

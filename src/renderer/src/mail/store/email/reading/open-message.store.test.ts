@@ -112,6 +112,23 @@ test('an answer joins the open conversation when it arrives, and the drawer outl
   await expect.poll(() => store.thread).toHaveLength(1)
 })
 
+test("what is being deleted has left its conversation in the user's own folders, too", async () => {
+  const { store, world, accountId } = await openReadingStore()
+  const [threadId, folderId] = ['thread', 'Label_1']
+  for (const id of ['kept', 'deleted']) await world.cache({ id, threadId }, {}, [folderId])
+  await world.stores().opsService.stop()
+  await world.stores().opQueueStorage.enqueue({
+    accountId,
+    emailId: 'deleted',
+    opType: 'delete-soft',
+    sourceFolder: folderId,
+    apply: { folderWellKnownName: null },
+  })
+  store.$patch({ activeFolderKey: null, activeFolderId: folderId })
+  await store.loadLocalThreadMembers(threadId, accountId)
+  expect(store.threadMessagesCache.get(threadId)?.map(({ id }) => id)).toEqual(['kept'])
+})
+
 test('the files of a held member are fetched only where the user stays', async () => {
   const { store, main, deliverThread, select, fileNamed } = await openReadingStore()
   const rows = await deliverThread(2, () => ({ attachments: [fileNamed('plan.pdf')] }))

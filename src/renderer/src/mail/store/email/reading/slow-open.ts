@@ -50,7 +50,7 @@ export const runSlowOpen = async (
 }
 
 const showOpened = async (
-  { state, mail, actions }: SlowOpenContext,
+  { state, mail, actions, viewedFolder }: SlowOpenContext,
   { row, reader, isCurrent }: Opening,
   answer: EmailOpenResponse,
 ): Promise<void> => {
@@ -66,7 +66,7 @@ const showOpened = async (
   const members = await mail.getLocalThreadMembers({
     threadId,
     accountId: row.accountId,
-    folderId: state.activeFolderKey ?? undefined,
+    folderId: viewedFolder(),
     headersOnly: true,
   })
   if (!isCurrent() || !showsConversations()) return

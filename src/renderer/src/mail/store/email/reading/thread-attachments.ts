@@ -83,7 +83,7 @@ export const threadAttachments = (store: EmailContext) => {
 
   const fillStrip = async (strip: Strip): Promise<void> => {
     const { threadId, accountId, members } = strip
-    const folderId = state.activeFolderKey ?? undefined
+    const folderId = store.viewedFolder()
     const cached = await mail.getLocalThreadMembers({ threadId, accountId, folderId, headersOnly: true })
     if (work.strip !== strip) return
     mergeCachedMembers(members, cached)

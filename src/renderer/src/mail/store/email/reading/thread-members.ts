@@ -28,10 +28,7 @@ export const threadMembers = (
   /** Members that lie only in trash or spam count in those views alone, so an answer belongs to the list that asked. */
   const readIntoCache = async (query: Omit<LocalThreadQuery, 'folderId'>): Promise<Members> => {
     const generation = generations.threadCache
-    const members = await mail.getLocalThreadMembers({
-      ...query,
-      folderId: state.activeFolderKey ?? undefined,
-    })
+    const members = await mail.getLocalThreadMembers({ ...query, folderId: store.viewedFolder() })
     if (generation === generations.threadCache) {
       actions.cacheThreadMembers(query.threadId, members)
       updateOpenThread(query, members)
