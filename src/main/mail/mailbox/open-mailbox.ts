@@ -51,6 +51,9 @@ import { _emitAccountEmails, _emitEmailRemoved } from './window-events.ts'
 /** The clean-up's own interval is a day, which few runs of the application last. */
 const STARTUP_CLEANUP_DELAY_MS = 5 * 60_000
 
+const REFUSAL_WINDOW_MS = 10 * 60_000
+const LISTS_AFTER_REFUSALS = 5
+
 /** Closes another user's mailbox first. After a failure nothing is left open. */
 export const openMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
   if (mailbox.userId === userId) return
@@ -204,6 +207,7 @@ const startQueue = (
     if (mailbox.opsService === queue) mailbox.sendToRenderers(namespace, name, payload)
   }
   const watchReturn = createReturnWatch(mailbox)
+  const listAfterRefusal = createRefusalWatch(mailbox)
   return queue.start({
     opQueueStorage,
     api,
@@ -234,13 +238,31 @@ const startQueue = (
         void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-made' })
     },
     onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
-    onReauthNeeded: notice => push('mail', 'onOpsReauthNeeded', notice),
+    onReauthNeeded(notice) {
+      push('mail', 'onOpsReauthNeeded', notice)
+      if (mailbox.opsService === queue) listAfterRefusal()
+    },
     onReductionMerged: hint => push('mail', 'onOpsReductionMerged', hint),
     onNetworkStateChanged(state) {
       push('mail', 'onOpsNetworkStateChanged', { state })
       if (mailbox.opsService === queue) watchReturn(state)
     },
   })
+}
+
+/**
+ * The changes of a refused mailbox wait for a list of the accounts. After a single refusal it is often well, and nobody
+ * is asked to sign in. What is refused again and again waits for the regular lists.
+ */
+const createRefusalWatch = (mailbox: MailboxContext): (() => void) => {
+  let listedAt: readonly number[] = []
+  return () => {
+    const now = mailbox.elapsedMs()
+    listedAt = listedAt.filter(time => now - time < REFUSAL_WINDOW_MS)
+    if (listedAt.length >= LISTS_AFTER_REFUSALS) return
+    listedAt = [...listedAt, now]
+    void refreshAccountsFromServer(mailbox, { force: true, reason: 'needs_reauth' })
+  }
 }
 
 /** Perhaps because another device has renamed or deleted the folder. It would go on offering itself. */

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
-import { clearAuthFailures, registerTerminalAuthFailure } from '#main/mail-api/direct/auth-failure-gate.ts'
+import { registerTerminalAuthFailure } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { createImapMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -73,8 +73,7 @@ test('a start without network knows the stored folders; back without the account
 
 test('a queue that a refused sign-in has paused goes on once the account is listed healthy', async () => {
   const opened = await openMailbox(QUIET)
-  const { service, backend, mail, open, pushed, stores } = opened
-  const { accountId } = mail.of('gmail')
+  const { service, backend, open, pushed, stores } = opened
   await stores().opsService.stop()
   const isRefusedStarred = await enqueueStar(opened)
   await service.close()
@@ -82,14 +81,15 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   // Held back, so that the opening's own refresh cannot be the one that resumes the queue.
   backend.faults.plan(STAR_ROUTE, { heldUntil: refused.promise, answer: refusal(401, 'needs_reauth') })
   await open()
+  const listed = Promise.withResolvers<void>()
+  backend.faults.plan(ACCOUNTS_ROUTE, { heldUntil: listed.promise })
   refused.resolve()
   await waitFor('the notice', () => pushed('onOpsReauthNeeded').length > 0)
   // The refused change waits out its own delay; this one is due at once.
   const isStarred = await enqueueStar(opened)
   expect(backend.requests.to(STAR_ROUTE)).toHaveLength(1)
 
-  clearAuthFailures(accountId)
-  await service.refreshAccountsFromServer({ force: true })
+  listed.resolve()
   await waitFor('the queued change to arrive', isStarred)
   expect(isRefusedStarred()).toBe(false)
 
