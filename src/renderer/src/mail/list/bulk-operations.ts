@@ -13,7 +13,7 @@ const BULK_DELETE_CONFIRM_FROM = 50
 export type BulkOperations = ReturnType<typeof useBulkOperations>
 
 export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelection) => {
-  const { props, emit, state, listedEmails } = list
+  const { props, emit, store, state, listedEmails } = list
   const { t } = useI18n()
   const { track } = useTracking()
 
@@ -58,9 +58,14 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
       consumeSelection(ids => emit('bulk-move', { ids, targetFolderId }), selectedIds),
     bulkMark: (marked: boolean, source?: ActionSource) =>
       consumeSelection(ids => emit('bulk-mark', { ids, marked }, source)),
-    /** Keeps the selection: marking as read is often the step before archiving. */
+    /**
+     * Keeps the selection: marking as read is often the step before archiving. The user's own answers in Sent came
+     * along with their conversation, and stay read.
+     */
     bulkMarkRead: (isRead: boolean, source?: ActionSource) =>
-      withSelection(ids => emit('bulk-mark-read', { ids, isRead }, source)),
+      withSelection(ids =>
+        emit('bulk-mark-read', { ids: isRead ? ids : store.withoutMailElsewhere(ids), isRead }, source),
+      ),
 
     bulkDelete: (source?: ActionSource) =>
       withSelection(ids => {

@@ -81,13 +81,16 @@ test('a range also takes the messages of a closed conversation that lie below th
   const [newest, , oldest] = conversation('a', 20)
   if (!newest || !oldest) throw new Error('The conversation has no messages')
   const sent = { ...oldest, folderId: 'SENT', folders: ['SENT'] }
-  const { store, click, selected, summary } = await showList([newest, ...singles(200), sent])
+  const { api, store, events, click, selected, summary } = await showList([newest, ...singles(200), sent])
   store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
   await frames()
   await click('m0')
   await click('a', 'Shift')
   await expect.poll(selected).toBe('a1 a3 m0')
   expect(summary.value).toMatchObject({ count: 3, removableCount: 2 })
+  // The user's own answer stays read.
+  api.bulkMarkRead(false)
+  expect(events.at(-1)).toBe('bulk-mark-read a3 m0')
 })
 
 test('a range by key also takes what lies below the loaded rows', async () => {
