@@ -70,7 +70,7 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
     bulkDelete: (source?: ActionSource) =>
       withSelection(ids => {
         if (!needsConfirmation(ids)) return deleteNow(ids, source)
-        state.pendingBulkDelete = { ids, source }
+        state.pendingBulkDelete = { ids, removableCount: store.withoutMailElsewhere(ids).length, source }
         track('mail_bulk_delete_confirm_shown', {
           count: ids.length,
           from_select_all: state.selectionFromSelectAll,

@@ -35,8 +35,12 @@ type SelectionState = {
 /** Belongs to one view and ends with it. Sets are replaced, never changed in place. */
 type ListState = SelectionState & {
   openThreads: ReadonlySet<string>
-  /** Waits for the user's answer. */
-  pendingBulkDelete: Readonly<{ ids: readonly string[]; source: ActionSource | undefined }> | null
+  /** Waits for the user's answer. Fewer messages go than were selected when some lie in other folders. */
+  pendingBulkDelete: Readonly<{
+    ids: readonly string[]
+    removableCount: number
+    source: ActionSource | undefined
+  }> | null
 }
 
 type ListSection = DateGroup & Readonly<{ entries: readonly ListEntry[] }>

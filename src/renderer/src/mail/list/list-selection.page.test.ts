@@ -131,16 +131,25 @@ test('without a network the checkbox of a conversation also takes what lies belo
   await expect.poll(selected).toBe('a1 a3')
 })
 
-test('a range over sixty conversations that were never opened takes each of them whole', async () => {
-  const threads = Array.from({ length: 60 }, (_, index) => conversation(`t${index}-`, 20))
+test('a range over sixty conversations takes each of them whole, and its delete says how many messages go', async () => {
+  const sent = { folderId: 'SENT', folders: ['SENT'] }
+  const threads = Array.from({ length: 60 }, (_, index) =>
+    conversation(`t${index}-`, 20).map((email, place) => (place === 2 ? { ...email, ...sent } : email)),
+  )
   const [newest, older] = [threads.flatMap(([first]) => first ?? []), threads.flatMap(([, ...rest]) => rest)]
-  const { store, click, line, scrollTo, summary } = await showList([...newest, ...singles(200), ...older])
+  const { api, store, click, line, scrollTo, summary } = await showList([
+    ...newest,
+    ...singles(200),
+    ...older,
+  ])
   store.threadsMetadata = new Map(threads.map((_, index) => [`t${index}-`, exampleThread(`t${index}-`, 3)]))
   await frames()
   await click('t0-')
   await scrollTo(60 * line('row:t0-').getBoundingClientRect().height - 300)
   await click('t59-', 'Shift')
   await expect.poll(() => summary.value?.count).toBe(180)
+  api.bulkDelete()
+  await expect.element(page.getByRole('alertdialog', { name: 'Delete 120 messages?' })).toBeVisible()
 })
 
 test('all lines count that are checked while the members of the first conversation load slowly', async () => {
