@@ -168,6 +168,18 @@ test('a draft that takes its time leaves the screen to what is chosen meanwhile'
   expect(onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
 })
 
+test('a chosen draft also opens when the message before it is saved for the first time meanwhile', async () => {
+  const { workspace, draft, compose, write, main } = await openWithDraft()
+  await compose('new')
+  write('Written')
+  const held = main.holdNext('getPendingDraft')
+  const opening = workspace.selectEmail(draft)
+  await expect.poll(() => workspace.state.composerEmailId).not.toBeNull()
+  held.release()
+  await opening
+  expect(workspace.state.composer).toMatchObject({ mode: 'draft', originMail: { subject: 'Stored' } })
+})
+
 test('a draft that is opened again at once is sent from the address that was chosen last', async () => {
   const { workspace, store, compose, write, gmail } = await openComposing()
   await compose('new')

@@ -126,6 +126,8 @@ export const createDraftSaving = (context: Context) => {
   const showNewDraft = async ({ mode, originMail }: DraftSession, saved: SavedDraft): Promise<void> => {
     state.composerEmailId = saved.emailId
     state.composerDraftId = saved.draftId
+    // The user has chosen another message, which takes the composer's place once it has been read.
+    if (store.detailLoading) return
     store.markSelectedById(saved.emailId, mode === 'new' ? null : (originMail?.threadId ?? null))
     await nextTick()
     list.value?.scrollSelectedIntoView()
