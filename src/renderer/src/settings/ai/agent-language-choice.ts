@@ -5,6 +5,7 @@ import { computed, ref } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
+import { confirmStored } from '#renderer/core/preferences/write-preference.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 
 export const useAgentLanguageChoice = () => {
@@ -19,7 +20,10 @@ export const useAgentLanguageChoice = () => {
   const save = async (language: string, epoch: number): Promise<void> => {
     const answer = await callMainPlain(main => main.agentLanguage?.set(language))
     if (epoch !== store.resetEpoch()) return
-    if (!answer.success) return track('settings_agent_language_change_failed', { language })
+    if (!answer.success) {
+      confirmStored('agentLanguage', answer)
+      return track('settings_agent_language_change_failed', { language })
+    }
     const { agentLanguage, source = 'agent_i18n_set' } = answer.data
     store.setLanguage(agentLanguage, source)
     track('settings_agent_language_changed', { language: agentLanguage })

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
 import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AgentLanguageState } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -86,6 +87,9 @@ test('the assistant writes in the language of the UI until one is chosen, and th
   saves[1]?.answer.reject(new Error('down'))
   await expect.element(choice).toHaveValue('de-DE')
   expect(store.contentLanguage('en-US')).toBe('de-DE')
+  expect(useAppToast().toasts.value).toMatchObject([
+    { text: 'This setting could not be saved. The earlier one stays.' },
+  ])
 })
 
 test.for(['onLoggedOut', 'onLoginEndpointChanged'] as const)(
