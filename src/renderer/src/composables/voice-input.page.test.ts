@@ -90,6 +90,16 @@ test.each<[string, VoiceMessage[], string[]]>([
   expect(inserted).toEqual(texts)
 })
 
+test('a line that ends before anything was understood is told', async () => {
+  await begin()
+  say({ type: 'closed' })
+  expect([voice.recordingStatus.value, inserted, toasts()]).toEqual([
+    'start',
+    [],
+    ['The dictation has stopped. Please try again.'],
+  ])
+})
+
 test('the sound reaches the main process at 24 kHz until the user has finished, and the microphone is released', async () => {
   const tone = new OscillatorNode(context)
   const microphone = new MediaStreamAudioDestinationNode(context)

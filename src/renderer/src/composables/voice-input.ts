@@ -104,8 +104,10 @@ export const useVoiceInput = ({
         interimText.value = ''
         break
       case 'finish':
-      case 'closed':
         commit()
+        break
+      case 'closed':
+        commitUnanswered()
         break
       case 'error':
         log.warn(`${logTag} voice error reason:${event.message}`)
