@@ -6,6 +6,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
+import { displayNameOf } from '#shared/mail/recipients.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
 import { splitAddressMetadata } from '../../reply-recipients.ts'
@@ -99,9 +100,15 @@ export const createAiWriteAccept = (
     const unknown = RECIPIENT_FIELDS.flatMap(field => {
       const { emails, names } = splitAddressMetadata(metadata[field])
       if (emails.length > 0) showRow(field)
-      if (emails.length > 0 || (metadata.recipients_updated === 'true' && names.length === 0))
-        state[field] = [...emails.filter(email => !isMoved(email)), ...state[field].filter(isMoved)]
-      return names.length > 0 ? [{ field, names }] : []
+      // With the flag it is the whole list: whoever it leaves out must not get the message.
+      if (emails.length > 0 || metadata.recipients_updated === 'true')
+        state[field] = [
+          ...emails.filter(email => !isMoved(email)),
+          ...state[field].filter(entry => isMoved(entry) || names.includes(displayNameOf(entry))),
+        ]
+      const present = state[field].map(entry => displayNameOf(entry))
+      const missing = names.filter(name => !present.includes(name))
+      return missing.length > 0 ? [{ field, names: missing }] : []
     })
     if (unknown.length === 0) return
     if (state.isCommittingForSend) {
