@@ -98,13 +98,13 @@ test('the last calendar stays in the search, and another choice starts it anew',
 
 test("a colleague's calendar is searched as long as it shows, also when its account is switched off", async () => {
   const { calendar } = await openWeek()
-  const [own] = calendar.providerCalendars
-  if (!own) throw new Error('There is no calendar')
+  const [own, other] = calendar.providerCalendars
+  if (!own || !other) throw new Error('There are no two calendars')
   const { accountId } = own
   const team = { ...own, id: 'team', isPrimary: false, isActuallyOwned: false }
-  calendar.providerCalendars = [own, team]
+  calendar.providerCalendars = [own, other, team]
   calendar.setAccountEnabled(accountId, false)
-  expect(calendar.searchCalendars).toEqual([])
+  expect(calendar.searchCalendars).toEqual([other])
   calendar.toggleCalendarVisibility(accountId, team.id)
-  expect(calendar.searchCalendars).toEqual([team])
+  expect(calendar.searchCalendars).toEqual([other, team])
 })

@@ -244,14 +244,16 @@ test('a calendar that was added on another device is found while the view stays 
   })
 })
 
+const withoutOutlook = async (answer: () => unknown) => {
+  const listed = (await answer()) as IpcResult<readonly CalendarEntry[]>
+  return listed.success
+    ? { ...listed, data: listed.data.filter(({ platform }) => platform !== 'outlook') }
+    : listed
+}
+
 test('a list of calendars without those of one account is read again after a minute, then ever later', async () => {
   const { calendar, main, start } = await openWeeks()
-  const answerAgain = main.calendar.intercept('listCalendars', async answer => {
-    const listed = (await answer()) as IpcResult<readonly CalendarEntry[]>
-    return listed.success
-      ? { ...listed, data: listed.data.filter(({ platform }) => platform !== 'outlook') }
-      : listed
-  })
+  const answerAgain = main.calendar.intercept('listCalendars', withoutOutlook)
   await start()
   const platforms = () => new Set(calendar.providerCalendars.map(({ platform }) => platform))
   await waitFor('the lists', () => platforms().has('google') && calendar.calendarAccounts.length > 0)
@@ -267,6 +269,18 @@ test('a list of calendars without those of one account is read again after a min
   }
   expect(readAtMinutes).toEqual([1, 3, 7])
   expect(platforms()).toContain('outlook')
+})
+
+test('the events of an account show, and are searched, also while its calendars cannot be listed', async () => {
+  const { calendar, create, main, start, titles } = await openWeeks()
+  const times = { startTime: '2027-03-08T12:00:00Z', endTime: '2027-03-08T13:00:00Z' }
+  await create({ platform: 'outlook', title: 'Talk', ...times })
+  main.calendar.intercept('listCalendars', withoutOutlook)
+  await start()
+  await waitFor('the accounts', () => calendar.calendarAccounts.length > 0)
+  await calendar.refresh()
+  expect(titles()).toEqual([WEEKS[0], 'Talk'])
+  expect(calendar.searchCalendars.map(({ platform }) => platform)).toEqual(['google', 'outlook'])
 })
 
 test('a slow server gets a pause as long as its last answer took', async () => {

@@ -23,6 +23,7 @@ export const eventWindow = (
     | 'applyPendingEventPatches'
     | 'retirePendingChanges'
     | 'enabledAccountIds'
+    | 'knownCalendars'
     | 'recordCalendarReadCoverage'
     | 'refreshOverlays'
     | 'overlayEvents'
@@ -63,7 +64,7 @@ export const eventWindow = (
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
     if (!internal.isStarted) return
     const visible = visibleWindow()
-    const roster = state.providerCalendars
+    const roster = actions.knownCalendars.value
     const calendars = selectFetchCalendars(roster, state.calendarVisibility, state.disabledAccountIds)
     const key = [visible.start, visible.end, JSON.stringify(calendars.calendarScopes ?? null)].join('|')
     if (poll && running.has(key)) return
@@ -152,7 +153,7 @@ export const eventWindow = (
     },
     visibleEvents: computed(() => {
       const own = selectVisibleEvents(state.events, {
-        roster: state.providerCalendars,
+        roster: actions.knownCalendars.value,
         choices:
           state.providerCalendars.length > 0
             ? state.calendarVisibility

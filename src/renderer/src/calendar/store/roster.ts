@@ -64,17 +64,18 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     return true
   }
 
+  /** Of accounts that the list of calendars lacks, since their provider could not be asked for it. */
+  const unlistedCalendars = computed((): readonly CalendarEntry[] => {
+    const listed = new Set(state.providerCalendars.map(({ accountId }) => accountId))
+    return state.calendarAccounts.filter(({ id }) => !listed.has(id)).flatMap(({ calendars }) => calendars)
+  })
+
   /** False when a list could not be read, or one of the providers could not be asked for its part. */
-  const isRosterComplete = (): boolean => {
-    const { calendarAccounts, providerCalendars } = state
-    const listed = new Set(providerCalendars.map(({ accountId }) => accountId))
-    return (
-      hasReadAccounts &&
-      hasReadCalendars &&
-      providerCalendars.every(({ enumerationStatus = 'provider' }) => enumerationStatus === 'provider') &&
-      calendarAccounts.every(({ id, calendars }) => calendars.length === 0 || listed.has(id))
-    )
-  }
+  const isRosterComplete = (): boolean =>
+    hasReadAccounts &&
+    hasReadCalendars &&
+    state.providerCalendars.every(({ enumerationStatus = 'provider' }) => enumerationStatus === 'provider') &&
+    unlistedCalendars.value.length === 0
 
   /** After a change: a list that is on its way can be older, and would undo it. */
   const repeatRunningReads = (): void => {
@@ -122,6 +123,9 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     readRosterChoices,
     refreshCalendarAccounts,
     refreshProviderCalendars,
+    knownCalendars: computed((): readonly CalendarEntry[] =>
+      state.providerCalendars.length > 0 ? [...state.providerCalendars, ...unlistedCalendars.value] : [],
+    ),
     isRosterComplete,
     repeatRunningReads,
     calendarAccountFor,

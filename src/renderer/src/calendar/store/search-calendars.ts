@@ -10,7 +10,10 @@ import { isCalendarShown, isOfSomebodyElse } from './visible-events.ts'
 /** `accountId` is that of a subscription for the calendars of one. */
 export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary' | 'platform' | 'name'>
 
-export const searchCalendars = ({ state, actions }: CalendarContext<'enabledAccountIds'>) => {
+export const searchCalendars = ({
+  state,
+  actions,
+}: CalendarContext<'enabledAccountIds' | 'knownCalendars'>) => {
   const isSwitchedOn = (calendar: CalendarEntry): boolean =>
     actions.enabledAccountIds.value.has(calendar.accountId) ||
     isOfSomebodyElse(calendar) ||
@@ -19,7 +22,7 @@ export const searchCalendars = ({ state, actions }: CalendarContext<'enabledAcco
   return {
     /** Those that the user sees, in the order of the list. */
     searchCalendars: computed((): readonly SearchCalendar[] =>
-      state.providerCalendars.filter(
+      actions.knownCalendars.value.filter(
         calendar => isSwitchedOn(calendar) && isCalendarShown(calendar, state.calendarVisibility),
       ),
     ),

@@ -59,6 +59,11 @@ export type SharedActions = Readonly<{
   refreshCalendarAccounts(): Promise<void>
   /** False when it has failed or a newer call has overtaken it. */
   refreshProviderCalendars(): Promise<boolean>
+  /**
+   * Of all accounts, also while one of the providers cannot list its own: whoever names calendars to the server gets
+   * nothing of the others. Empty before there is a list.
+   */
+  knownCalendars: ComputedRef<readonly CalendarEntry[]>
   isRosterComplete(): boolean
   repeatRunningReads(): void
   calendarAccountFor(accountId: string): CalendarAccount | undefined
