@@ -136,7 +136,7 @@ export const postQueuedChange = async (
   action: string,
   path: string,
   body: WireRecord,
-  options?: Readonly<{ timeout: number }>,
+  options?: Readonly<{ timeout: number; signal?: AbortSignal }>,
 ): Promise<WireRecord> => {
   const client = await transport.post(action, path, body, options)
   gates._assertNotThrottled(client, action)

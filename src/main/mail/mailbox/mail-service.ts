@@ -369,6 +369,7 @@ export class MailService implements MailboxNotifications {
 
   /** After a sleep of the computer. */
   catchUpWithServers(): void {
+    this.context.api.failDraftSaves()
     catchUpWithServers(this.context)
   }
 

@@ -80,6 +80,22 @@ test.each(['gmail', 'outlook'] as const)('at %s a draft is saved, uploaded and d
   expect([server.messages, await rowOf(emailId)]).toEqual([[], null])
 })
 
+test('an upload that a sleep of the computer has cut off is repeated when that wakes, and the draft stays one', async () => {
+  const { server, save, backend, service, untilSettled } = await openDrafts('gmail')
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: new Promise(() => undefined) })
+  await save({ subject: 'Before the sleep', body: '<p>Night</p>' })
+  await backend.requests.waitFor(SAVE_ROUTE)
+  // The server has made the draft, and its answer is lost.
+  const to = [{ name: 'Grace', address: 'grace@post.example' }]
+  const written = { html: '<p>Night</p>', text: 'Night' }
+  server.withoutEvents(() => saveDraft(server, { subject: 'Before the sleep', to, written }))
+
+  service.catchUpWithServers()
+  await untilSettled()
+  expect(server.messages.map(({ subject }) => subject)).toEqual(['Before the sleep'])
+  expect(backend.requests.to(SAVE_ROUTE)).toHaveLength(2)
+})
+
 test('a picture is uploaded for the body, and what is no bytes is refused', async () => {
   const { call } = await openDrafts('gmail')
   const picture = { filename: 'dot.png', mimeType: 'image/png' }
