@@ -92,8 +92,9 @@ export type ComposerInputs = {
   prepareSendCheckDraft?: (signal: AbortSignal) => Promise<SendCheckDraftReference>
   /** The host has a send button of its own and sends. */
   externalSend?: boolean
-  /** While one of these two is set, the sender cannot be changed. */
+  /** The host sends the message, or throws it away. Nobody can change it meanwhile. */
   sending?: boolean
+  /** While it is set, the sender cannot be changed. */
   senderSwitching?: boolean
   disableAutoSave?: boolean
 }

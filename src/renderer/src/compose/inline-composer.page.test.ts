@@ -423,6 +423,22 @@ test('a message on its way takes in nothing that it would leave without', async 
   expect(api().snapshot()).toEqual(draft)
 })
 
+test('a message that its host sends takes in nothing either, and can be changed when that has failed', async () => {
+  const { api, inputs } = await showComposer({ prefillBody: '<p>Hello</p>', externalSend: true })
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  await editor.click()
+  const draft = api().snapshot()
+  inputs.sending = true
+  await nextTick()
+  await userEvent.keyboard('More')
+  expect(api().snapshot()).toEqual(draft)
+  await expect.element(typed).toBeDisabled()
+  inputs.sending = false
+  await nextTick()
+  await userEvent.keyboard('More')
+  expect(api().snapshot().body).toContain('More')
+})
+
 test("a newsletter's styles stay in its quote, and its addresses reach the wire", async () => {
   // Of this page's own server, which answers for each.
   const site = `${location.origin}/news`

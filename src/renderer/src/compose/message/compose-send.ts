@@ -44,6 +44,20 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
   const canLeave = () => selectedAccount.value !== null && actions.canSend.value
 
+  /** A send button, or a field, has lost it while it was disabled. */
+  const takeLostFocus = (): void => {
+    if (document.activeElement === document.body) composer.editor.value?.focus()
+  }
+
+  // What the user adds while the host sends would miss the message, as it would during a send from here.
+  watch(
+    () => inputs.sending === true,
+    isSending => {
+      state.isSending = isSending
+      if (!isSending) takeLostFocus()
+    },
+  )
+
   /** Until `work` has settled nothing else can send or schedule. */
   const leaveWith = async (work: () => Promise<Departure>): Promise<unknown> => {
     const { promise, resolve } = Promise.withResolvers<Departure | null>()
@@ -59,8 +73,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       resolve(null)
       state.error = describeFailure(error, state.subject)
       actions.resumeAutosave()
-      // A send button has lost it while it was disabled.
-      if (document.activeElement === document.body) composer.editor.value?.focus()
+      takeLostFocus()
       return error
     } finally {
       state.isSending = false
