@@ -10,6 +10,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
+import { composerIsUnedited } from './unedited-rule.ts'
 
 const GMAIL = exampleAccount('gmail', [])
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
@@ -220,6 +221,19 @@ test('a forward shows that a file cannot go along whose id is unknown', async ()
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments })
   await showComposer({ mode: 'forward', originMail })
   await expect.element(page.getByText('Upload failed')).toBeVisible()
+})
+
+test('a forward takes files without a name along, and nothing that only makes up the message', async () => {
+  const unnamed = (mimeType: string): EmailAttachment => ({ ...file(mimeType, ''), mimeType })
+  const attachments = ['multipart/mixed', 'text/html', 'application/pdf', 'image/jpeg'].map(unnamed)
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments })
+  const { snapshot } = await showComposer({ mode: 'forward', originMail })
+  const forward = snapshot()
+  expect(forward?.attachments).toMatchObject([
+    { originAttachmentId: 'application/pdf', filename: 'attachment', status: 'uploaded' },
+    { originAttachmentId: 'image/jpeg', filename: 'attachment', status: 'uploaded' },
+  ])
+  expect(forward && composerIsUnedited({ ...forward, originMail })).toBe(true)
 })
 
 test('a forward takes its own files along and offers those of the conversation once', async () => {

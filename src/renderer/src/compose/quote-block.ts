@@ -92,7 +92,7 @@ export const stripLeadingBreaks = (html: string): string => html.replace(LEADING
 export const attachmentChipsHtml = ({ attachments, htmlBody }: QuotedMessage): string => {
   if (!attachments?.length) return ''
   const citedCids = extractReferencedCids(htmlBody)
-  const files = attachments.filter(part => isQuotableFilePart(part, citedCids))
+  const files = attachments.filter(part => part.filename && isQuotableFilePart(part, citedCids))
   return [...Map.groupBy(files, quotableFileIdentity).values()]
     .flatMap(copies => copies.slice(0, 1))
     .map(({ filename }) => `<span style="${CHIP_STYLE}">${escapeLine(filename)}</span>`)

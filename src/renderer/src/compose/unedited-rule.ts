@@ -11,7 +11,7 @@ import { listOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { createSizeLimit } from './attachments/size-limit.ts'
-import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
+import { forwardedNameOf, isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
 import { buildQuoteContent, quoteDatesAnywhere } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
 import {
@@ -119,7 +119,7 @@ const readInheritedAttachments = (
   return Map.groupBy(files, quotableFileIdentity)
     .values()
     .flatMap(copies => copies.slice(0, 1))
-    .map(({ id, filename, size }) => ({ id, filename, size }))
+    .map(file => ({ id: file.id, filename: forwardedNameOf(file), size: file.size }))
     .toArray()
 }
 

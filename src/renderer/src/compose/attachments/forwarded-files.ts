@@ -10,7 +10,7 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { isQuotableFilePart, quotableFileIdentity } from '../file-identity.ts'
+import { forwardedNameOf, isQuotableFilePart, quotableFileIdentity } from '../file-identity.ts'
 import { originGroupFields } from '../origin-group.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
 import { convertSeededOriginCopies } from './attachment-reconcile.ts'
@@ -111,7 +111,7 @@ const inheritableOriginTargets = (
   const heldNames = new Set(held.filter(({ isInline }) => !isInline).map(({ filename }) => filename))
   const files = (attachments ?? []).filter(part => isQuotableFilePart(part, citedCids))
   return [...Map.groupBy(files, quotableFileIdentity).values()].flatMap(([file]) =>
-    file && !heldNames.has(file.filename) ? [file] : [],
+    file && !heldNames.has(forwardedNameOf(file)) ? [file] : [],
   )
 }
 
@@ -122,7 +122,7 @@ const referTo = (
   origin: EmailRow | null | undefined,
 ): ComposeAttachmentRef => ({
   clientId: newClientId(),
-  filename: file.filename,
+  filename: forwardedNameOf(file),
   mimeType: file.mimeType || UNKNOWN_TYPE,
   size: file.size || 0,
   isInline: false,
