@@ -9,7 +9,7 @@ import { buildConfirmPayload } from '../confirm-request.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import type { Card } from './card-mode.ts'
 import { confirmRulesOf } from './confirm-rules.ts'
-import { pickTarget } from './create-targets.ts'
+import { isTargetAvailable, pickTarget } from './create-targets.ts'
 import { hasUnreachableGuest, setAttendeeOptional } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
 import { selectEventType } from './out-of-office.ts'
@@ -162,4 +162,21 @@ test.each<[what: string, action: Partial<QorcalAction>, typed: string, isRefused
   const state = createCardState({ ...SERIES, attendees: ['Room 5'], ...fields }, { isForm: true })
   state.edited.attendees = typed
   expect(hasUnreachableGuest(state)).toBe(isRefused)
+})
+
+test.each([
+  [true, 'is listed', 'gmail-a', ['main', 'team']],
+  [false, 'is gone', 'gmail-a', ['main']],
+  [true, 'belongs to an account whose provider could not list any', 'gmail-a', []],
+  [false, 'is gone, and of no account', undefined, []],
+])('creating in a calendar is possible: %s when it %s', (isPossible, _case, accountId, ids) => {
+  const card = openProposal('<qorcal-action>create</qorcal-action>')
+  const listed = [{ accountId: 'outlook-b', id: 'other' }, ...ids.map(id => ({ accountId: 'gmail-a', id }))]
+  Object.assign(card.calendar, { providerCalendars: listed })
+  Object.assign(card.state, {
+    account: accountId && { id: accountId },
+    targetCalendarId: 'team',
+    calendarRoster: 'ready',
+  })
+  expect(isTargetAvailable(card)).toBe(isPossible)
 })

@@ -147,9 +147,10 @@ export const useNoMeetingOnCalDav = (card: Card): void => {
 export const isTargetAvailable = (card: Card): boolean => {
   const { calendarRoster, targetCalendarId, account } = card.state
   if (!isCreate(card) || !targetCalendarId || targetCalDavCalendar(card)) return true
-  const isOfAccount = ({ id, accountId }: CalendarEntry) =>
-    id === targetCalendarId && accountId === account?.id
-  return calendarRoster !== 'ready' || card.calendar.providerCalendars.some(isOfAccount)
+  if (calendarRoster !== 'ready') return true
+  const listed = card.calendar.providerCalendars.filter(({ accountId }) => accountId === account?.id)
+  // Without any of an account, its provider could not be asked.
+  return listed.length > 0 ? listed.some(({ id }) => id === targetCalendarId) : Boolean(account)
 }
 
 export const pickTarget = (card: Card, key: string): void => {
