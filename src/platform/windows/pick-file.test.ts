@@ -21,8 +21,13 @@ test('answers the full path of the picked file, and nothing for a closed dialog'
   const editor = join(temporaryFolder(), 'An Editor.exe')
   writeFileSync(editor, '')
 
+  const choose = async (backendNodeId: number) => {
+    // The user may look for the file as long as they like.
+    await session.send('HeapProfiler.collectGarbage')
+    await session.send('DOM.setFileInputFiles', { files: [editor], backendNodeId })
+  }
   const stop = session.on('Page.fileChooserOpened', ({ backendNodeId = 0 }) => {
-    session.send('DOM.setFileInputFiles', { files: [editor], backendNodeId }).catch(console.error)
+    choose(backendNodeId).catch(console.error)
   })
   expect(await pickFile(page, ['exe'])).toBe(editor)
   stop()

@@ -6,7 +6,10 @@ import type { Page } from './pages.ts'
 const pick = (accept: string): Promise<unknown> => {
   type Field = EventTarget & { type: string; accept: string; files?: readonly unknown[]; click(): void }
   type Document = Readonly<{ createElement(name: 'input'): Field }>
-  const field = (globalThis as unknown as Readonly<{ document: Document }>).document.createElement('input')
+  const page = globalThis as unknown as { readonly document: Document; openField?: Field }
+  const field = page.document.createElement('input')
+  // The browser would throw away a field that nothing holds, and the choice with it.
+  page.openField = field
   field.type = 'file'
   field.accept = accept
   return new Promise(picked => {

@@ -2,6 +2,7 @@
 
 import { shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { chooseFiles } from '#renderer/core/choose-files.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { CloudFileEntry, CloudFileSource } from '#shared/types/cloud-files.ts'
@@ -46,7 +47,7 @@ export const createCloudAttachments = ({ state, log, actions }: ComposerContext<
     openDrive,
 
     attachFromSource(source: 'local' | CloudFileSource): void {
-      if (source === 'local') chooseLocalFiles(files => void actions.processFiles(files))
+      if (source === 'local') chooseFiles('', files => void actions.processFiles(files))
       else openDrive.value = source
     },
 
@@ -94,10 +95,4 @@ const requestFile = (row: CloudFileEntry) => {
       return main.cloudFiles?.resolveGoogleDrive({ fileId: driveFileId, filename, mimeType, webUrl })
     return main.cloudFiles?.resolveSharePoint({ driveId, itemId, filename, mimeType })
   })
-}
-
-const chooseLocalFiles = (take: (files: readonly File[]) => void): void => {
-  const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true })
-  input.addEventListener('change', () => take([...(input.files ?? [])]))
-  input.click()
 }
