@@ -223,6 +223,26 @@ test('a message that an unsaved draft has held back leaves with the first try th
   expect(conversation.canRetry.value).toBe(false)
 })
 
+test('the complaint about a message that was held back goes when the agent gets the next one', async () => {
+  const { agent, open } = await openConversations()
+  const end = Promise.withResolvers<void>()
+  agent.scenes.push({ name: 'short', play: () => end.promise })
+  const conversation = open()
+  conversation.startNew('hello')
+  const projectId = await waitFor('the project', () => conversation.projectId.value)
+  await conversation.untilIdle()
+  trackDraftSave(projectId, 'mail.vedovud', Promise.reject(new Error('offline')))
+  conversation.send('and the draft?')
+  await waitFor('the refusal', () => conversation.canRetry.value)
+  trackDraftSave(projectId, 'mail.vedovud', Promise.resolve())
+  conversation.send('short')
+  await waitFor('the turn', () => conversation.canInteract.value)
+  expect([conversation.error.value, conversation.canRetry.value]).toEqual(['', false])
+  expect(conversation.untakenMessageId.value).not.toBeNull()
+  end.resolve()
+  await conversation.untilIdle()
+})
+
 test('what is typed during a turn that ends before it takes it becomes one message', async () => {
   const { agent, open } = await openConversations()
   const end = Promise.withResolvers<void>()

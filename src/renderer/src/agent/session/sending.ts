@@ -202,6 +202,8 @@ export const createSending = (neighbours: Neighbours) => {
       sessionState: wireSessionState(extras),
     }
     state.busy = true
+    // What went wrong before was about an earlier message.
+    if (canAsk()) state.error = null
     open({ id, message, isHandedOver: false, request }, outgoing)
     sendWaiting()
   }
