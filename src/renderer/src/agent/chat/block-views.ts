@@ -161,10 +161,15 @@ const VIEWS: BlockViews = {
     }),
 
   // An answer can be judged when it is there.
-  'turn-actions': ({ key, text, msgId }, { conversation, runningEndKey }) =>
-    runningEndKey.value === key
+  'turn-actions': ({ key, text, msgId }, chat) =>
+    chat.runningEndKey.value === key
       ? null
-      : h(TurnActions, { text, msgId, projectId: conversation.projectId.value }),
+      : h(TurnActions, {
+          // With its last line ended: the end of a code block could also begin a hidden one.
+          text: shownText(`${text}\n`, chat).trim(),
+          msgId,
+          projectId: chat.conversation.projectId.value,
+        }),
 }
 
 /** Drawn anew only when the block has changed, or what its view reads of the chat. */

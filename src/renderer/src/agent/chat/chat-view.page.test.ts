@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref, shallowReactive } from 'vue'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { INBOX_RULES_FENCE } from '#shared/agent/rule-formats.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
@@ -132,6 +133,30 @@ test('whoever copies something from an answer goes on in the box', async () => {
   await page.getByRole('button', { name: 'Copy' }).first().click()
   await userEvent.keyboard('where?')
   await expect.element(box).toHaveValue('And where?')
+})
+
+test('a copied answer has only the words that show, and not the proposal that a card shows', async () => {
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  onTestFinished(() => write.mockRestore())
+  const code = '```\n18:40\n```'
+  const proposal = `${INBOX_RULES_FENCE}\n{"rules":[]}\n\`\`\``
+  const messages = [
+    { id: 'u1', role: 'user', content: 'Tidy my inbox' },
+    { id: 'a1', role: 'assistant', content: `These would help.\n${proposal}\n${code}` },
+    { id: 'u2', role: 'user', content: 'Without the second one' },
+    { id: 'a2', role: 'assistant', content: proposal },
+  ]
+  openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.element(page.getByText('Without the second one')).toBeVisible()
+  // The only such button: the second answer has no words.
+  await page.getByRole('button', { name: 'Copy the answer' }).click()
+  expect(write.mock.calls).toEqual([[`These would help.\n\n${code}`]])
 })
 
 test('the keyboard goes on in the box when the last message that waits is removed', async () => {
