@@ -22,7 +22,8 @@ const HAS_DESTINATION = `:destination <> '' AND op_type = 'report-phishing' AND 
 
 /** Whether no server has taken it. An attempt whose answer was lost has set the mark itself. */
 const IS_KNOWN_UNSENT = `ifnull(last_error, '') IN ('${RETRY_EXHAUSTED}', '${NEVER_TRIED}')
-  OR ifnull(last_error_code, '') = 'unauthorized_from_identity'`
+  OR ifnull(last_error_code, '') IN ('unauthorized_from_identity', 'needs_reauth', 'provider_rejected',
+    'attachment_unavailable')`
 
 export const statusChanges = (store: StoreContext) => {
   /** What the user has taken back never comes again: neither another attempt nor a write into the cache. */
