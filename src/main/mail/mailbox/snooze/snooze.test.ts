@@ -332,6 +332,13 @@ test('counts share their requests, and one after a change gets an answer of its 
   expect(asked()).toBe(2)
 })
 
+test('everything that is snoozed is counted, however much it is', async () => {
+  const { call, thread, kept, server } = await openInbox()
+  const owner = { accountId: server.accountId, provider: 'gmail', address: server.owner.address } as const
+  for (let index = 0; index < 101; index++) kept.start(owner, `later-${index}`, Date.now() + HOUR_MS)
+  expect((await dataOf(call.listSnoozed(thread))).records).toHaveLength(101)
+})
+
 test('two devices agree on the inbox, in whatever order they snooze, end, open and synchronise', async () => {
   const first = await openInbox()
   const second = addDevice(first)

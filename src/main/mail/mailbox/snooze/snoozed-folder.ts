@@ -19,16 +19,19 @@ const SNOOZED_PROBE_MIN_INTERVAL_MS = 15_000
 const SNOOZED_LIST_MAX_PAGES = 10
 const SNOOZED_LIST_PAGE_SIZE = 100
 
-/** The first page answers a count, which every window asks for: those requests of an account share their answers. */
+/**
+ * The whole list, unless a page is asked for. It answers a count, which every window asks for: those requests of an
+ * account share their answers.
+ */
 export const listSnoozedThreads = (
   mailbox: MailboxContext,
   { force, ...query }: SnoozedQuery,
 ): Promise<SnoozedPage> => {
   const { api, now, snoozedProbeGates } = mailbox
-  if (query.cursor) return api.listSnoozedThreads(query)
+  if (query.cursor || query.limit) return api.listSnoozedThreads(query)
   const gate =
     snoozedProbeGates.get(query.accountId) ??
-    new CoalescedRefresh(() => api.listSnoozedThreads(query), SNOOZED_PROBE_MIN_INTERVAL_MS, now)
+    new CoalescedRefresh(() => listAllRecords(mailbox, query), SNOOZED_PROBE_MIN_INTERVAL_MS, now)
   snoozedProbeGates.set(query.accountId, gate)
   return gate.refresh(force ? { force, fresh: true } : {})
 }
@@ -38,7 +41,7 @@ export const listSnoozedEmails = async (
   account: SnoozeAccount,
 ): Promise<SnoozedEmails> => {
   const { accountId } = account
-  const { records, isComplete } = await listAllRecords(mailbox, account)
+  const { records, nextCursor } = await listAllRecords(mailbox, account)
   const snoozed = records.filter(({ state }) => state === 'snoozed')
   // A snooze that changes meanwhile can slip from one page to the next, so what is missing here ends no local one.
   await _reconcileSnoozeProjection(mailbox, account, 'folder_open')
@@ -55,7 +58,7 @@ export const listSnoozedEmails = async (
     _resolveInboxFolderId(mailbox, accountId),
   )
   const counts = `records:${snoozed.length} rows:${emails.length} threads:${Object.keys(threads).length}`
-  mailbox.log.info(`listSnoozedEmails account_id:${accountId} ${counts} complete:${isComplete ? 1 : 0}`)
+  mailbox.log.info(`listSnoozedEmails account_id:${accountId} ${counts} complete:${nextCursor ? 0 : 1}`)
   return {
     emails,
     snoozedUntilByThread: Object.fromEntries(
@@ -66,19 +69,22 @@ export const listSnoozedEmails = async (
   }
 }
 
-const listAllRecords = async ({ api, log }: MailboxContext, account: SnoozeAccount) => {
+/** Its cursor is set only when there are still more. */
+const listAllRecords = async ({ api, log }: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
   const records: SnoozeRecord[] = []
   let cursor: string | undefined
-  for (let page = 0; page < SNOOZED_LIST_MAX_PAGES; page++) {
+  for (let page = 1; ; page++) {
     const answer = await api.listSnoozedThreads({ ...account, cursor, limit: SNOOZED_LIST_PAGE_SIZE })
     records.push(...answer.records)
-    if (!answer.nextCursor) return { records, isComplete: true }
+    if (!answer.nextCursor) return { ...answer, records }
+    if (page === SNOOZED_LIST_MAX_PAGES) {
+      log.warn(
+        `listSnoozedEmails page cap hit account_id:${account.accountId} pages:${page} records:${records.length}`,
+      )
+      return { ...answer, records }
+    }
     cursor = answer.nextCursor
   }
-  log.warn(
-    `listSnoozedEmails page cap hit account_id:${account.accountId} pages:${SNOOZED_LIST_MAX_PAGES} records:${records.length}`,
-  )
-  return { records, isComplete: false }
 }
 
 const byReturn = (one: SnoozeRecord, other: SnoozeRecord): number => {
