@@ -141,10 +141,13 @@ export const clearing = (store: StoreContext) => {
 
     /**
      * Changes on their way stay: their answer is still to come. When it is the server that has deleted the message, keep
-     * the sends. The queue holds the whole text, and the user is waiting for it to leave.
+     * the sends. The queue holds the whole text, and the user is waiting for it to leave. The same goes for a save, until
+     * it has been made or given up.
      */
     removeAllForEmail(emailId: string, accountId?: string, keptTypes: readonly OpType[] = []): number {
-      const rest = `email_id = ? AND status <> 'running' AND op_type NOT IN (SELECT value FROM json_each(?))`
+      const isOver = `op_type = 'draft-upsert' AND status <> 'queued'`
+      const rest = `email_id = ? AND status <> 'running'
+        AND (op_type NOT IN (SELECT value FROM json_each(?)) OR ${isOver})`
       const values = [emailId, JSON.stringify(keptTypes)]
       return accountId === undefined
         ? store.run(`DELETE FROM op_queue WHERE ${rest}`, ...values)

@@ -179,15 +179,17 @@ test('a message that the server has deleted takes its changes with it, but not w
   const { queue } = opened
   const fill = () => {
     add('send', 'send')
+    add('save', 'draft-upsert')
+    add('failed save', 'draft-upsert', { status: 'dead' })
     add('star', 'star')
     add('archive', 'archive', { status: 'running' })
     add('other', 'star', { email_id: '_' })
     add('conversation', 'thread-trash', { email_id: null })
   }
   fill()
-  expect(queue.removeAllForEmail('m', 'a', ['send'])).toBe(1)
-  expect(opened.lines('id')).toEqual(['send', 'archive', 'other', 'conversation'])
-  expect(queue.removeAllForEmail('m')).toBe(1)
+  expect(queue.removeAllForEmail('m', 'a', ['send', 'draft-upsert'])).toBe(2)
+  expect(opened.lines('id')).toEqual(['send', 'save', 'archive', 'other', 'conversation'])
+  expect(queue.removeAllForEmail('m')).toBe(2)
   expect(opened.lines('id')).toEqual(['archive', 'other', 'conversation'])
   expect(queue.removeAllForEmail('%') + queue.removeAllForEmail(`' OR 1 --`, 'a')).toBe(0)
   expect(queue.removeQueuedByOpType('_', 'a', 'archive')).toBe(0)

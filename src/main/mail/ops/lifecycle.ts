@@ -158,10 +158,11 @@ const installHooks = (context: OpsContext, run: OpsRun): void => {
   const { log, summary } = context
   const { opQueueStorage, installSyncHooks, installStorageOverlay, uninstallers } = run
   const onEmailHardDeleted = (emailId: string, accountId: string | null): void => {
-    // The feed of an Outlook folder tells the same of mail that another device has filed elsewhere, where its marks hold.
+    // A save that has come in during the deletion holds the newest text. The feed of an Outlook folder tells the same of
+    // mail that another device has filed elsewhere, where its marks hold.
     const keptTypes: readonly OpType[] = isOutlookAccountId(accountId)
-      ? ['send', 'mark-read', 'star']
-      : ['send']
+      ? ['send', 'draft-upsert', 'mark-read', 'star']
+      : ['send', 'draft-upsert']
     opQueueStorage.removeAllForEmail(emailId, accountId ?? undefined, keptTypes).then(
       removed => removed > 0 && summary.noteChange(),
       (error: unknown) => log.warn(`removeAllForEmail failed email_id:${emailId} reason:${messageOf(error)}`),

@@ -288,7 +288,7 @@ test('fifty changes in a burst are counted twice', async () => {
   expect(pushes).toEqual([0, 1, 1])
 })
 
-test('a message that its server has deleted takes its changes with it, but not its send', async () => {
+test('a message that its server has deleted takes its changes with it, but no text that still has to leave', async () => {
   let hooks: OpsSyncHooks | undefined
   const installSyncHooks = (given: OpsSyncHooks) => {
     hooks = given
@@ -299,8 +299,9 @@ test('a message that its server has deleted takes its changes with it, but not i
   const { ops, gmail, enqueue, storage } = await openWorld({ installSyncHooks })
   await enqueue(changeIn(gmail, 'archive', {}, { emailId: 'm' }))
   await enqueue(sendFrom(gmail, { emailId: 'm' }))
+  await enqueue(sendFrom(gmail, { emailId: 'm', opType: 'draft-upsert' }))
   hooks?.onEmailHardDeleted('m', gmail.accountId)
-  expect(await storage.listOutbox()).toMatchObject([{ opType: 'send' }])
+  expect(await storage.listOutbox()).toMatchObject([{ opType: 'send' }, { opType: 'draft-upsert' }])
   await ops.stop()
   expect(hooks).toBeUndefined()
 })
