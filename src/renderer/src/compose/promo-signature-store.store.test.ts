@@ -64,6 +64,17 @@ test('a mailbox that another device has taken out stays out when this one takes 
   expect([getsLine(first), getsLine(second)]).toEqual([false, false])
 })
 
+test('after a change here the next mail still follows what another device changes later', async () => {
+  const { main, store, first, second, getsLine } = await openPromoSignature()
+  await store.setAccountEnabled(first, false)
+  main.intercept('getPromoSignatureSettings', () => ({
+    success: true,
+    data: { enabled: true, disabledAccountIds: [second] },
+  }))
+  await store.renew()
+  expect([getsLine(first), getsLine(second)]).toEqual([true, false])
+})
+
 test('a refused change goes back and holds up no other, and the next mail follows what is stored', async () => {
   const { main, store, first, second, getsLine } = await openPromoSignature()
   const stop = main.intercept('updatePromoSignatureSettings', () => {

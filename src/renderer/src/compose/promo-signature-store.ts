@@ -32,7 +32,15 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     saving: false,
     error: null,
   }))
-  const activity = user.state(() => ({ sharedRead: Promise.resolve(), lastWrite: Promise.resolve() }))
+  const activity = user.state(() => ({
+    sharedRead: Promise.resolve(),
+    lastWrite: Promise.resolve(),
+    hasWritten: false,
+  }))
+
+  /** From the first change here on, the next mail follows these settings and no longer what its account says. */
+  const applyToAccounts = ({ enabled = true, disabledAccountIds = [] }: PromoSignatureSettings): void =>
+    useEmailStore().applyPromoSignatureSettings(enabled, disabledAccountIds)
 
   const read = async (): Promise<void> => {
     const isSameUser = user.fence()
@@ -46,6 +54,8 @@ export const usePromoSignature = defineStore('promoSignature', () => {
       if (state.saving || state.settings !== known) return
       state.settings = withKnown(answer, known)
       state.loaded = true
+      // Another device may have changed them since.
+      if (activity.hasWritten) applyToAccounts(state.settings)
     } catch (error) {
       if (!isSameUser()) return
       state.error = messageOf(error)
@@ -79,7 +89,8 @@ export const usePromoSignature = defineStore('promoSignature', () => {
       if (!isSameUser()) return
       const stored = { ...newest, ...change, ...omitUndefined(answer) }
       Object.assign(state, { settings: stored, error: null })
-      useEmailStore().applyPromoSignatureSettings(stored.enabled ?? true, stored.disabledAccountIds ?? [])
+      activity.hasWritten = true
+      applyToAccounts(stored)
     } catch (error) {
       if (!isSameUser()) return
       Object.assign(state, { settings: before, error: messageOf(error) })
@@ -112,6 +123,10 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     /** Whatever the switch for all says. */
     isAccountEnabled,
     refresh,
+    /** For what another device changes. Until the first change here the accounts tell it themselves. */
+    renew: async (): Promise<void> => {
+      if (activity.hasWritten) await refresh()
+    },
     ensureLoaded,
     setGlobalEnabled: (enabled: boolean) => queueWrite(() => ({ enabled })),
     setAccountEnabled: (accountId: string, isEnabled: boolean) =>

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { type ComponentPublicInstance, effectScope, h, provide, Teleport } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
+import { usePromoSignature } from '#renderer/compose/promo-signature-store.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -223,6 +224,8 @@ test('settings are as another device has left them once the user is back, or on 
         success: true,
         data: { enabled: content !== 'Old number', categories: [] },
       }),
+      getPromoSignatureSettings: () => ({ success: true, data: { campaignLine: content } }),
+      updatePromoSignatureSettings: change => ({ success: true, data: change }),
     },
     agentLanguage: {
       get: () => (isDown ? Promise.reject(new Error('down')) : { agentLanguage: content }),
@@ -243,16 +246,19 @@ test('settings are as another device has left them once the user is back, or on 
     },
   })
   const [signatures, prompts, language] = [useSignatures(), useAiShortcuts(), useAgentLanguage()]
+  const promoSignature = usePromoSignature()
+  await promoSignature.setGlobalEnabled(true)
   await Promise.all([signatures.ensureLoaded(), prompts.ensureLoaded(), language.ensureLoaded()])
   const readSettings = () => [
     signatures.globalDefault?.content,
+    promoSignature.campaignLine,
     prompts.shortcuts[0]?.instruction,
     language.agentLanguage,
     appPreferences.unifiedCategoriesEnabled,
   ]
   content = 'New number'
   window.dispatchEvent(new Event('focus'))
-  await expect.poll(readSettings).toEqual([content, content, content, true])
+  await expect.poll(readSettings).toEqual([content, content, content, content, true])
   isDown = true
   vi.setSystemTime(Date.now() + 60_000)
   window.dispatchEvent(new Event('focus'))
@@ -261,11 +267,11 @@ test('settings are as another device has left them once the user is back, or on 
   content = 'Corrected number'
   vi.setSystemTime(Date.now() + 60_000)
   window.dispatchEvent(new Event('focus'))
-  await expect.poll(readSettings).toEqual([content, content, content, true])
+  await expect.poll(readSettings).toEqual([content, content, content, content, true])
   content = 'Newest number'
   vi.setSystemTime(Date.now() + 86_400_000)
   vi.advanceTimersByTime(10_000)
-  await expect.poll(readSettings).toEqual([content, content, content, true])
+  await expect.poll(readSettings).toEqual([content, content, content, content, true])
 })
 
 test('a message that was scheduled on another device can be reached once the user is back', async () => {
