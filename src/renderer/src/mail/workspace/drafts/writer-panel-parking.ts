@@ -68,7 +68,7 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
     forgetAiWriteOfDraft,
 
     moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void {
-      const key = answerKeyOf(session)
+      const key = unsavedKeyOf(session)
       if (key && findOwner(key) === session) parked.rekey(key, aiWriteParkKeyForDraft(emailId))
     },
 
@@ -78,7 +78,10 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
 }
 
 const keyOf = (session: DraftSession): string | null =>
-  session.emailId ? aiWriteParkKeyForDraft(session.emailId) : answerKeyOf(session)
+  session.emailId ? aiWriteParkKeyForDraft(session.emailId) : unsavedKeyOf(session)
 
-const answerKeyOf = ({ mode, originMail }: DraftSession): string | null =>
-  mode !== 'new' && mode !== 'draft' && originMail ? aiWriteParkKeyForReply(mode, originMail.id) : null
+const unsavedKeyOf = ({ id, mode, originMail, firstSavePromise }: DraftSession): string | null => {
+  if (mode !== 'new' && mode !== 'draft' && originMail) return aiWriteParkKeyForReply(mode, originMail.id)
+  // The draft has no id until its first save has answered, and may have been left by then.
+  return firstSavePromise && aiWriteParkKeyForDraft(`unsaved ${id}`)
+}
