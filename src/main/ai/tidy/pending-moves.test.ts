@@ -83,7 +83,7 @@ test('an undo also brings back mail whose move the server has not answered yet',
 test('mail whose move waits for a new sign-in counts as on its way, and an undo brings it back', async () => {
   const opened = await planTidy(['Larch 1', 'Larch 2'], 1000)
   const { accountId, backend, emailIds, folderId, planId, selections, shownIds, tidy } = opened
-  backend.faults.plan(MOVE, { answer: json({ status: 'needs_reauth' }, 401) })
+  backend.faults.plan(MOVE, { answer: json({ status: 'needs_reauth' }, 401) }, Infinity)
   expect(await tidy.apply({ planId, selections })).toMatchObject({ moved: 0, pending: 2, failed: [] })
   expect(await shownIds(accountId, folderId)).toEqual([])
   expect(await tidy.undo(planId)).toMatchObject({ failed: 0, pending: 2 })

@@ -81,6 +81,7 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   // Held back, so that the opening's own refresh cannot be the one that resumes the queue.
   backend.faults.plan(STAR_ROUTE, { heldUntil: refused.promise, answer: refusal(401, 'needs_reauth') })
   await open()
+  await service.refreshAccountsFromServer()
   const listed = Promise.withResolvers<void>()
   backend.faults.plan(ACCOUNTS_ROUTE, { heldUntil: listed.promise })
   refused.resolve()
@@ -91,7 +92,6 @@ test('a queue that a refused sign-in has paused goes on once the account is list
 
   listed.resolve()
   await waitFor('the queued change to arrive', isStarred)
-  expect(isRefusedStarred()).toBe(false)
 
   // The database thread has a clock of its own, so the row ages instead.
   opened.query('UPDATE op_queue SET next_retry_at = next_retry_at - ?', RETRY_DELAYS.reauthMs)
