@@ -326,6 +326,63 @@ test.each([
   }
 })
 
+test('the filter counts unread mail as the sidebar does while a change waits', async () => {
+  const label = exampleFolder('Label_1', { unreadCount: 5 })
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' }), label])
+  const overrides = [{ accountId: account.id, folderId: label.id, unread: 3 }]
+  openPageBridge({
+    mail: {
+      listAccounts: () => ({ success: true, data: [account] }),
+      folderStats: () => ({ success: true, data: { unread: 5, flagged: 0 } }),
+      maskedFolderUnread: () => ({ success: true, data: { revision: 1, overrides } }),
+    },
+  })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  const store = useEmailStore()
+  await store.loadAccounts()
+  store.$patch({ activeFolderKey: null, activeFolderId: label.id })
+  await expect.poll(() => store.folderUnread).toBe(5)
+  await click('Filter')
+  await expect.element(page.getByRole('menuitemradio', { name: 'Unread 3' })).toBeVisible()
+})
+
+test('a filter by files narrows the snoozed mail too, and can be taken off there', async () => {
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  const emails = [exampleEmail('plan', 0, { accountId: account.id, hasAttachments: false })]
+  openPageBridge({
+    mail: {
+      listAccounts: () => ({ success: true, data: [account] }),
+      listSnoozedEmails: () => ({
+        success: true,
+        data: { emails, snoozedUntilByThread: {}, total: 1, threads: {} },
+      }),
+    },
+  })
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+  const store = useEmailStore()
+  await store.loadAccounts()
+  store.$patch({
+    activeFolderKey: null,
+    activeFolderId: SNOOZED_FOLDER_ID,
+    activeFilter: 'with-attachments',
+  })
+  await click('With attachments')
+  expect(store.emails).toEqual([])
+  await expect.element(page.getByRole('menuitemradio', { name: /Unread/ })).not.toBeInTheDocument()
+  await page.getByRole('menuitemradio', { name: 'All mail' }).click()
+  await expect.poll(() => store.emails.map(({ id }) => id)).toEqual(['plan'])
+})
+
 test.each<[string, goOn: () => unknown, focused: string]>([
   ['takes the focus from its line in the list', () => {}, 'Message'],
   ['takes a focus that nobody has', () => (document.activeElement as HTMLElement).blur(), 'Message'],
