@@ -140,6 +140,18 @@ test('a wish that has no answer yet stands in its field again', async () => {
   await expect.element(prompt).toHaveValue('Offer Friday')
 })
 
+test('an unused panel that a reply has opened by itself comes back without the keyboard', async () => {
+  const { api, show } = await openMessage()
+  await show(BODY)
+  api().openAiWrite()
+  await expect.element(prompt).toHaveFocus()
+  const parked = api().captureAiWriteState()
+  if (!parked) throw new Error('No panel')
+  await show(BODY, { ...parked, session: { ...parked.session, initialMode: 'reply_suggestions' } })
+  await expect.element(prompt).toBeVisible()
+  await expect.element(editor).toHaveFocus()
+})
+
 test('a signature that was picked beside an answer comes into the message once that is settled', async () => {
   const { api, show, answer, requests } = await openMessage()
   await show(BODY)

@@ -57,7 +57,8 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
       } satisfies Partial<typeof fields>)
       if (v2PreviewContainers.length > 0) preview.liftAnchor()
       if (isProposalLost) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
-      void panel.focusPrompt()
+      // Whoever has not used it wrote in the message, and goes on there.
+      if (kept.prompt || kept.chatHistory.length > 0) void panel.focusPrompt()
     },
   }
 }
