@@ -95,6 +95,8 @@ export type AiWritePanelMethods = Readonly<{
   isWorking: boolean
   /** Fills the field and sends nothing. */
   prefillPrompt(text: string): void
+  /** Brings the field into sight and gives it the focus. */
+  showPrompt(): void
   /** Begins a dictation into the field, or ends it. */
   toggleVoiceInput(): void
   /** Ends the running turn. What has arrived stays as a result. */

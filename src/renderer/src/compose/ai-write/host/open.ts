@@ -84,7 +84,12 @@ export const createAiWriteOpening = (
   return {
     openAiWrite(trigger: 'toolbar' | 'shortcut' | 'space' = 'toolbar'): void {
       const body = editor.value
-      if (!body || aiSession.isOpen || state.isSending) return
+      if (!body || state.isSending) return
+      if (aiSession.isOpen) {
+        // On an answer it opens by itself, and leaves the keyboard in the text.
+        aiPanel.value?.showPrompt()
+        return
+      }
       if (trigger === 'toolbar') focusText({ preventScroll: true })
       const range = captureRangeIn(body)
       if (range) {

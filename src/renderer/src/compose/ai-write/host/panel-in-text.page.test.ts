@@ -177,6 +177,16 @@ test('in a narrow cell of a table the panel has room for the wish', async () => 
   await expect.poll(() => prompt.element().clientWidth).toBeGreaterThan(300)
 })
 
+test('whoever asks for the panel while it is open comes to its field', async () => {
+  const { api } = await openMessage('<p>Hello</p>')
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  editor.element().focus()
+  await expect.element(prompt).not.toHaveFocus()
+  api().openAiWrite()
+  await expect.element(prompt).toHaveFocus()
+})
+
 test('the text around the panel can be formatted until an answer stands in it', async () => {
   const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
   const bold = page.getByRole('button', { name: /^Bold/ })
