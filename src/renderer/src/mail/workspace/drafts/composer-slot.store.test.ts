@@ -747,6 +747,19 @@ test("the assistant's panel comes back once with its message, also when a reply 
   expect(promptThere()).toBeUndefined()
 })
 
+test("the assistant's panel of a new message waits for the draft that leaving makes of it", async () => {
+  const { workspace, store, compose, write, openAssistant, gmail, untilQueueRests } = await openComposing()
+  await compose('new')
+  write('Invitation')
+  openAssistant('Warmer')
+  workspace.stashComposer()
+  await untilQueueRests()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'))
+  const draft = await waitFor('the draft', () => store.emails.find(({ subject }) => subject === 'Invitation'))
+  await workspace.selectEmail(draft)
+  expect(workspace.state.composer?.aiWriteRestore?.panel.prompt).toBe('Warmer')
+})
+
 test('of two quick answers to one message, each keeps its own panel of the assistant', async () => {
   const { workspace, store, compose, write, openAssistant, receive, gmail, main, untilQueueRests } =
     await openComposing()
