@@ -129,6 +129,15 @@ test("what is being deleted has left its conversation in the user's own folders,
   expect(store.threadMessagesCache.get(threadId)?.map(({ id }) => id)).toEqual(['kept'])
 })
 
+test('a conversation of deleted mail has its members also in a trash that is no main folder', async () => {
+  const { store, world, accountId } = await openReadingStore()
+  const threadId = 'thread'
+  for (const id of ['first', 'second']) await world.cache({ id, threadId }, {}, ['TRASH'])
+  store.$patch({ activeFolderKey: null, activeFolderId: 'TRASH' })
+  await store.loadLocalThreadMembers(threadId, accountId)
+  expect(store.threadMessagesCache.get(threadId)).toHaveLength(2)
+})
+
 test('the files of a held member are fetched only where the user stays', async () => {
   const { store, main, deliverThread, select, fileNamed } = await openReadingStore()
   const rows = await deliverThread(2, () => ({ attachments: [fileNamed('plan.pdf')] }))
