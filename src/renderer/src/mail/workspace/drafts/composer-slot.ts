@@ -210,7 +210,8 @@ export const createComposerSlot = (context: Context) => {
     },
     { flush: 'sync' },
   )
-  useKeymapContext('compose.open', () => state.composer !== null)
+  // The pane of several selected messages covers a draft that a key has opened, and the next keys are meant for those.
+  useKeymapContext('compose.open', () => state.composer !== null && state.bulkSelection.count < 2)
   onScopeDispose(shell.setComposerDismiss(onComposerClose))
 
   return {
