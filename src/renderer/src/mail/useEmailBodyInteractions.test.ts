@@ -25,3 +25,17 @@ test('the maps hold the referenced parts, the later of two, and the post of a gr
     downloads: new Map([['b', { attachmentId: 'file', filename: 'attachment', size: 5 }]]),
   })
 })
+
+test('a picture without a type shows in the text; one that no browser draws can still be downloaded', () => {
+  const part = { ...PART, mimeType: 'application/octet-stream' }
+  const { images, downloads } = buildInlineAttachmentMaps({
+    id: 'mail',
+    accountId: 'account',
+    htmlBody: '<img src="cid:logo"><img src="cid:scan">',
+    attachments: [
+      { ...part, id: '1', contentId: 'logo', filename: 'image001.PNG' },
+      { ...part, id: '2', contentId: 'scan', filename: 'scan.tiff' },
+    ],
+  })
+  expect([[...images.keys()], [...downloads.keys()]]).toEqual([['logo'], ['scan']])
+})

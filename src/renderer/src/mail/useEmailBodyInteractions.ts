@@ -6,7 +6,7 @@ import {
   normaliseCid,
   UNNAMED_ATTACHMENT,
 } from '#shared/mail/attachment-url.ts'
-import type { EmailRow } from '#shared/types/email.ts'
+import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { deriveGroupAttachmentParams } from './group-read.ts'
 
 /** A part that the body refers to as a picture, but that is none. */
@@ -31,7 +31,7 @@ export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined)
   for (const part of email.attachments) {
     const cid = normaliseCid(part.contentId)
     if (!part.id || !referencedCids.has(cid)) continue
-    if (/^image\//i.test(part.mimeType)) {
+    if (isPicture(part)) {
       const group = deriveGroupAttachmentParams(email, part)
       images.set(cid, buildInlineAttachmentUrl(email.accountId, email.id, part.id, group))
     } else {
@@ -41,3 +41,8 @@ export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined)
   }
   return { images, downloads }
 }
+
+/** Some programs and servers give no type to the pictures of a text. A browser knows these by their bytes. */
+const isPicture = ({ mimeType, filename }: EmailAttachment): boolean =>
+  /^image\//i.test(mimeType) ||
+  (/^application\/octet-stream\b/i.test(mimeType) && /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i.test(filename))
