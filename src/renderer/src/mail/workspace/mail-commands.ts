@@ -248,7 +248,10 @@ const describeMoving = (workspace: Workspace): Commands => {
 
 const describeThreadCommands = (workspace: Workspace): Commands => {
   const { store } = workspace
-  const findKey = () => store.selection?.threadId || store.selection?.id || ''
+  const findKey = () => {
+    const email = workspace.list?.findChosenEmail() ?? store.selection
+    return email?.threadId || email?.id || ''
+  }
   const setOpen = (open: boolean) => workspace.list?.setThreadOpenByKey(findKey(), open)
   return [
     {

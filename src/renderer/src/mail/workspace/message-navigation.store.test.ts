@@ -1,8 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import type { MailListApi } from '../list/list-types.ts'
+import { describeMailCommands } from './mail-commands.ts'
 import type { Direction } from './workspace-context.ts'
 
 /** Newest first: A, B2, C, B1, where B2 answers B1. */
@@ -99,6 +102,20 @@ test('the ends of a long list open also when their rows are not loaded, unless t
   await jump
   await settle()
   expect(store.selection?.subject).toBe('1')
+})
+
+test('the key that opens a conversation means the line to which the arrows have led', async () => {
+  const { workspace, store, walk } = await openInbox()
+  await walk(workspace.tryAdvanceListRow, 1)
+  const chosen = store.emails.find(({ subject }) => subject === 'B2') ?? null
+  const findChosenEmail = vi.fn<MailListApi['findChosenEmail']>(() => null).mockReturnValueOnce(chosen)
+  const toggleThreadByKey = vi.fn()
+  const list: Partial<MailListApi> = { findChosenEmail, toggleThreadByKey }
+  workspace.list = list as MailListApi
+  const toggle = describeMailCommands(workspace).find(({ id }) => id === CommandId.ThreadToggleOpen)
+  void toggle?.run()
+  void toggle?.run()
+  expect(toggleThreadByKey.mock.calls).toEqual([[chosen?.threadId], [store.selection?.threadId]])
 })
 
 test('without conversations every message is a stop', async () => {
