@@ -126,6 +126,18 @@ test.each([
   expect([store.selectedEmailId, store.detailLoading, store.detailError]).toEqual([null, false, null])
 })
 
+test('a request that fails while a message is being written in the same folder says so', async () => {
+  const { main, workspace, gmail, settle } = await openWorkspace()
+  const { accountId } = gmail
+  await workspace.openInbox(accountId)
+  await settle()
+  await workspace.openComposer('new')
+  main.intercept('openEmail', () => FAILURE)
+  await workspace.openEmailFromAction({ emailId: 'unlisted', accountId, folderId: 'INBOX' })
+  expect(workspace.state.composer?.mode).toBe('new')
+  expect(main.toastTexts()).toEqual(['This message could not be loaded.'])
+})
+
 test('of two requests only the second stays, also when the first answers last', async () => {
   const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
   await settle()

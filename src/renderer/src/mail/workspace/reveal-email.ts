@@ -3,7 +3,6 @@
 
 import { until } from '@vueuse/core'
 import { nextTick, ref } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { findFolderById, resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
@@ -12,6 +11,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
+import { showLoadFailure } from './load-failure.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
@@ -141,7 +141,7 @@ const openUnlistedEmail = async (
     // Trying again would bring nothing.
     if (isEmailGoneError(error) || hasLeftImapFolder(error)) return store.handleEmailGone(emailId, 'removed')
     store.detailLoading = false
-    store.detailError = i18n.global.t('mail.detail.loadFailed')
+    showLoadFailure(context)
   }
 }
 

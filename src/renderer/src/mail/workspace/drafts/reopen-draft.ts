@@ -1,9 +1,7 @@
 // A chosen draft opens in the composer, with what was written last: the server may not have it yet.
 
 import { accountOwnsDraftFrom } from '#renderer/compose/from-identities.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import { emailDomain } from '#shared/mail/addresses.ts'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -11,6 +9,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../mail-error.ts'
+import { showLoadFailure } from '../load-failure.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { ComposerSlotState } from './draft-session.ts'
 
@@ -236,14 +235,12 @@ const storedFileOf = ({ isInline, id, contentId, ...file }: ComposeAttachmentRef
   isInlineFromApi: isInline === true,
 })
 
-const reportFailure = ({ store, state, log }: WorkspaceContext, emailId: string, error: unknown): void => {
+const reportFailure = (context: WorkspaceContext, emailId: string, error: unknown): void => {
+  const { store, log } = context
   if (isEmailGoneError(error)) {
     store.handleEmailGone(emailId, 'removed')
     return
   }
   log.error(`[MailWorkspace] open email failed email_id:${emailId} reason:${messageOf(error)}`)
-  const text = i18n.global.t('mail.detail.loadFailed')
-  store.detailError = text
-  // The composer that is still open covers the reading pane.
-  if (state.composer) showToast({ tone: 'error', text, logKey: 'mail.detail.loadFailed' })
+  showLoadFailure(context)
 }

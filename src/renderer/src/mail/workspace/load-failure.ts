@@ -1,0 +1,10 @@
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { showToast } from '#renderer/core/toasts.ts'
+import type { WorkspaceContext } from './workspace-context.ts'
+
+export const showLoadFailure = ({ store, state }: WorkspaceContext): void => {
+  const text = i18n.global.t('mail.detail.loadFailed')
+  store.detailError = text
+  // The composer that is still open covers the reading pane.
+  if (state.composer) showToast({ tone: 'error', text, logKey: 'mail.detail.loadFailed' })
+}
