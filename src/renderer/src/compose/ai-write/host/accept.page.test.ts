@@ -126,6 +126,16 @@ test.for([
   expect(useAppToast().toasts.value[0]?.text).toContain(name)
 })
 
+test('each name that nobody has waits in its row, once, behind what the user has typed there', async () => {
+  const { accept } = await openComposer()
+  const to = page.getByRole('combobox', { name: 'To', exact: true })
+  await userEvent.fill(to, 'Max')
+  accept({ metadata: { to: 'Ben, Zoe' } })
+  await expect.element(to).toHaveValue('Max, Ben, Zoe')
+  accept({ metadata: { to: 'Zoe, Eva' } })
+  await expect.element(to).toHaveValue('Max, Ben, Zoe, Eva')
+})
+
 test('whoever writes on while a name is looked up keeps the focus and what they type', async () => {
   const { accept, holdSearch } = await openComposer()
   const answer = holdSearch()

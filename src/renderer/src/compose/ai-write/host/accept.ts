@@ -75,11 +75,12 @@ export const createAiWriteAccept = (
     await nextTick()
     if (!isWanted()) return
     const row = recipientRows[field].value
-    // It takes the focus, and the place of what stands in the row.
-    if (!hasTyped()) row?.prefill(first)
-    else if (row && !row.hasFocus()) {
+    if (row && !(hasTyped() && row.hasFocus())) {
       row.flush()
-      row.leaveNames([row.openName, ...unresolved].filter(Boolean))
+      const names = new Set([...row.openName.split(', '), ...unresolved].filter(Boolean))
+      // It takes the focus, and the place of what stands in the row.
+      if (names.size === 1 && !hasTyped()) row.prefill(first)
+      else row.leaveNames([...names])
     }
     reportUnresolved(unresolved, field)
   }
