@@ -1,4 +1,5 @@
 import { callMain } from './bridge.ts'
+import { getLinkAddress } from './html/dom-access.ts'
 import { i18n } from './i18n/i18n.ts'
 import { getLogger } from './logger.ts'
 import { dismissToast, showToast } from './toasts.ts'
@@ -25,7 +26,7 @@ export const followLinkClick = (event: MouseEvent): void => {
   const link = event.target instanceof Element ? event.target.closest('a') : null
   if (!link) return
   event.preventDefault()
-  const address = link.getAttribute('href')
+  const address = getLinkAddress(link)
   // The right button opens a menu, and those at the side go back and forward. A double click opens the page once.
   if (address && event.button < 2 && event.detail < 2) void openBodyLink(address)
 }

@@ -283,7 +283,7 @@ test('offers the actions that its host answers, and hands it the links to people
   const { links } = openBridge()
   const [onReplyAll, onSummarize, onComposeTo, onForwardToDezarud] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()]
   const htmlBody =
-    '<a id="web" href="https://example.com/">Web</a> <a id="me" href="mailto:ada@example.com?Subject=a%2Bb+c&amp;body=%3Cb%3E">@Ada</a> <a id="share" href="MAILTO:?subject=Look">Share</a>'
+    '<a id="web" href="https://example.com/">Web</a> <a id="me" href="mailto:ada@example.com?Subject=a%2Bb+c&amp;body=%3Cb%3E">@Ada</a> <a id="share" href="MAILTO:?subject=Look">Share</a> <a id="broken" href="https://example.com/a&#10;b">Broken</a>'
   const props = showPanel({
     detail: email({ htmlBody }),
     onReplyAll,
@@ -307,6 +307,7 @@ test('offers the actions that its host answers, and hands it the links to people
   clickInBody('#web')
   clickInBody('#me[data-vdv-mention-me]')
   clickInBody('#share')
+  clickInBody('#broken')
   // The middle button follows a link, too; the others have work of their own.
   for (const pressed of [1, 2, 3])
     frameDocument()
@@ -316,7 +317,7 @@ test('offers the actions that its host answers, and hands it the links to people
   frameDocument()
     ?.querySelector('#web')
     ?.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))
-  expect(links).toEqual([['https://example.com/'], ['https://example.com/']])
+  expect(links).toEqual([['https://example.com/'], ['https://example.com/ab'], ['https://example.com/']])
   expect(onComposeTo.mock.calls).toEqual([
     ['ada@example.com', { subject: 'a+b+c', body: '<b>', accountId: 'gmail-ada@example.com' }],
     ['', { subject: 'Look', accountId: 'gmail-ada@example.com' }],

@@ -1,3 +1,4 @@
+import { getLinkAddress } from '#renderer/core/html/dom-access.ts'
 import { openBodyLink } from '#renderer/core/open-link.ts'
 import { parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import type { ComposerContext } from '../composer-context.ts'
@@ -27,7 +28,7 @@ export const createBodyClicks = (
       if (ownLink) event.preventDefault()
 
       const isModified = event.ctrlKey || event.metaKey
-      const address = ownLink?.getAttribute('href') ?? ''
+      const address = ownLink ? getLinkAddress(ownLink) : ''
       if (isModified && FOLLOWED_LINK.test(address)) {
         event.stopPropagation()
         followLink(address)

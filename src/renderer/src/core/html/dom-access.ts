@@ -27,6 +27,10 @@ export const setAttribute = (element: Element, name: string, value: string): voi
 export const removeAttribute = (element: Element, name: string): void =>
   Element.prototype.removeAttribute.call(element, name)
 
+/** Some programs break the lines of their HTML within an address. Browsers leave the breaks out, too. */
+export const getLinkAddress = (link: Element): string =>
+  (getAttribute(link, 'href') ?? getAttribute(link, 'xlink:href') ?? '').replace(/[\t\n\r]/g, '').trim()
+
 export const matchesSelector = (element: Element, selector: string): boolean =>
   Element.prototype.matches.call(element, selector)
 

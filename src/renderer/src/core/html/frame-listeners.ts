@@ -4,6 +4,7 @@
 // method. So every member of a node is reached through the prototypes of this window.
 
 import { decodePercent } from '#shared/mail/attachment-url.ts'
+import { getLinkAddress } from './dom-access.ts'
 
 /** An SVG link can get its target from an animation, without any attribute. */
 const LINK_SELECTOR = ':any-link, svg a'
@@ -21,7 +22,7 @@ export const captureLinks = (frameDocument: Document, open: OpenLink): void => {
     // The right button opens a menu, and those at the side go back and forward. A double click opens the page once:
     // the link of a login works only the first time.
     if (button > 1 || clicks > 1) return
-    const href = (link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '').trim()
+    const href = getLinkAddress(link)
     if (href.startsWith('#')) scrollToFragment(frameDocument, href.slice(1))
     else if (open(href)) event.stopPropagation()
   }

@@ -125,7 +125,7 @@ test('links open outside, meetings are joined, and the window stays where it is'
   await page.getByRole('link', { name: 'https://a.example/plan' }).click({ button: 'middle' })
   await expect.poll(() => opened).toEqual([MEETING, 'https://a.example/plan'])
 
-  const links = ['https://a.example/rich', 'file:///etc/passwd', '#top', 'mailto:ben@example.com']
+  const links = ['https://a.example/ri&#10;ch', 'file:///etc/passwd', '#top', 'mailto:ben@example.com']
   const marked = links.map((link, index) => `<a href="${link}">Link ${index}</a> `)
   show({ descriptionHtml: `${marked.join('')} <b>or</b> https://a.example/bare` })
   for (const index of links.keys()) await page.getByText(`Link ${index}`).dblClick()
