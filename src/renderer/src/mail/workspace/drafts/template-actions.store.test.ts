@@ -65,6 +65,24 @@ test('a template is chosen in a new message, inserted, and taken out again by th
   expect(templates.templates[0]?.useCount).toBe(2)
 })
 
+test('a message can become a template once its pictures are uploaded, and only while it is open', async () => {
+  const { workspace } = await openWithTemplates(true)
+  const uploads = Promise.withResolvers<[]>()
+  let hasUnsavedImages = true
+  const composer = {
+    templateSnapshot: () => ({ subject: 'Offer', bodyHtml: '<img>', hasUnsavedImages }),
+    untilUploadsEnd: () => uploads.promise,
+  }
+  workspace.composerRef = composer as unknown as typeof workspace.composerRef
+  workspace.openSaveTemplate()
+  expect(workspace.templateToSave?.hasUnsavedImages).toBe(true)
+  hasUnsavedImages = false
+  uploads.resolve([])
+  await expect.poll(() => workspace.templateToSave?.hasUnsavedImages).toBe(false)
+  workspace.composerRef = null
+  expect(workspace.templateToSave).toBeNull()
+})
+
 test('the key for templates also begins a message, but not behind a dialog', async () => {
   const { workspace, menus } = await openWithTemplates(true)
   const scope = effectScope()

@@ -1,7 +1,7 @@
 // The user's mail templates in the composer of the mail screen. Nothing happens while the user is offered none.
 
 import { until } from '@vueuse/core'
-import { nextTick, shallowRef } from 'vue'
+import { nextTick, shallowRef, watch } from 'vue'
 import { useMailTemplates, useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -21,6 +21,14 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
   const { t } = i18n.global
   /** While the dialog asks for its name. */
   const templateToSave = shallowRef<TemplateSnapshot | null>(null)
+  // The dialog would come back over the next message.
+  watch(
+    composerRef,
+    () => {
+      templateToSave.value = null
+    },
+    { flush: 'sync' },
+  )
 
   return {
     templatesEnabled,
@@ -53,7 +61,14 @@ export const createTemplateActions = (context: WorkspaceContext<'openComposer'>)
     },
 
     openSaveTemplate(): void {
-      if (templatesEnabled.value) templateToSave.value = composerRef.value?.templateSnapshot() ?? null
+      const composer = composerRef.value
+      if (!templatesEnabled.value || !composer) return
+      const snapshot = composer.templateSnapshot()
+      templateToSave.value = snapshot
+      // The dialog asks the user to wait for the pictures.
+      void composer.untilUploadsEnd()?.then(() => {
+        if (templateToSave.value === snapshot) templateToSave.value = composer.templateSnapshot()
+      })
     },
 
     onTemplateSaved(name: string): void {
