@@ -34,7 +34,7 @@ const subject = page.getByRole('textbox', { name: 'Subject' })
 const readText = () => editor.element().textContent.replaceAll('\u00a0', ' ')
 const undo = () => userEvent.keyboard('{Control>}z{/Control}')
 
-const openComposer = async (inputs: Partial<ComposerInputs> = {}) => {
+const openComposer = async (inputs: Partial<ComposerInputs> = {}, isOpen = shallowRef(true)) => {
   openPageBridge({
     mail: {
       listSignatures: () => ({
@@ -56,7 +56,8 @@ const openComposer = async (inputs: Partial<ComposerInputs> = {}) => {
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
     h('div', { style: 'display: flex; block-size: 560px; inline-size: 760px' }, [
-      h(InlineComposer, { mode: 'new', accounts: [GMAIL, OUTLOOK], ...inputs, ref: composer }),
+      isOpen.value &&
+        h(InlineComposer, { mode: 'new', accounts: [GMAIL, OUTLOOK], ...inputs, ref: composer }),
     ]),
   )
   await nextTick()
@@ -93,8 +94,9 @@ test('a template goes to the top of a message that nobody has begun, and undo ta
   expect(api.snapshot().body).toBe(before.body)
 })
 
-test('the undo of a template ends with the next words: they would go with it', async () => {
-  const api = await openComposer()
+test('the undo of a template ends with the next words, which would go with it, and with the composer', async () => {
+  const isOpen = shallowRef(true)
+  const api = await openComposer({}, isOpen)
   let isOutdated = false
   const undoInsert = api.insertTemplate(TEMPLATE, () => {
     isOutdated = true
@@ -109,6 +111,14 @@ test('the undo of a template ends with the next words: they would go with it', a
   })
   isOutdated = false
   await userEvent.keyboard(', as promised')
+  expect(isOutdated).toBe(true)
+
+  api.insertTemplate(TEMPLATE, () => {
+    isOutdated = true
+  })
+  isOutdated = false
+  isOpen.value = false
+  await nextTick()
   expect(isOutdated).toBe(true)
 })
 

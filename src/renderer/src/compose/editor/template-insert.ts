@@ -1,5 +1,6 @@
 // Puts a saved template into the message, and makes one of the message.
 
+import { onScopeDispose } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
@@ -28,6 +29,7 @@ type Needed = 'insertContent' | 'lastBodyRange' | 'reloadStoredPicture' | 'showC
 export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
   let outdateUndo = (): void => {}
+  onScopeDispose(() => outdateUndo())
 
   const reloadPictures = (body: HTMLElement): void => {
     for (const image of body.querySelectorAll<HTMLImageElement>(`img[${RELOAD_ATTRIBUTE}]`)) {
