@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { h } from 'vue'
+import { getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailBodyFrame from '../../email-body-frame.vue'
+import { buildFrameDocument } from './frame-document.ts'
 
 test('a newsletter of the usual width fits beside the list, also while its pictures are blocked', async () => {
   const picture = '<img src="https://news.test/boat.png" width="600" height="100" alt="A boat">'
@@ -38,4 +40,22 @@ test('the last columns of a wide Hebrew table can be reached, as Gmail sends it,
   const text = table()?.ownerDocument.querySelector('div div')
   text?.scrollTo(0, 100)
   expect(text?.scrollTop).toBe(0)
+})
+
+test.each(['light', 'dark'] as const)('a mail keeps the font of its text in the %s theme', async theme => {
+  const htmlBody = `<html><head><style>.news p { font-weight: 700 }</style></head>
+    <!--[if mso]><body class="word"><![endif]-->
+    <body class="news" style="font-family: Georgia; background: #fff !important"><p>Hello</p></body></html>`
+  const body = { htmlBody, loadRemoteImages: false, inlineImages: new Map(), inlineDownloads: new Map() }
+  const look = { theme, colors: getEmailThemeColors(theme === 'dark'), font: '14px sans-serif' }
+  const frame = document.createElement('iframe')
+  frame.srcdoc = buildFrameDocument({ ...body, imagePlaceholder: '', locale: 'en-US' }, look).html
+  onTestFinished(() => frame.remove())
+  await new Promise(resolve => document.body.appendChild(frame).addEventListener('load', resolve))
+
+  const text = frame.contentDocument?.querySelector('p') as Element
+  const { fontFamily, fontWeight } = getComputedStyle(text)
+  expect([fontFamily, fontWeight]).toEqual(['Georgia', '700'])
+  const paper = getComputedStyle(text.ownerDocument.body).backgroundColor
+  expect(paper).toBe(theme === 'dark' ? 'rgba(0, 0, 0, 0)' : 'rgb(255, 255, 255)')
 })

@@ -2,9 +2,11 @@
 
 import { applyDarkModeRewrite } from '#renderer/core/html/dark-mode.ts'
 import { disarmMarkup } from '#renderer/core/html/disarm-markup.ts'
+import { getDocumentPart, listAttributes } from '#renderer/core/html/dom-access.ts'
 import type { EmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { findTextDirection } from '#renderer/core/html/text-direction.ts'
+import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 
 /** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
@@ -26,7 +28,10 @@ export type FrameDocument = Readonly<{ html: string; blocked: boolean }>
 
 export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): FrameDocument => {
   const { bodyContent, blocked } = buildEmailBodyContent(options)
-  const themed = look.theme === 'dark' ? applyDarkModeRewrite(bodyContent, look.colors) : bodyContent
+  const themed =
+    look.theme === 'dark'
+      ? buildBodyTag(bodyContent) + applyDarkModeRewrite(bodyContent, look.colors)
+      : bodyContent
   const content = disarmMarkup(themed)
   const html = [
     // With an id of its own the root takes none from an `html` tag of the mail.
@@ -40,6 +45,21 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     `</head><body id="${BODY_ROOT_ID}" dir="${findTextDirection(content)}">${content}`,
   ].join('')
   return { html, blocked }
+}
+
+/**
+ * The rewrite for the dark theme drops the mail's own `body` tag, and with it the font and the classes of the whole text.
+ * The browser adds what stands in this one to the frame's.
+ */
+const buildBodyTag = (html: string): string => {
+  if (!/<body[\s/]/i.test(html)) return ''
+  // Parsed, because newsletters write another one for word processors into a comment.
+  const parsed = new DOMParser().parseFromString(html, 'text/html')
+  const attributes = listAttributes(getDocumentPart(parsed, 'body')).map(
+    ({ name, value }) => ` ${name}="${escapeHtml(value)}"`,
+  )
+  // An important white background would win over the frame's own.
+  return `<body${attributes.join('').replace(/!\s*important/gi, '')}>`
 }
 
 /** Most newsletters are as wide. Beside the list, a window of the first size has just that room, without the margins. */
