@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { useCalendarZone } from '#renderer/calendar/calendar-zone.ts'
@@ -358,6 +358,18 @@ test('the description shows once: for the body, below the card, or not at all', 
   await expect.poll(bodyTexts).toEqual(['Bring the samples'])
   show({ textBody: '', htmlBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
   await expect.poll(() => bodyTexts().join('')).toBe('')
+})
+
+test('an address in the description begins a message', async () => {
+  const descriptionHtml = '<p><a href="mailto:jo@example.com">Ask Jo</a></p>'.repeat(5)
+  const { links, props } = openInvitation({ descriptionHtml })
+  const onComposeTo = vi.fn()
+  Object.assign(props, { onComposeTo })
+  // It gets its height once its links are listened to.
+  await expect.poll(() => document.querySelector('.description')?.clientHeight).toBeGreaterThan(60)
+  document.querySelector('iframe')?.contentDocument?.querySelector('a')?.click()
+  expect(onComposeTo.mock.calls).toEqual([['jo@example.com', { accountId: 'gmail-ada@example.com' }]])
+  expect(links).toEqual([])
 })
 
 test('an invitation that nobody can read says so above the message', async () => {
