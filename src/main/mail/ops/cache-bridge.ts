@@ -94,6 +94,8 @@ type Reads = Readonly<{
   /** Whether the change feed has told of the message in a run that began later. */
   hasFeedNewsSince(emailId: string, sinceMs: number): boolean
   isSendConfirmed(emailId: string): Promise<boolean>
+  /** Whether it is a draft that shows in no list, because its message is to leave. */
+  isHiddenDraft(emailId: string): Promise<boolean>
   readServerDraftId(emailId: string, accountId: string): Promise<string | null>
   /** With the text of `sent`, which is no save. Null when no version of the draft waits for its server. */
   readUnsavedVersions(emailId: string, sent?: ComposeEmailData): Promise<UnsavedVersions | null>

@@ -3,20 +3,39 @@
 import { messageOf } from '#shared/outside-values.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
+import { tryOrWarn } from './queue-log.ts'
 import { _restoreFailedSendDraft } from './sending/failed-send.ts'
 
 const RECOVERY_ATTEMPTS = 3
 
 export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<void> => {
   const { opQueueStorage } = run
+  const sends = (await opQueueStorage.listOutbox()).filter(({ opType }) => opType === 'send')
   const { interruptedSends } = await opQueueStorage.recoverRunning()
-  const waitingSends = (await opQueueStorage.listOutbox()).filter(
-    ({ opType, status }) => opType === 'send' && status === 'queued',
-  )
   await opQueueStorage.expireStaleQueued()
   await opQueueStorage.releaseAwaitedServers()
-  await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends])
+  const waitingSends = sends.filter(({ status }) => status === 'queued')
+  const failedSends = sends.filter(({ status }) => status === 'dead')
+  const keepingSends = await listSendsThatKeepText(context, run, failedSends)
+  await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends, ...keepingSends])
   await opQueueStorage.evictExcessDead()
+}
+
+/** What fails while the application quits can no longer write into its draft, which stays hidden. */
+const listSendsThatKeepText = async (
+  { log }: OpsContext,
+  { cache }: OpsRun,
+  failedSends: readonly QueuedOp[],
+): Promise<readonly QueuedOp[]> => {
+  const keepingSends: QueuedOp[] = []
+  for (const send of failedSends) {
+    const { id, emailId } = send
+    const isHidden =
+      emailId &&
+      (await tryOrWarn(log, `isHiddenDraft failed op_id:${id} msg:`, () => cache?.isHiddenDraft(emailId)))
+    if (!emailId || isHidden) keepingSends.push(send)
+  }
+  return keepingSends
 }
 
 /** For a database thread that has been replaced while the workers live on. Never fails. */

@@ -59,6 +59,11 @@ export const sendMembers = (mailbox: MailboxContext) =>
       return (await storage?.isEmailInFolder(emailId, accountId, sentId)) === true
     },
 
+    async isHiddenDraft(emailId) {
+      const row = await mailbox.cache?.getEmail(emailId)
+      return row?.isDraft === true && row.draftState === 'sending'
+    },
+
     async expectSentCopy(accountId) {
       startSentFolderUpdate(mailbox, accountId)
     },

@@ -303,6 +303,32 @@ test('a send that has waited for more than a day gives its text back at the star
   expect(await world.shownDrafts()).toEqual(['whole send_failed'])
 })
 
+test.each([
+  ['loses its connection', 'saved earlier', { drop: 'before-effect' }],
+  ['loses its connection', 'never saved', { drop: 'before-effect' }],
+  ['is refused', 'saved earlier', { answer: refusal(422, 'no_recipients') }],
+] as const)(
+  'a send that %s while the application quits, %s, gives its text back once at the next start',
+  async (_, state, fault) => {
+    const world = await openComposer()
+    const { ops } = world
+    const emailId = state === 'saved earlier' ? await world.upload('half') : null
+    const request = world.holdRequest(SEND_ROUTE, fault)
+    await ops.queueSend(world.message('whole', { emailId }))
+    await request.arrival()
+    const stopping = ops.stop()
+    request.release()
+    await stopping
+    expect(await world.shownDrafts()).toEqual([])
+    await world.start()
+    expect(await world.shownDrafts()).toEqual(['whole send_failed'])
+    world.query(`UPDATE emails SET draft_state = NULL`)
+    await ops.stop()
+    await world.start()
+    expect(await world.shownDrafts()).toEqual(['whole'])
+  },
+)
+
 test('a failed send makes one draft, also when the process has ended before its row knew the draft', async () => {
   const { ops, message, queue, query, shownDrafts } = await openComposer()
   const opId = await ops.queueSend(message('whole'), held())
