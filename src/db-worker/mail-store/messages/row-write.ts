@@ -83,6 +83,10 @@ const bodyOf = (email: IncomingEmail): Body | null => {
   return html || text ? { html, text } : null
 }
 
+/** A draft without any text is one whose text was deleted. Other records may only have come without it. */
+const isEmptiedDraft = ({ isDraft, hasFullBody }: IncomingEmail): boolean =>
+  isDraft === true && hasFullBody === true
+
 export const _emailCarriesBody = (email: IncomingEmail): boolean => bodyOf(email) !== null
 
 /** Empty text says as little as a missing value. */
@@ -172,7 +176,8 @@ export const _putEmail = (
   const named = _normaliseFolderIdList(syncFolders)
   const folders = named.length > 0 ? _withRestorePins(store, id, accountId, named) : null
   const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
-  const body = bodyOf(received)
+  const isEmptied = extrasMode === 'overwrite' && isEmptiedDraft(received)
+  const body = bodyOf(received) ?? (isEmptied ? { html: null, text: null } : null)
   const email = fillFromStoredRow(received, accountId, body !== null, stored)
   const now = new Date(store.now()).toISOString()
   const date = email.date ?? now

@@ -293,6 +293,15 @@ test('a starred draft keeps its star when it is saved again', async () => {
   expect(await stores().storage.getEmail(emailId)).toMatchObject({ subject: 'Newer', isStarred: true })
 })
 
+test('a draft whose text was deleted opens without it', async () => {
+  const { call, accountId, untilSettled } = await openImapMailCalls()
+  const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId })))
+  await dataOf(call.upsertDraft(composeData({ accountId, emailId, body: '' })))
+  await untilSettled()
+  const { htmlBody, snippet } = await dataOf(call.readEmail({ accountId, emailId }))
+  expect([htmlBody ?? '', snippet]).toEqual(['', ''])
+})
+
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
   const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()
