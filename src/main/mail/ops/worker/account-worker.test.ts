@@ -173,6 +173,14 @@ test('mail that is deleted for good is gone, also when only the second request h
   expect(box.find(emailId)).toBeUndefined()
 })
 
+test('a draft that its server no longer has is discarded, and no failure', async () => {
+  const { run, box, backend, heard, untilCount } = await openQueue()
+  backend.faults.plan('POST /api/vu-zodar/emails/draft/delete', { answer: refusal(404, 'email_not_found') })
+  await run(changeIn(box, 'delete-server-draft', { draftId: 'draft' }))
+  await untilCount('confirmed', 1)
+  expect(heard.failures).toEqual([])
+})
+
 test('the fifth server error ends a change, and the fourth after a day the wait for a provider', async () => {
   const attempts: number[] = []
   const backoffMs = (attempt: number) => attempts.push(attempt)

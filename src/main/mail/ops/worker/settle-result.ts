@@ -96,7 +96,8 @@ const acceptEarlierRemoval = (outcome: Outcome): Outcome => {
     (result.errorClass === 'gone' || result.code === 'not_found' || result.code === 'email_not_found')
   const isMove = THREAD_OP_TYPES.has(op.opType) || FOLDER_OP_TYPES.has(op.opType)
   const isRepeated = op.attemptCount > 0 || op.lastError !== null || isMaybeApplied(op)
-  const isDone = isImapAccountId(op.accountId) ? isMove && isRepeated : op.opType === 'delete-permanent'
+  const isDeletion = op.opType === 'delete-permanent' || op.opType === 'delete-server-draft'
+  const isDone = isImapAccountId(op.accountId) ? isMove && isRepeated : isDeletion
   return isGone && isDone ? { op, result: { kind: 'gone' } } : outcome
 }
 
