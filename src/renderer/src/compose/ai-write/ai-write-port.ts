@@ -1,7 +1,7 @@
 // What the composer asks of the writing assistant while that edits the body.
 
 export type AiWritePort = Readonly<{
-  /** It owns the keyboard then. */
+  /** Also while it only waits for a wish, as above each answer. */
   isOpen(): boolean
   /** It writes a text, or shows one that the user has not decided on. */
   isWorking(): boolean

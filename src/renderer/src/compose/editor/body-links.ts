@@ -2,6 +2,7 @@
 // open it.
 
 import { shallowRef, watch } from 'vue'
+import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { useAddressLinks } from './address-links.ts'
 import { registerComposeLinkMenuHost } from './link-menu.ts'
@@ -14,12 +15,17 @@ export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerCon
 
   /** Where the card puts its link. Null while it is closed. */
   const linkRange = shallowRef<Range | null>(null)
-  const canEditLinks = (): boolean => !state.isSending && !aiWrite.isOpen()
+  /** Also beside an assistant that only waits: on an answer it opens by itself, and the user writes below it. */
+  const canEditLinks = (): boolean => !state.isSending && !aiWrite.isWorking()
 
-  const openLinkPopover = (range?: Range | null): void => {
-    if (!editor.value || !canEditLinks()) return
-    linkRange.value =
-      range ?? captureRangeIn(editor.value) ?? actions.lastBodyRange() ?? rangeAtEnd(editor.value)
+  const openLinkPopover = (wanted?: Range | null): void => {
+    const body = editor.value
+    if (!body || !canEditLinks()) return
+    const selected = captureRangeIn(body)
+    const isInPanel = isInsideAiWriteAnchor(selected?.startContainer)
+    const range = wanted ?? (isInPanel ? null : selected) ?? actions.lastBodyRange() ?? rangeAtEnd(body)
+    if (aiWrite.isOpen() && reachesIntoAiWrite(range, body)) aiWrite.closeIfEmpty()
+    linkRange.value = range
   }
   const closeLinkPopover = (): void => {
     linkRange.value = null

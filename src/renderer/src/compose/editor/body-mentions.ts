@@ -5,6 +5,7 @@ import { computed, shallowRef } from 'vue'
 import { normalizeMentionAddress } from '#renderer/core/html/mentions.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { recipientFromSuggestion } from '../recipients/recipient-text.ts'
@@ -47,8 +48,9 @@ export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => 
     closeMentionPicker,
 
     refreshMentionTrigger(): void {
-      const isHeld = state.isSending || aiWrite.isOpen()
-      trigger.value = isHeld ? null : findBodyMentionTrigger(editor.value, document.getSelection())
+      const selection = document.getSelection()
+      const isHeld = state.isSending || aiWrite.isWorking() || isInsideAiWriteAnchor(selection?.focusNode)
+      trigger.value = isHeld ? null : findBodyMentionTrigger(editor.value, selection)
     },
 
     offerKeyToMentions: (event: KeyboardEvent): boolean =>

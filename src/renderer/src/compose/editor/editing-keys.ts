@@ -56,7 +56,8 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
 
   return {
     onBodyKeydown(event: KeyboardEvent): void {
-      if (!editor.value || belongsToInputMethod(event) || aiWrite.isOpen() || state.isSending) return
+      if (!editor.value || belongsToInputMethod(event) || aiWrite.isWorking() || state.isSending) return
+      if (isInsideAiWriteAnchor(event.target as Node)) return
       if (actions.offerKeyToMentions(event)) {
         event.stopPropagation()
         return
@@ -68,13 +69,15 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       }
       actions.ensureSelectionAnchoredInEditor()
       if (actions.offerKeyToTables(event)) return
+      // On an answer it opens by itself, and the user writes below it.
+      const isAssistantOpen = aiWrite.isOpen()
       const step = historyStepOf(event)
-      if (step && applyOwnHistory(step)) {
+      if (step && !isAssistantOpen && applyOwnHistory(step)) {
         event.preventDefault()
         event.stopPropagation()
       }
       if (event.key === 'Enter' || event.code === 'Space') autolinkBeforeCaret(editor.value)
-      if (asksForAssistant(event, editor.value)) {
+      if (!isAssistantOpen && asksForAssistant(event, editor.value)) {
         event.preventDefault()
         event.stopPropagation()
         actions.openAiWrite('space')

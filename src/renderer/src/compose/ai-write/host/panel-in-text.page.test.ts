@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
+import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -24,6 +25,7 @@ const openMessage = async (prefillBody: string) => {
       cancel: () => ({ success: true, data: true }),
     },
     mail: { uploadInlineImage: () => new Promise(() => {}) },
+    userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
@@ -211,6 +213,53 @@ test('the text around the panel can be formatted until an answer stands in it', 
   await userEvent.click(bold)
   expect(boldTexts().join('')).toBe('HelloWorld')
   await expect.element(panel).not.toBeInTheDocument()
+})
+
+/** With the second word selected, below the panel. */
+const writeBelowPanel = async (second = '<p>World</p>') => {
+  const { api } = await openMessage(`<p>Hello</p>${second}`)
+  getSelection()?.collapse(editor.element().firstChild?.firstChild ?? null, 5)
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  editor.element().focus()
+  getSelection()?.selectAllChildren(editor.element().lastChild as Node)
+  return api
+}
+
+test('a word below the panel can become a link, and that be changed', async () => {
+  const api = await writeBelowPanel()
+  await userEvent.click(page.getByRole('button', { name: 'Insert link' }))
+  const card = page.getByRole('dialog', { name: 'Insert link' })
+  await expect.element(card).toBeVisible()
+  await userEvent.keyboard('a.test{Enter}')
+  await expect.element(card).not.toBeInTheDocument()
+  expect(api().snapshot().body).toContain('<a href="https://a.test">World</a>')
+  const link = editor.getByRole('link', { name: 'World' }).element()
+  link.scrollIntoView()
+  const { x, y } = link.getBoundingClientRect()
+  Reflect.get(window, '__vedovudComposeLinkMenuAction')('edit', x + 2, y + 2)
+  await expect.element(page.getByRole('dialog', { name: 'Edit link' })).toBeVisible()
+  await expect.element(panel).toBeVisible()
+})
+
+test('below the panel an address becomes a link, and a person can be mentioned', async () => {
+  const api = await writeBelowPanel()
+  getSelection()?.collapseToEnd()
+  await userEvent.keyboard(' www.x.test @gma')
+  await expect.element(page.getByRole('option').filter({ hasText: 'Ada' })).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  const { body } = api().snapshot()
+  expect(body).toContain('<a href="https://www.x.test"')
+  expect(body).toContain('<a href="mailto:gmail@mail.test">@Ada</a>')
+  await expect.element(panel).toBeVisible()
+})
+
+test('below the panel Tab goes on to the next cell of a table', async () => {
+  const api = await writeBelowPanel('<table><tbody><tr><td>One</td><td>Two</td></tr></tbody></table>')
+  getSelection()?.collapse(editor.getByText('One').element().firstChild, 3)
+  await userEvent.keyboard('{Tab}Next')
+  expect(api().snapshot().body).toMatch(/One<\/td><td>.*Next/)
+  await expect.element(panel).toBeVisible()
 })
 
 test('what was copied beside the panel is pasted without it, and stays when the panel closes', async () => {
