@@ -6,6 +6,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
 import type { DirectDispatch } from '../../ops/sending/send.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { presentEmailId } from '../drafts/present-email-id.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /** Never fails. Leaves a draft alone that has been saved anew since. */
@@ -27,11 +28,9 @@ export const _prepareDirectDispatch = async (
 }
 
 /** For a step that is on the draft's chain already. */
-export const _requeueDroppedSave = async (
-  { storage, opsService, log }: MailboxContext,
-  data: ComposeEmailData,
-): Promise<void> => {
-  const { emailId } = data
+export const _requeueDroppedSave = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> => {
+  const { storage, opsService, log } = mailbox
+  const emailId = data.emailId && presentEmailId(mailbox, data.emailId)
   try {
     if (!emailId || !(await storage?.hasPendingDraft(emailId))) return
     if (!(await storage?.hasQueuedDraftUpsert(emailId))) await opsService?.queueDraftUpsert(data)

@@ -258,6 +258,21 @@ test('a send that waits behind an upload is kept as a draft by the drain, and st
   expect(world.onServer('drafts')).toEqual([])
 })
 
+test('the last save of a draft reaches the server also when its message cannot be queued', async () => {
+  const world = await openSending('gmail')
+  // The upload gives the draft another id, which the composer may not know yet.
+  const emailId = await world.save('Half')
+  await world.untilSettled()
+  const goOnline = world.goOffline()
+  await world.save('Whole', emailId)
+  world.query(`CREATE TRIGGER refuse BEFORE INSERT ON op_queue WHEN NEW.op_type = 'send'
+    BEGIN SELECT raise(ABORT, 'refused'); END`)
+  await expect(sendEmail(world.mailbox, world.message('Whole', { emailId }))).rejects.toThrow('refused')
+  goOnline()
+  await world.untilSettled()
+  expect(world.onServer('drafts')).toEqual(['Whole'])
+})
+
 test('the time in which a send can be taken back begins when the upload of its draft has ended', async () => {
   const world = await openSending('gmail')
   const { backend, mailbox } = world

@@ -14,7 +14,7 @@ import { captureAccountCacheLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
 import { _emitOutboxFolder } from '../window-events.ts'
-import { _prepareDirectDispatch } from './dropped-save.ts'
+import { _prepareDirectDispatch, _requeueDroppedSave } from './dropped-save.ts'
 import { _adoptDirectSend } from './send-confirmation.ts'
 import { startSentFolderUpdate, writeLocalSentRow } from './sent-row.ts'
 
@@ -28,13 +28,19 @@ export const sendEmail = async (
 ): Promise<QueuedSend> => {
   const queue = _requireOps(mailbox)
   const { accountId } = data
+  const lease = captureAccountCacheLease(mailbox, accountId)
   const holdMs = Number.isFinite(undoDelayMs) ? Math.floor(undoDelayMs) : 0
   const enqueue = async (): Promise<QueuedSend> => {
     // The queue waits for the upload of an earlier save, which can take longer than the hold.
     if (holdMs > 0 && data.emailId) await queue.untilDraftRests(data.emailId)
     // The queue and the window compare it with the system's time.
     const undoUntil = holdMs > 0 ? Date.now() + holdMs : undefined
-    const opId = await queue.queueSend(data, undoUntil ? { initialNextRetryAt: undoUntil } : {})
+    const options = undoUntil ? { initialNextRetryAt: undoUntil } : {}
+    const opId = await queue.queueSend(data, options).catch(async error => {
+      // The queue has dropped the draft's saves by then, and the composer counts them as done.
+      if (lease()) await _requeueDroppedSave(mailbox, data)
+      throw error
+    })
     if (undoUntil)
       mailbox.log.info(`sendEmail held_for_undo op_id:${opId} account_id:${accountId} delay_ms:${holdMs}`)
     const platform = getAccountPlatform(mailbox, accountId) ?? ''
