@@ -73,9 +73,10 @@ test('an IMAP entry needs its id, its address and a known profile; its servers c
 test('IMAP folders nest by their paths unless they have a role, and the earlier role wins', () => {
   const entries = ['A/B/C', 'A', 'A/B', 'X/Y', 'INBOX', ''].map(id => ({ id, delimiter: '/' }))
   const unparented = { id: 'A/D', delimiter: '/', parent_folder_id: '' }
+  const ownInbox = { id: 'X/Y/Inbox', name: 'Inbox', delimiter: '/' }
   const sent = { id: 'INBOX/Sent', name: 'Sent', delimiter: '/', attributes: ['\\Sent'] }
   expect(
-    parseImapFolderTree([...entries, unparented, sent, { id: 'Own', parent_folder_id: 'Own' }]),
+    parseImapFolderTree([...entries, unparented, ownInbox, sent, { id: 'Own', parent_folder_id: 'Own' }]),
   ).toMatchObject({
     primary: [
       { id: 'INBOX', wellKnownName: 'inbox', type: 'system', delimiter: '/' },
@@ -86,11 +87,16 @@ test('IMAP folders nest by their paths unless they have a role, and the earlier 
         name: 'A',
         children: [{ name: 'B', parentId: 'A', children: [{ name: 'C', parentId: 'A/B' }] }, { name: 'D' }],
       },
-      { name: 'X/Y', parentId: null, type: 'user' },
+      {
+        name: 'X/Y',
+        parentId: null,
+        type: 'user',
+        children: [{ name: 'Inbox', wellKnownName: null, type: 'user' }],
+      },
       { name: 'Own', parentId: null },
     ],
   })
-  expect(_imapFolderWellKnown(['\\Trash', '\\SENT'], 'Both', 'Both')).toBe('sentitems')
+  expect(_imapFolderWellKnown(['\\Trash', '\\SENT'], 'Both')).toBe('sentitems')
 })
 
 test.for<[Record<string, unknown>, object]>([

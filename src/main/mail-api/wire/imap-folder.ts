@@ -16,12 +16,9 @@ const WELL_KNOWN_BY_ATTRIBUTE = [
   ['\\all', 'archive'],
 ] as const
 
-export const _imapFolderWellKnown = (
-  attributes: readonly string[],
-  id: string,
-  name: string,
-): string | null => {
-  if ([id, name].some(text => text.toLowerCase() === 'inbox')) return 'inbox'
+/** The protocol gives the inbox a fixed path. "Clients/Inbox" is a folder of the user. */
+export const _imapFolderWellKnown = (attributes: readonly string[], id: string): string | null => {
+  if (id.toLowerCase() === 'inbox') return 'inbox'
   const given = new Set(attributes.map(attribute => attribute.toLowerCase()))
   return WELL_KNOWN_BY_ATTRIBUTE.find(([attribute]) => given.has(attribute))?.[1] ?? null
 }
@@ -33,7 +30,7 @@ export const _parseImapFolder = (value: unknown): Folder | null => {
   if (!id) return null
   const name = filledText(entry.name) ?? id
   const wellKnownName =
-    filledText(entry.well_known_name) ?? _imapFolderWellKnown(stringsIn(entry.attributes), id, name)
+    filledText(entry.well_known_name) ?? _imapFolderWellKnown(stringsIn(entry.attributes), id)
   return {
     id,
     name,
