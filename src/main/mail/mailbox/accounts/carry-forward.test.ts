@@ -44,6 +44,11 @@ test('a dropped well-known name comes back at every level, and a new one holds',
   expect(carry(renamed)?.folders).toEqual(renamed.folders)
 })
 
+test('a folder does not get back a role that another one has taken over', () => {
+  const moved = accountOf({ folders: treeOf('archive', null) })
+  expect(carry(moved)?.folders).toEqual(moved.folders)
+})
+
 test('a setting that is left out stays, one that was cleared does not', () => {
   const known = accountOf(
     {},

@@ -65,10 +65,16 @@ const _carryForwardGroups = (
   return { ...account, groups }
 }
 
-/** The backend sometimes drops them from Outlook folders, and every lookup of a special folder depends on them. */
+/**
+ * The backend sometimes drops them from Outlook folders, and every lookup of a special folder depends on them. One that
+ * another folder has now was not dropped: the user or the server has chosen that folder instead.
+ */
 const restoreWellKnownNames = (previous: AccountFolders, tree: AccountFolders): AccountFolders => {
-  const named = flattenAccountFolders(previous).filter(({ wellKnownName }) => wellKnownName)
-  const names = new Map(named.map(({ id, wellKnownName }) => [id, wellKnownName]))
+  const taken = new Set(flattenAccountFolders(tree).map(({ wellKnownName }) => wellKnownName))
+  const dropped = flattenAccountFolders(previous).filter(
+    ({ wellKnownName }) => wellKnownName && !taken.has(wellKnownName),
+  )
+  const names = new Map(dropped.map(({ id, wellKnownName }) => [id, wellKnownName]))
   const restore = (folder: Folder): Folder => ({
     ...folder,
     wellKnownName: folder.wellKnownName || (names.get(folder.id) ?? folder.wellKnownName),
