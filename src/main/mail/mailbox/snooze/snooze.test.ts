@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { ok } from '#local-backend/answers.ts'
 import { snoozes, stateOf } from '#local-backend/mail/snoozes.ts'
 import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
 import { dataOf } from '#tests/support/data-of.ts'
@@ -332,10 +333,13 @@ test('counts share their requests, and one after a change gets an answer of its 
   expect(asked()).toBe(2)
 })
 
-test('everything that is snoozed is counted, however much it is', async () => {
-  const { call, thread, kept, server } = await openInbox()
+test('everything that is snoozed is counted once, however much it is', async () => {
+  const { call, thread, kept, server, backend } = await openInbox()
   const owner = { accountId: server.accountId, provider: 'gmail', address: server.owner.address } as const
   for (let index = 0; index < 101; index++) kept.start(owner, `later-${index}`, Date.now() + HOUR_MS)
+  // Put off between two requests, another conversation has moved this one to the next page.
+  const answer = ok({ threads: [{ thread_id: 'later-0', snooze_state: 'snoozed' }], next_cursor: '0' })
+  backend.faults.plan(`GET ${ROUTE}/snoozed`, { answer })
   expect((await dataOf(call.listSnoozed(thread))).records).toHaveLength(101)
 })
 

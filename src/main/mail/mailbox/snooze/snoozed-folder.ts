@@ -71,17 +71,18 @@ export const listSnoozedEmails = async (
 
 /** Its cursor is set only when there are still more. */
 const listAllRecords = async ({ api, log }: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
-  const records: SnoozeRecord[] = []
+  // A snooze that begins meanwhile moves those behind it, and the last one of a page then comes again on the next.
+  const records = new Map<string, SnoozeRecord>()
   let cursor: string | undefined
   for (let page = 1; ; page++) {
     const answer = await api.listSnoozedThreads({ ...account, cursor, limit: SNOOZED_LIST_PAGE_SIZE })
-    records.push(...answer.records)
-    if (!answer.nextCursor) return { ...answer, records }
+    for (const record of answer.records) records.set(record.threadId, record)
+    if (!answer.nextCursor) return { ...answer, records: [...records.values()] }
     if (page === SNOOZED_LIST_MAX_PAGES) {
       log.warn(
-        `listSnoozedEmails page cap hit account_id:${account.accountId} pages:${page} records:${records.length}`,
+        `listSnoozedEmails page cap hit account_id:${account.accountId} pages:${page} records:${records.size}`,
       )
-      return { ...answer, records }
+      return { ...answer, records: [...records.values()] }
     }
     cursor = answer.nextCursor
   }
