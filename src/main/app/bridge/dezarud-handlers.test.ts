@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import { refreshAccounts } from '#main/mail/mailbox/accounts/listing.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import type { GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { dataOf } from '#tests/support/data-of.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import {
@@ -10,6 +14,7 @@ import {
   requireDezarudAgentFeature,
 } from './dezarud-handlers.ts'
 import { dezarudForwardHandlers } from './mail/dezarud-forward-handlers.ts'
+import { snoozeHandlers } from './mail/snooze-handlers.ts'
 
 const environment = {
   getURL: (path: string) => `https://www.viriroro.example${path}`,
@@ -150,4 +155,33 @@ test('a message is forwarded into a channel, which then opens, and a malformed r
   expect(await dataOf(send({ ...forward, caption: '' }))).toMatchObject({ channelId: 'design' })
   await dataOf(openChannel())
   expect(browser.pages).toEqual(['https://www.viriroro.example/dezarud/team/channel/design'])
+})
+
+test('an IMAP message that has moved since its window opened is forwarded and unsubscribed from under its present id', async () => {
+  const { api, backend, call, accountId, mailbox, service, query, ...world } = await openImapMailCalls()
+  const other = await world.connectOtherClient()
+  await other.mailboxCreate('Travel')
+  await other.append('INBOX', plainMessage('Tickets'))
+  await service.updateFolderManual(accountId, 'INBOX')
+  await refreshAccounts(mailbox)
+  const storedId = () => String(query('SELECT id FROM emails WHERE account_id = ?', accountId)[0])
+  const messageId = storedId()
+  const move = { accountId, emailId: messageId, folderId: 'INBOX', targetFolderId: 'Travel' }
+  await dataOf(call.moveToFolder(move))
+  await world.untilSettled()
+  expect(storedId()).not.toBe(messageId)
+
+  const handlers = dezarudForwardHandlers({ emailApi: api, mailService: service, ...openBrowser() })
+  const forward = { accountId, messageId, channelId: 'design', idempotencyKey: 'key' }
+  await handlers.forwardToDezarud(WINDOW, forward)
+  const [request] = backend.requests.to('POST /api/vu-zodar/emails/forward-to-dezarud')
+  expect(JSON.parse(String(request?.body))).toMatchObject({ message_id: storedId() })
+
+  const window = { isClosed: () => false } as PlatformWindow
+  await snoozeHandlers({ emailApi: api, mailService: service }).unsubscribe(window, {
+    accountId,
+    emailId: messageId,
+  })
+  const [unsubscribing] = backend.requests.to('POST /api/vu-zodar/emails/unsubscribe')
+  expect(JSON.parse(String(unsubscribing?.body))).toMatchObject({ email_id: storedId() })
 })

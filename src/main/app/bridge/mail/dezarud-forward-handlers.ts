@@ -1,5 +1,6 @@
 import { dezarudChannelPath } from '#main/agent/workspace/channel-path.ts'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import { _requireOps } from '#main/mail/mailbox/require-ops.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
@@ -40,7 +41,9 @@ export const dezarudForwardHandlers = ({
         const accountEmail = mailService.getAccountEmail(accountId)
         const platform = wordOf(['gmail', 'outlook', 'imap'], mailService.getAccountPlatform(accountId))
         if (accountEmail === null || !platform) throw new Error('account_not_registered')
-        const result = await emailApi.forwardToDezarud({ ...forward, accountEmail, platform })
+        // An IMAP message may have moved while its window stayed for the note that goes along.
+        const messageId = _requireOps(mailService.context).movedIds.resolve(forward.messageId)
+        const result = await emailApi.forwardToDezarud({ ...forward, messageId, accountEmail, platform })
         channelIds.add(result.channelId)
         return result
       }),

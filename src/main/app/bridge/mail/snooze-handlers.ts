@@ -1,5 +1,6 @@
 // Putting conversations off until later, and unsubscribing from newsletters.
 
+import { _requireOps } from '#main/mail/mailbox/require-ops.ts'
 import {
   acknowledgeSnooze,
   listResurfaced,
@@ -55,7 +56,8 @@ export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
         message,
         answer: answerMail(mailService, 'unsubscribe', () =>
           emailApi.unsubscribe({
-            emailId: requireText(message?.emailId),
+            // An IMAP message may have moved since its window opened.
+            emailId: _requireOps(mailbox).movedIds.resolve(requireText(message?.emailId)),
             ...requireAccount(mailService, message.accountId),
           }),
         ),
