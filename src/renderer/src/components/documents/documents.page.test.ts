@@ -67,6 +67,15 @@ test('a grid holds the text that a spreadsheet shows, at the place where it stan
   expect([0, 25, 26, 701, 702].map(columnLabel)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA'])
 })
 
+test('line breaks from Windows show as such, and what only looks like one stays', async () => {
+  const text = 'Pier 4_x000D_&#10;Berth _x005F_x000D_'
+  const cells = `<c t="str"><v>${text}</v></c><c t="inlineStr"><is><t>${text}</t></is></c>`
+  const part = sheetOf(`<row>${cells}</row>`)
+  const { sheets } = await parseXlsx(workbookOf(named('One'), { 'xl/worksheets/sheet1.xml': part }))
+  const shown = 'Pier 4\r\nBerth _x000D_'
+  expect(sheets[0]?.rows).toEqual([[shown, shown]])
+})
+
 test('of a sheet without end the first thousand rows are read, and what follows the rows too', async () => {
   const rows = Array.from(
     { length: 1500 },

@@ -138,8 +138,12 @@ const collectText = (item: Element): string =>
   [...item.children]
     .flatMap(child => (child.localName === 'r' ? childrenNamed(child, 't') : child))
     .filter(({ localName }) => localName === 't')
-    .map(({ textContent }) => textContent)
+    .map(({ textContent }) => decodeSigns(textContent))
     .join('')
+
+/** Spreadsheets write what XML cannot hold by its number, as the "_x000D_" before a line break from Windows. */
+const decodeSigns = (text: string): string =>
+  text.replace(/_x([\dA-Fa-f]{4})_/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
 const parseDateStyles = (part: Document | null): ReadonlySet<number> => {
   if (!part) return new Set()
@@ -210,6 +214,7 @@ const cellText = (cell: Element, { sharedStrings, dateStyles, is1904 }: SheetCon
     case 'b':
       return value === '1' ? 'TRUE' : 'FALSE'
     case 'str':
+      return decodeSigns(value)
     case 'e':
     case 'd':
       return value
