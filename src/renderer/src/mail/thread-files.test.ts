@@ -21,6 +21,11 @@ const logo = (filename: string, size = 10) =>
 
 test.each([
   ['a logo alone', { hasAttachments: true, attachments: [logo('logo.png')] }, false],
+  [
+    'a logo without a type',
+    { attachments: [{ ...logo('logo.png'), mimeType: 'application/octet-stream' }] },
+    false,
+  ],
   ['an attached photo', { attachments: [file('lake.png', { mimeType: 'image/png' })] }, true],
   [
     "a phone's photo",

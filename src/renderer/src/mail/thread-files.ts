@@ -1,5 +1,6 @@
 // Which attachments count as files, and when two of a conversation are the same.
 
+import { isPicture } from '#shared/mail/pictures.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 
 /**
@@ -13,8 +14,8 @@ export const classifyThreadPart = (attachment: EmailAttachment): 'image' | 'file
 export const isShownInDraft = ({ isInlineFromApi, contentId }: EmailAttachment): boolean =>
   isInlineFromApi && Boolean(contentId)
 
-const isInlinePicture = ({ mimeType, isInlineFromApi }: EmailAttachment): boolean =>
-  isInlineFromApi && mimeType.toLowerCase().startsWith('image/')
+const isInlinePicture = (attachment: EmailAttachment): boolean =>
+  attachment.isInlineFromApi && isPicture(attachment)
 
 /** A part without a name is the structure of the message, nothing that was attached. */
 export const isListablePart = (attachment: EmailAttachment): boolean =>

@@ -6,7 +6,8 @@ import {
   normaliseCid,
   UNNAMED_ATTACHMENT,
 } from '#shared/mail/attachment-url.ts'
-import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
+import { isPicture } from '#shared/mail/pictures.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { deriveGroupAttachmentParams } from './group-read.ts'
 
 /** A part that the body refers to as a picture, but that is none. */
@@ -41,8 +42,3 @@ export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined)
   }
   return { images, downloads }
 }
-
-/** Some programs and servers give no type to the pictures of a text. A browser knows these by their bytes. */
-const isPicture = ({ mimeType, filename }: EmailAttachment): boolean =>
-  /^image\//i.test(mimeType) ||
-  (/^application\/octet-stream\b/i.test(mimeType) && /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i.test(filename))

@@ -1,6 +1,7 @@
 // The attachments of a message, from its BODYSTRUCTURE: they are known without fetching the body.
 
 import type { MessageStructureObject } from 'imapflow'
+import { isPicture } from '#shared/mail/pictures.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
@@ -59,8 +60,8 @@ export const withDecodedSizes = (
 }
 
 /** A picture that the HTML shows, which earns the message no paper clip. */
-export const isEmbeddedImage = ({ mimeType, isInlineFromApi, contentId }: AttachmentDescriptor): boolean =>
-  isInlineFromApi && Boolean(contentId) && mimeType.startsWith('image/')
+export const isEmbeddedImage = (attachment: AttachmentDescriptor): boolean =>
+  attachment.isInlineFromApi && Boolean(attachment.contentId) && isPicture(attachment)
 
 const collectAttachments = (
   node: MessageStructureObject,

@@ -294,6 +294,13 @@ test.each<[string, string, MessageStructureObject, object | null, boolean]>([
     { isInlineFromApi: true, filename: 'logo.png' },
     false,
   ],
+  [
+    'a related picture without a type',
+    'related',
+    { ...logo, ...named, type: 'application/octet-stream' },
+    { isInlineFromApi: true, filename: 'logo.png' },
+    false,
+  ],
   ['a related picture without a name', 'related', logo, { isInlineFromApi: true, contentId: 'logo' }, false],
   ['a scan without a name', 'mixed', { type: 'application/pdf' }, { filename: 'attachment-2.pdf' }, true],
   ['a card without a name', 'mixed', { type: 'text/vcard' }, { filename: 'attachment-2.vcf' }, true],
