@@ -86,7 +86,7 @@ test('the text changes in its place, as text, and the original comes back to the
   const { runs, translate, end, start } = await openMessage(
     `<style>p { color: red }</style>${paragraph.repeat(400)}<p>&nbsp;</p>`,
   )
-  const before = { markup: bodyOf()?.innerHTML, elements: listElements() }
+  const before = { markup: bodyOf()?.parentElement?.outerHTML, elements: listElements() }
   await start(() => button('Translate').click())
   expect(runs[0]).toMatchObject({ emailId: 'm1', accountId: EMAIL.accountId, targetLanguage: 'English' })
   expect(runs[0]?.nodes.slice(0, 5).map(({ text }) => text)).toEqual([
@@ -107,7 +107,7 @@ test('the text changes in its place, as text, and the original comes back to the
   expect(bodyOf()?.querySelector('img')).toBeNull()
 
   await button('Show original').last().click()
-  expect(bodyOf()?.innerHTML).toBe(before.markup)
+  expect(bodyOf()?.parentElement?.outerHTML).toBe(before.markup)
   await expect.element(button('Translate')).toBeVisible()
   // The pressed button has gone.
   await expect.poll(() => document.activeElement).not.toBe(document.body)
@@ -131,6 +131,20 @@ test('another language begins with the original, nothing of the first one follow
   await button('More').click()
   await page.getByRole('menuitem', { name: 'Print' }).click()
   await expect.poll(() => printed.join()).toContain('<p>uno</p><p>zwei</p>')
+})
+
+test('a sentence ends at its end, also when it is translated from a language that is read from the right', async () => {
+  const { translate, start } = await openMessage('<div dir="rtl">שלום.</div>')
+  await start(() => button('Translate').click())
+  translate(() => 'Hello.')
+  const text = bodyOf()?.querySelector('div')?.firstChild as Text
+  const leftOf = (index: number): number => {
+    const range = text.ownerDocument.createRange()
+    range.setStart(text, index)
+    range.setEnd(text, index + 1)
+    return range.getBoundingClientRect().left
+  }
+  expect(leftOf(text.data.indexOf('.'))).toBeGreaterThan(leftOf(0))
 })
 
 test('a run that fails puts the original back and says so, until the next one', async () => {

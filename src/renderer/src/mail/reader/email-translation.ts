@@ -1,5 +1,5 @@
-// Translates the open message in its frame: each piece of text is replaced in its place, and nothing else of the
-// document changes.
+// Translates the open message in its frame: each piece of text is replaced in its place. Nothing else of the document
+// changes, except for the mark on its root.
 
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -12,11 +12,14 @@ import {
   getParentElement,
   listTextNodes,
   matchesSelector,
+  removeAttribute,
+  setAttribute,
 } from '#renderer/core/html/dom-access.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { useTranslationRun } from '#renderer/core/translation-run.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { TRANSLATED_ATTRIBUTE } from './body/frame-document.ts'
 import { waitUntilParsed } from './body/frame-listeners.ts'
 import type { OpenEmail } from './detail-types.ts'
 
@@ -82,6 +85,8 @@ export const useEmailTranslation = (
 
   const revertTranslation = (): void => {
     for (const { node, text } of originalTextNodes.values()) node.data = text
+    if (frameDocument.value)
+      removeAttribute(getDocumentPart(frameDocument.value, 'documentElement'), TRANSLATED_ATTRIBUTE)
     resetTranslation()
   }
 
@@ -101,6 +106,7 @@ export const useEmailTranslation = (
       return log.warn(`[${TAG}] translate skipped reason:no_text_nodes`)
     }
     originalTextNodes = new Map(texts.map((node, index) => [`n-${index}`, { node, text: node.data }]))
+    setAttribute(getDocumentPart(shown, 'documentElement'), TRANSLATED_ATTRIBUTE, '')
     const { id: emailId, accountId } = openEmail
     track('mail_translate_started', {
       source: 'email_detail',

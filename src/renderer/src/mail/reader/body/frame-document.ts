@@ -15,6 +15,9 @@ export const BODY_ROOT_ID = 'vdv-body-root'
 /** The cascade layer of the frame's own styles. */
 export const FRAME_LAYER = 'vdv-frame'
 
+/** On the root while the text is a translation. */
+export const TRANSLATED_ATTRIBUTE = 'data-vdv-translated'
+
 export type FrameLook = Readonly<{
   theme: 'light' | 'dark'
   colors: EmailThemeColors
@@ -95,6 +98,10 @@ const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => 
   }
   /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
   body:dir(ltr) div[dir="rtl" i]:has(table) { height: auto !important; overflow: auto hidden; }
+  /* Many mails fix the direction of their language, and a translation may be read from the other side. */
+  html[${TRANSLATED_ATTRIBUTE}] :is(body, p, div, td, th, li, pre, blockquote, h1, h2, h3, h4, h5, h6) {
+    unicode-bidi: plaintext;
+  }
   img { max-width: 100%; object-fit: contain; }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
