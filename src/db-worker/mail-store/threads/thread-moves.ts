@@ -123,18 +123,21 @@ export const threadMoves = (store: StoreContext) => {
     /**
      * At the end of a snooze; what was thrown away meanwhile, or was never in the inbox, stays where it is. Answers how
      * many members were missing from the folder. Without a time each sorts by its own date. What was put off in Gmail's
-     * archive comes to the inbox, unless it `staysArchived`.
+     * archive comes to the inbox when it is due, and not when the snooze is undone. Told again of a return, the
+     * conversation stays as the user has filed it since.
      */
     restoreThreadToFolder(
       threadId: string,
       accountId: string,
       folderId: string,
       dateTs: number | null,
-      staysArchived = false,
+      occasion: 'due' | 'undone' | 'repeated' = 'due',
     ): number {
       const archive = { thread: threadId, account: accountId, folder: GMAIL_SYNTHETIC_ARCHIVE_ID }
-      const isArchived = staysArchived && idsOf(store, MEMBERS_IN_FOLDER_SQL, archive).length > 0
-      const placesApart = isArchived ? [GMAIL_PLACES_BESIDE_INBOX] : GMAIL_PLACES_APART
+      const isFiled =
+        occasion === 'repeated' ||
+        (occasion === 'undone' && idsOf(store, MEMBERS_IN_FOLDER_SQL, archive).length > 0)
+      const placesApart = isFiled ? [GMAIL_PLACES_BESIDE_INBOX] : GMAIL_PLACES_APART
       return _restoreThreadToFolderSync(store, threadId, accountId, folderId, dateTs, placesApart)
     },
   }

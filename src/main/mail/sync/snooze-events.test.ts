@@ -96,6 +96,33 @@ test('a conversation that a pulled page brings back right when it is due still r
   expect(due).toEqual([{ accountId, threadIds: ['a'] }])
 })
 
+test.each([
+  ['archived', { removed_folder_ids: ['INBOX'] }],
+  ['deleted', { removed_folder_ids: ['INBOX'], added_folder_ids: ['TRASH'] }],
+])(
+  'Gmail mail with an answer that is %s after its return stays away when the event is repeated',
+  async (_, move) => {
+    switchSnooze(true)
+    const { mail, storage, sync, storedIds, record } = await openSync({ messagesPerMailbox: 0 })
+    const { accountId } = mail.of('gmail')
+    const due = record('snoozeResurfaced')
+    const apply = (type: SnoozeChange['type']) => _applySnoozeEvents(sync, accountId, [eventOf(type, 'a')])
+    const date = '2025-01-01T00:00:00Z'
+    const fields = { threadId: 'a', accountId, platform: 'gmail', date }
+    await storage.setEmails([
+      { ...fields, id: 'a', folderId: 'INBOX' },
+      { ...fields, id: 'answer', folderId: 'SENT' },
+    ])
+    await apply(HIDE)
+    await apply(RESTORE)
+    expect(storedIds(accountId, 'INBOX')).toEqual(['a'])
+
+    await storage.patchEmail('a', move, accountId)
+    await apply(RESTORE)
+    expect([storedIds(accountId, 'INBOX'), due]).toEqual([[], [{ accountId, threadIds: ['a'] }]])
+  },
+)
+
 test('events that are older than the record, or name another mailbox, change nothing', async () => {
   const { apply, listInbox, record } = await openThreads()
   const seen = record('snoozeAckDownlinkApplied')

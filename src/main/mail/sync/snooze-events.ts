@@ -230,12 +230,14 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     return 'unchanged'
   }
   assertLease(lease)
+  const isRepeated = before?.state === 'resurfaced' && before.snoozedUntil === event.snoozedUntil
+  const first = wasTakenBack(event) ? 'undone' : 'due'
   const restored = await sync.storage.restoreThreadToFolder(
     threadId,
     accountId,
     folderId,
     sortMs,
-    wasTakenBack(event),
+    isRepeated ? 'repeated' : first,
   )
   // A page that was pulled at the same time may have put it back already, and the user still has to hear of it.
   if (restored === 0 && before?.state !== 'snoozed') return 'unchanged'

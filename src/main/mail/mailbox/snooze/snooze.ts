@@ -74,7 +74,7 @@ export const unsnoozeThread = async (
   await mailbox.storage?.clearThreadSnooze(accountId, threadId)
   assertLease(isCurrent)
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
-  await mailbox.storage?.restoreThreadToFolder(threadId, accountId, inboxId, null, isUndo)
+  await mailbox.storage?.restoreThreadToFolder(threadId, accountId, inboxId, null, isUndo ? 'undone' : 'due')
   _notifySnoozeListChanged(mailbox, accountId)
 }
 
