@@ -6,7 +6,7 @@ import type { RepairRun } from './repair-run.ts'
 
 /** Whether a cached message stays in its folder although the server's complete list lacks it. */
 export const isExemptFromRemoval = async (
-  { storage, syncManager, accountId, folderId }: RepairRun,
+  { storage, syncManager, accountId, folderId, sparesDrafts }: RepairRun,
   emailId: string,
 ): Promise<boolean> => {
   if (isClientTempEmailId(emailId)) return true
@@ -14,6 +14,7 @@ export const isExemptFromRemoval = async (
   const email = await storage.getEmail(emailId)
   if (!email) return false
   if (isLocalImapSentCopy(email) || isLocalImapDraft(email)) return true
+  if (sparesDrafts && email.isDraft) return true
 
   // A server's lists can lag behind its change feed.
   const cachedAt = Date.parse(email.cachedAt ?? '')

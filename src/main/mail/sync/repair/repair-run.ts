@@ -20,6 +20,8 @@ export type RepairRun = Omit<RepairCollaborators, 'logger'> &
     log: Log
     logTag: string
     isCurrent: AccountLease
+    /** For a narrow range: a server dates a draft by its own last save, which may lie outside. */
+    sparesDrafts?: boolean
     /** Filled as the run goes. `errors` counts the messages that could not be written. */
     counts: { added: number; patched: number; deleted: number; errors: number }
   }>

@@ -24,6 +24,21 @@ test('it patches and removes, also beyond the oldest band, and never inserts', a
   expect([inboxSubjects(), inboxSubjects('unread')]).toEqual([['opened'], []])
 })
 
+test('a draft stays that its server has saved after the range', async () => {
+  const repair = await openRepair('outlook')
+  const { server, storage, clock, accountId, inboxId, daysAgo } = repair
+  await server.add('draft', daysAgo(1))
+  await repair.fillInbox()
+  const [id = ''] = repair.query('SELECT id FROM emails').map(String)
+  const date = new Date(daysAgo(3)).toISOString()
+  const cachedAt = new Date(clock.now() - 20_000).toISOString()
+  const draft = { id, accountId, folderId: inboxId, subject: 'draft', isDraft: true, date, cachedAt }
+  await storage.setEmails([draft])
+
+  expect(await runDays(repair, 4, 2)).toEqual(NOTHING)
+  expect(repair.inboxSubjects('is_draft = 1')).toEqual(['draft'])
+})
+
 test('a range of more than three pages is patched as far as it was listed', async () => {
   const repair = await openRepair('outlook')
   for (const day of [1, 2, 3, 4]) await repair.server.add(`day ${day}`, repair.daysAgo(day))

@@ -1,5 +1,6 @@
 // Compares the stretch of a folder that the user is looking at with the server. It patches and removes, and never inserts.
 
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { listRange, patchDrifted, removeUnlisted } from './compare-range.ts'
 import { describeFolder, type RepairCollaborators, type RepairRun, startRepairRun } from './repair-run.ts'
 
@@ -39,7 +40,11 @@ export class ViewportReconciler {
     fromDate: string,
     toDate: string,
   ): Promise<ViewportReconcileResult> {
-    const run = startRepairRun(this.#collaborators, { accountId, folderId }, LOG_TAG)
+    const run: RepairRun = {
+      ...startRepairRun(this.#collaborators, { accountId, folderId }, LOG_TAG),
+      // An IMAP server is asked for each message that its list lacks.
+      sparesDrafts: !isImapAccountId(accountId),
+    }
     if (!run.storage.isOpen) return NOTHING
     const range = `${describeFolder(run)} from:${fromDate} to:${toDate}`
     if (fromDate > toDate) {
