@@ -46,6 +46,15 @@ test('the folder on the screen fills as soon as the folders have come', async ()
   expect(accountsClock.armedDelays()).toEqual([])
 })
 
+test('a mailbox fills as soon as its folders have come, also while another one is on the screen', async () => {
+  const { accountId, accountsClock, bringFolders, mailOf, outlook, service } = await openWithoutFolders()
+  service.setActiveFolder(outlook.accountId, service.getInboxFolderId(outlook.accountId))
+  expect(mailOf(accountId)).toEqual([])
+  bringFolders()
+  await accountsClock.advance(2000)
+  await waitFor('the inbox to fill', () => mailOf(accountId).length > 0)
+})
+
 test('a user of whom no account is known gets theirs soon after a list that failed', async () => {
   const { accountsClock, backend, refresh, service, settle } = await openAccounts()
   for (const answer of [json({ status: 0, accounts: [] }), json({}, 400), json({}, 400)])

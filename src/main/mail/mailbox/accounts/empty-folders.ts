@@ -5,6 +5,7 @@ import { canonicalPlatform, providerKindFromAccountId } from '#shared/mail/accou
 import { hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { pullInbox } from './pull-inbox.ts'
 
 const _EMPTY_FOLDER_MAX_ATTEMPTS = 6
 const FIRST_DELAY_MS = 2000
@@ -33,6 +34,9 @@ export const _handleEmptyFolderRecovery = (
     )
     mailbox.emptyFolderRecovery.enterFolder(active.accountId, active.folderId)
   }
+  // Such a mailbox was usually just connected, and the list of all accounts waits for its mail.
+  for (const accountId of previousEmptyIds.difference(emptyIds))
+    if (accountId !== active?.accountId) void pullInbox(mailbox, accountId)
   _scheduleEmptyFolderRefetch(mailbox, emptyIds)
 }
 

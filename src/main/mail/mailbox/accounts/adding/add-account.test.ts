@@ -261,6 +261,13 @@ test('a reconnected mailbox works, however often its old sign-in was refused dur
   expect(world.mailbox.accounts.get(accountId)?.needsReauth).toBe(false)
 })
 
+test('a mailbox that is added brings its mail at once', async () => {
+  const world = await openAdding({ messagesPerMailbox: 20, longPollOptions: { enabled: false } })
+  await world.addAccount('google')
+  await world.follow(await world.consent())
+  await expect.poll(() => world.query('SELECT id FROM emails WHERE account_id = ?', NEW_ID)).not.toEqual([])
+})
+
 test('a reconnected mailbox brings at once what it has missed', async () => {
   const world = await openAdding({ longPollOptions: { enabled: false } })
   const outlook = world.mail.of('outlook')

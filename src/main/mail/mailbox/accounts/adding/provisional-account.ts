@@ -1,13 +1,12 @@
 // Lists a mailbox that was just connected at once: an outage of its provider can hold the backend's account list up.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
-import { findFolderIdByKey } from '../../folder-lookups.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
 import { _carryForwardFolders, carryForwardSettings } from '../carry-forward.ts'
 import { _emptyFolderMailAccountIds, _handleEmptyFolderRecovery } from '../empty-folders.ts'
-import { listKnownAccounts, needsAttention } from '../lookups.ts'
+import { listKnownAccounts } from '../lookups.ts'
+import { pullInbox } from '../pull-inbox.ts'
 import { _withAccountsPreservedDuringRefresh, refreshAccountsFromServer } from '../refresh.ts'
 import { registerAccounts } from '../registry.ts'
 import { clearAuthFailuresForAccount } from '../revival.ts'
@@ -66,16 +65,6 @@ const listBoundAccountIds = (
         ),
     )
     .map(({ id }) => id)
-
-/** Beside a healthy change stream the next sweep can be minutes away, and the mailbox may have missed the mail of days. */
-const pullInbox = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
-  const { syncManager, log } = mailbox
-  const inboxId = findFolderIdByKey(mailbox, accountId, 'inbox')
-  if (!inboxId || needsAttention(mailbox, accountId)) return
-  await syncManager
-    ?.updateFolder(accountId, inboxId, { background: true })
-    .catch(error => log.warn(`pull after sign-in failed account_id:${accountId} reason:${messageOf(error)}`))
-}
 
 const buildProvisionalAccounts = (mailbox: MailboxContext, { platform, accounts }: BoundAccounts) => {
   if (!providerOfPlatform(platform)) return []

@@ -1,0 +1,17 @@
+import { messageOf } from '#shared/outside-values.ts'
+import { findFolderIdByKey } from '../folder-lookups.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { needsAttention } from './lookups.ts'
+
+/**
+ * For a mailbox that has just begun to work. Beside a healthy change stream the next sweep can be minutes away, and the
+ * mailbox may have missed the mail of days. Never fails.
+ */
+export const pullInbox = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { syncManager, log } = mailbox
+  const inboxId = findFolderIdByKey(mailbox, accountId, 'inbox')
+  if (!inboxId || needsAttention(mailbox, accountId)) return
+  await syncManager
+    ?.updateFolder(accountId, inboxId, { background: true })
+    .catch(error => log.warn(`pull of the inbox failed account_id:${accountId} reason:${messageOf(error)}`))
+}
