@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
+import { endpointOf } from '#tests/support/mail-servers/mail-credentials.ts'
 import { ACCOUNTS_ROUTE } from '#tests/support/mailbox/open-accounts.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { openRelay } from '#tests/support/relay.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { NetworkStateMonitor } from '../ops/network/network-gate.ts'
+import { connectImapSmtpAccount } from './accounts/adding/connect-imap.ts'
 import { _reportOpsNetworkSignal } from './network-signals.ts'
 
 test.each([
@@ -69,6 +71,28 @@ test('when the network is back, new mail comes at once, however long the back-of
     return subjects.length === 2
   })
   await backend.requests.waitFor(ACCOUNTS_ROUTE, accountLists + 1)
+})
+
+test('a mailbox whose server has moved brings its new mail as soon as it is connected there', async () => {
+  const world = await openImapBehindLine({ longPollOptions: { enabled: false } })
+  const { account, accountId, line, mailbox, query, service, smtp } = world
+  const { syncManager } = world.stores()
+  const inbox = service.getInboxFolderId(accountId)
+  await service.updateFolderManual(accountId, inbox)
+  line.takeDown()
+  await waitFor('the pulls to be held back', async () => {
+    const options = { background: true, bypassThrottle: true }
+    const result = await syncManager.updateFolder(accountId, inbox, options)
+    return result.ok && result.kind === 'throttled'
+  })
+  const otherClient = await world.connectOtherClient()
+  await otherClient.append('INBOX', 'Subject: After the move\r\n\r\nHello')
+
+  const { address: email, password } = account
+  const custom = { imap: endpointOf(account, 'implicit'), smtp: endpointOf(smtp, 'starttls') }
+  await connectImapSmtpAccount(mailbox, { profile: 'custom', email, username: email, password, custom })
+  const readNews = () => query("SELECT id FROM emails WHERE subject = 'After the move'")
+  await waitFor('the new message', () => readNews().length > 0)
 })
 
 test.each(['the network is back', 'a sync reaches the server', 'the application starts again'])(

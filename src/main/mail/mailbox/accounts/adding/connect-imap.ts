@@ -8,6 +8,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { ImapSmtpLogin } from '#shared/types/imap-setup.ts'
 import { captureSessionLease } from '../../leases.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
+import { pullInbox } from '../pull-inbox.ts'
 import { refreshAccountsFromServer } from '../refresh.ts'
 import { _trackAddAccountFunnelResult } from './attempt-ends.ts'
 import { refreshKeeping, registerAddedAccounts } from './provisional-account.ts'
@@ -36,6 +37,9 @@ export const connectImapSmtpAccount = async (
   if (isSameSession()) {
     registerAddedAccounts(mailbox, [account])
     await refreshKeeping(mailbox, [account], 'imap-smtp-connected')
+    // It may have moved here from a server that no longer answers, and its pulls would go on waiting for that one.
+    mailbox.syncManager?.forgetImapFailures()
+    void pullInbox(mailbox, account.id)
   }
   mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   return mailbox.accounts.get(account.id) ?? account
