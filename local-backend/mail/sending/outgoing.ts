@@ -36,6 +36,8 @@ const AttachmentEntry = z.object({
   outlook_attachment_id: optionalText,
   source_message_id: optionalText,
   source_attachment_id: optionalText,
+  orvisto_file_id: optionalText,
+  orvisto_file_path: optionalText,
 })
 
 export const WrittenBody = z.object({ body: z.string(), content_type: z.enum(['text/html', 'text/plain']) })

@@ -66,13 +66,15 @@ const scheduledRecord = (
   reply_to_message_id: asked.reply_to_message_id,
   forward_from_message_id: asked.forward_from_message_id,
   is_reply_all: asked.is_reply_all,
-  attachments: message.attachments.map(attachment => ({
+  attachments: message.attachments.map((attachment, index) => ({
     filename: attachment.filename,
     content_type: attachment.mimeType,
     size: attachment.size,
     storage_url: attachment.storageUrl,
     content_id: attachment.contentId,
     is_inline: attachment.isInline,
+    orvisto_file_id: asked.attachments?.[index]?.orvisto_file_id,
+    orvisto_file_path: asked.attachments?.[index]?.orvisto_file_path,
   })),
   has_error: status === 'FAILED',
   error_reason: status === 'FAILED' ? (untoldProblem?.text ?? 'account_not_connected') : null,

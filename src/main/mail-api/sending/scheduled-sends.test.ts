@@ -4,7 +4,9 @@ import { scheduledSends } from '#local-backend/mail/sending/scheduled-sends.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
+import { createCloudFilesService } from '../cloud-files/cloud-files-service.ts'
 import { parseScheduledEmail } from '../wire/scheduled-email.ts'
+import { attachmentsToWire } from './attachment-refs.ts'
 
 const CANCEL = 'POST /api/vu-zodar/emails/scheduled/cancel'
 const DAY_MS = 86_400_000
@@ -64,6 +66,27 @@ test('a scheduled send takes the place of its draft, and a cancel gives back all
     5000,
   )
   expect(await schedule(300 * DAY_MS, forward)).not.toBe(id)
+})
+
+test('a file that the server copies out of a message is read as it was named to it', () => {
+  const file = { filename: 'plan.pdf', mimeType: 'application/pdf', size: 1, originAttachmentId: 'a' }
+  const group = { originGroupId: 'g', originGroupConversationId: 'c', originGroupPostId: 'm' }
+  const files = [{ ...file, originMessageId: 'm', ...group }]
+  for (const platform of ['gmail', 'outlook', 'imap'] as const) {
+    const attachments = attachmentsToWire(files, { platform })
+    const expected = { ...file, originMessageId: 'm', ...(platform === 'outlook' && group) }
+    expect(parseScheduledEmail({ id: 's', attachments })?.attachments).toMatchObject([expected])
+  }
+})
+
+test('a file of the cloud drive can get a new link after its message was cancelled', async () => {
+  const { schedule, list, ...access } = await openScheduling()
+  const drives = createCloudFilesService(access)
+  const [{ fileId, path } = {}] = (await drives.listOrvisto('/')).filter(({ isDir }) => !isDir)
+  const picked = await drives.resolveOrvistoFile({ filename: 'Letter.docx', fileId, path })
+  await schedule(DAY_MS, { attachments: [picked] })
+  const [listed] = await list()
+  expect(listed?.attachments).toMatchObject([{ orvistoFileId: fileId, orvistoPath: path }])
 })
 
 test('at its time it is filed in Sent, or fails without its mailbox, and can be cancelled no more', async () => {

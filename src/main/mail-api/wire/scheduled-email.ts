@@ -64,8 +64,28 @@ const _scheduledAttachmentToRef = (value: unknown): ComposeAttachmentRef | null 
     size: wireNumber(read('size')),
     storageUrl: textOrNull(read('storage_url', 'storageUrl')),
     contentId: textOrNull(read('content_id', 'contentId')),
+    // Its link into the cloud drive may end before the message leaves, or is cancelled.
+    orvistoFileId: textOrNull(read('orvisto_file_id', 'orvistoFileId')),
+    orvistoPath: textOrNull(read('orvisto_file_path', 'orvistoPath')),
     isInline: read('is_inline', 'isInline') === true,
+    ...readOrigin(read),
     status: 'uploaded',
+  }
+}
+
+/** Of a file that the server copies out of another message when it sends this one. */
+const readOrigin = (read: (...keys: readonly string[]) => unknown) => {
+  const originMessageId = filledText(read('gmail_message_id', 'outlook_message_id', 'source_message_id'))
+  const originAttachmentId = filledText(
+    read('gmail_attachment_id', 'outlook_attachment_id', 'source_attachment_id'),
+  )
+  if (!originMessageId || !originAttachmentId) return {}
+  const originGroupId = filledText(read('outlook_group_id'))
+  const originGroupConversationId = filledText(read('outlook_conversation_id'))
+  return {
+    originMessageId,
+    originAttachmentId,
+    ...(originGroupId && { originGroupId, originGroupConversationId, originGroupPostId: originMessageId }),
   }
 }
 

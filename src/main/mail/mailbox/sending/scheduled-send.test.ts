@@ -159,6 +159,30 @@ test('when the answer lacks the message the listed one serves, without the files
   ])
 })
 
+test.for(['forward_from_message_id', 'reply_to_message_id'])(
+  'a cancelled message keeps the files of its original (%s) also when the server has no copies of them',
+  async key => {
+    const world = await openScheduled()
+    const gmail = world.mail.of('gmail')
+    const file = { filename: 'plan.pdf', mimeType: 'application/pdf', size: 5000 }
+    const original = gmail.deliver({ subject: 'Plan', attachments: [{ ...file, id: 'f' }] })
+    const email = {
+      id: world.listed.scheduledActionId,
+      subject: 'Later',
+      [key]: original.id,
+      attachments: [
+        { ...file, gmail_message_id: original.id, gmail_attachment_id: 'f' },
+        { filename: 'gone', gmail_message_id: 'former draft', gmail_attachment_id: 'g' },
+      ],
+    }
+    world.backend.faults.plan(CANCEL_ROUTE, { answer: ok({ cancelled: true, email }) })
+    expect(await world.cancel()).toMatchObject({ outcome: 'cancelled' })
+    await world.untilSettled()
+    const draft = gmail.messages.find(({ subject }) => subject === 'Later')
+    expect(draft?.attachments).toMatchObject([{ filename: 'plan.pdf', size: 5000 }])
+  },
+)
+
 test.for([
   { why: 'in the past', scheduledTime: inHours(-1), message: /already passed/, requests: 0 },
   { why: 'no time', scheduledTime: 'soon', message: /already passed/, requests: 0 },

@@ -4,7 +4,7 @@ import { MOST_LISTED_SENDS } from '#main/mail-api/sending/scheduled-sends.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
 import { isSameText } from '../../ops/sending/draft-letters.ts'
 import { withPresentIds } from '../../ops/sending/present-ids.ts'
@@ -186,7 +186,7 @@ const _retreatScheduledToDrafts = async (
     log.warn(`cancelScheduled retreat_skipped reason:${reason} action_id:${actionId}`)
     return false
   }
-  const attachments = email.attachments.filter(({ storageUrl }) => storageUrl)
+  const attachments = email.attachments.flatMap(file => keepFile(file, email) ?? [])
   const dropped = email.attachments.length - attachments.length
   if (dropped > 0)
     log.warn(
@@ -195,6 +195,17 @@ const _retreatScheduledToDrafts = async (
   await upsertDraft(mailbox, { accountId, accountEmail, ...draftContentOf(email), attachments })
   log.info(`cancelScheduled retreated_to_drafts action_id:${actionId} account_id:${accountId}`)
   return true
+}
+
+/** Null for a file of the former draft, which has gone with it. The original of a forward or reply still has its own. */
+const keepFile = (
+  file: ComposeAttachmentRef,
+  { forwardFromMessageId, replyToMessageId }: ScheduledEmail,
+): ComposeAttachmentRef | null => {
+  if (file.storageUrl) return file
+  const { originMessageId } = file
+  const isOfOriginal = originMessageId && [forwardFromMessageId, replyToMessageId].includes(originMessageId)
+  return isOfOriginal ? { ...file, id: null } : null
 }
 
 /** The conversation of a new message was that of its draft, and has gone with it. */
