@@ -198,7 +198,7 @@ const movePresent = async (
     return await move(members)
   } catch (error) {
     if (!folder || !(error instanceof NativeMailError) || error.code !== 'not_found') throw error
-    const absent = await imap.absentFrom(folder, members, 'foreground')
+    const absent = await imap.absentFrom(folder, members, { priority: 'foreground', countsHidden: true })
     const present = members.filter(id => !absent.includes(id))
     if (absent.length === 0 || present.length === 0) throw error
     const moves = await move(present)

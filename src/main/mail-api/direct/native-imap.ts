@@ -43,6 +43,13 @@ export type NativeListParams = Readonly<{
   signal?: AbortSignal | undefined
 }>
 
+type AbsenceOptions = Readonly<{
+  /** In the background unless told otherwise. */
+  priority?: MailPriority
+  /** Also counts mail that has only left the window which the provider shows. */
+  countsHidden?: boolean
+}>
+
 export type NativeListPage = Readonly<{
   emails: readonly DecodedEmail[]
   /** Of the whole folder. */
@@ -121,8 +128,8 @@ export type NativeImap = Readonly<{
   list(params: NativeListParams): Promise<NativeListPage>
   /** The messages of the inbox above a UID, in the background. Without bodies unless asked. */
   since(uid: number, uidvalidity: number, includeBody?: boolean): Promise<NativeListPage>
-  /** Those of the messages that the folder no longer holds. In the background unless told otherwise. */
-  absentFrom(folder: string, refs: readonly string[], priority?: MailPriority): Promise<readonly string[]>
+  /** Those of the messages that the folder no longer holds. */
+  absentFrom(folder: string, refs: readonly string[], options?: AbsenceOptions): Promise<readonly string[]>
 
   read(ref: string, folderHint?: string, priority?: MailPriority): Promise<DecodedEmail>
   raw(ref: string): Promise<Buffer>

@@ -23,8 +23,7 @@ export const findChanges = async (
   const knownUids = [...flagsByUid.keys()]
   const rows = await fetchPresent(client, credentials, knownUids)
   const present = new Set(rows.map(({ uid }) => uid))
-  const isWindow = credentials.sync_window === 'bounded' && mailbox.exists > 0
-  const floor = isWindow ? await fetchFirstUid(client) : 0
+  const floor = await findWindowStart(client, credentials, mailbox)
   const hasChanged = ({ uid, flags }: FetchMessageObject) =>
     flagsToRemember(flags).join(' ') !== flagsByUid.get(uid)?.join(' ')
   return {
@@ -37,8 +36,9 @@ export const findChanges = async (
 export const findAbsent = async (
   client: ImapFlow,
   credentials: MailCredentials,
-  { path, validity }: OpenFolder,
+  { path, validity, mailbox }: OpenFolder,
   refs: readonly string[],
+  countsHidden: boolean,
 ): Promise<readonly string[]> => {
   const absent: string[] = []
   const toProbe: { ref: string; uid: number }[] = []
@@ -47,10 +47,11 @@ export const findAbsent = async (
     if (identity?.validity === validity) toProbe.push({ ref, uid: identity.uid })
     else absent.push(ref)
   }
+  const floor = countsHidden ? 0 : await findWindowStart(client, credentials, mailbox)
   for (const chunk of chunksOf(toProbe, ABSENT_PROBE_CHUNK)) {
     const uids = chunk.map(({ uid }) => uid)
     const present = new Set((await fetchPresent(client, credentials, uids)).map(({ uid }) => uid))
-    absent.push(...chunk.filter(({ uid }) => !present.has(uid)).map(({ ref }) => ref))
+    absent.push(...chunk.filter(({ uid }) => !present.has(uid) && uid >= floor).map(({ ref }) => ref))
   }
   return absent
 }
@@ -58,7 +59,14 @@ export const findAbsent = async (
 const fetchPresent = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) =>
   (await _fetchUids(client, credentials, uids, { flags: true })).filter(row => !isMarkedDeleted(row))
 
-/** What lies below it has only left the window that the provider shows. Without an answer nothing counts as deleted. */
+/** The UID below which mail has not been deleted, but has left the window that the provider shows. */
+const findWindowStart = async (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  { exists }: OpenFolder['mailbox'],
+): Promise<number> => (credentials.sync_window === 'bounded' && exists > 0 ? fetchFirstUid(client) : 0)
+
+/** Without an answer nothing counts as deleted. */
 const fetchFirstUid = async (client: ImapFlow): Promise<number> => {
   const rows = await client.fetchAll('1', { uid: true })
   return rows.find(({ seq, uid }) => seq === 1 && uid)?.uid ?? Infinity

@@ -247,6 +247,10 @@ test.each([
   const { syncToken } = await imap.list({})
   inbox.uids = [2, 4]
   expect((await imap.list({ syncToken })).deleted).toEqual(deleted.map(uid => ref(uid)))
+  const all = [ref(1), ref(2), ref(3)]
+  expect(await imap.absentFrom('INBOX', all)).toEqual(deleted.map(uid => ref(uid)))
+  // No move can reach what the provider hides.
+  expect(await imap.absentFrom('INBOX', all, { countsHidden: true })).toEqual([ref(1), ref(3)])
 })
 
 test('where a provider hides new messages in sets they are asked for alone, and never count as gone', async () => {

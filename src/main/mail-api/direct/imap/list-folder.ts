@@ -102,11 +102,11 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       return list({ folderId: INBOX, syncToken, includeBody, priority: 'background' })
     },
 
-    async absentFrom(path, refs, priority = 'background') {
+    async absentFrom(path, refs, { priority = 'background', countsHidden = false } = {}) {
       if (refs.length === 0) return []
       try {
         return await _run('verify_absent', path, priority, async client =>
-          findAbsent(client, credentials, await examineFolder(client, path), refs),
+          findAbsent(client, credentials, await examineFolder(client, path), refs, countsHidden),
         )
       } catch (error) {
         if (isMissingFolder(error) && (await isFolderGone(path, priority))) return refs
