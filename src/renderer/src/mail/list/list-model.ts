@@ -119,6 +119,13 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
     return new Map([...members, ...props.emails].map(email => [email.id, email]))
   })
 
+  /** A choice that was made in a folder narrows no scheduled mail, and snoozed mail only by its files. */
+  const isFiltered = (): boolean => {
+    if (props.isScheduled) return false
+    if (props.isSnoozedView) return store.activeFilter.endsWith('attachments')
+    return store.activeFilter !== 'all' || store.filterFlagged || store.listSearchTerm.trim() !== ''
+  }
+
   const emptyState = computed(() =>
     resolveMailListEmptyState({
       emailCount: props.emails.length,
@@ -127,7 +134,7 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
       fillPending: store.listFillPending,
       firstSyncPending: store.listAwaitingFirstSync,
       error: store.listError !== null && store.listChangeError === null,
-      filterActive: store.activeFilter !== 'all' || store.filterFlagged || store.listSearchTerm.trim() !== '',
+      filterActive: isFiltered(),
       categoryActive: store.activeCategory !== 'all',
     }),
   )

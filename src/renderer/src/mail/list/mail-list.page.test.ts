@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { SCHEDULED_FOLDER_ID, SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleFolder } from '#tests/support/page/example-folders.ts'
 import { frames, showExampleList } from '#tests/support/page/example-list.ts'
@@ -231,4 +232,15 @@ test('an empty list says why, and a failed one offers to try again', async () =>
   store.listAwaitingFirstSync = true
   await expect.poll(status).toContain('Loading mail')
   await expect.element(page.getByRole('treegrid')).toHaveFocus()
+})
+
+test('an empty list of snoozed or scheduled mail speaks of no filter that narrows only folders', async () => {
+  const { store } = await showExampleList([])
+  const status = () => page.getByRole('status').query()?.textContent
+  store.$patch({ filterFlagged: true, activeFolderId: SNOOZED_FOLDER_ID })
+  await expect.poll(status).toContain('Nothing is snoozed')
+  store.$patch({ filterFlagged: false, activeFilter: 'with-attachments' })
+  await expect.poll(status).toContain('Nothing matches')
+  store.activeFolderId = SCHEDULED_FOLDER_ID
+  await expect.poll(status).toContain('Nothing is scheduled')
 })
