@@ -102,6 +102,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     createFolder,
     _invalidateFolders,
     _afterMailChange,
+    _changeCount: () => generation,
 
     async destination(role) {
       if (role === 'inbox') return INBOX

@@ -35,11 +35,11 @@ export const createNativeImap = (
     connectImap({ credentials, poolStats: () => pool.stats(), onNeedsReauth }),
   )
   const _run = createTimedRun(pool, credentials.account_id)
-  const { _invalidateFolders, _afterMailChange, ...folderList } = createFolderList(
+  const { _invalidateFolders, _afterMailChange, _changeCount, ...folderList } = createFolderList(
     credentials.account_id,
     _run,
   )
-  const context = { credentials, _run, _invalidateFolders, _afterMailChange, ...folderList }
+  const context = { credentials, _run, _invalidateFolders, _afterMailChange, _changeCount, ...folderList }
   const operations = createOperations(context)
   const dropFreeConnections = () => pool.dropFree()
   const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations })

@@ -92,7 +92,7 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       })
     }
     return _run('list', path, priority, listOn, signal)
-  })
+  }, context._changeCount)
 
   return {
     list,

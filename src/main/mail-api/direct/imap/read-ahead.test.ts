@@ -7,14 +7,19 @@ const openFolder = () => {
   const asked: string[] = []
   const failures = new Set<string>()
   let nowMs = 0
+  let changeCount = 0
   const list = readAhead(
-    async ({ folderId, pageToken = '1' }: NativeListParams) => {
+    async ({ folderId, pageToken = '1', syncToken }: NativeListParams) => {
       const name = `${folderId} ${pageToken}`
       asked.push(name)
       if (failures.delete(name)) throw new Error('The connection is lost')
       const next = Number(pageToken) + 1
-      return { total: asked.length, pageToken: next > 5 ? null : `${next}` } as NativeListPage
+      const emails: NativeListPage['emails'] = []
+      const deleted: NativeListPage['deleted'] = syncToken === 'with news' ? ['gone'] : []
+      const page = { total: asked.length, pageToken: next > 5 ? null : `${next}`, emails, deleted }
+      return page as NativeListPage
     },
+    () => changeCount,
     () => nowMs,
   )
   const read = (pageToken?: string, folderId = 'Work', more: NativeListParams = {}) =>
@@ -22,7 +27,10 @@ const openFolder = () => {
   const wait = (ms: number) => {
     nowMs += ms
   }
-  return { asked, failures, read, wait }
+  const change = () => {
+    changeCount++
+  }
+  return { asked, failures, read, wait, change }
 }
 
 test('from the second page on each next one is asked for ahead, once, and none behind the last', async () => {
@@ -50,6 +58,20 @@ test('a page is asked for again when it has failed, has waited too long or belon
   expect(asked.slice(6)).toEqual(['Other 5'])
   failures.add('Other 3')
   await expect(read('3', 'Other')).rejects.toThrow('lost')
+})
+
+test('a page from before a change, here or on another device, is asked for again', async () => {
+  const { asked, read, change } = openFolder()
+  await read('2')
+  await read(undefined, 'Work', { syncToken: 'without news' })
+  await read('3')
+  expect(asked).toEqual(['Work 2', 'Work 3', 'Work 1', 'Work 4'])
+  await read(undefined, 'Work', { syncToken: 'with news' })
+  await read('4')
+  expect(asked.slice(4)).toEqual(['Work 1', 'Work 4', 'Work 5'])
+  change()
+  await read('5')
+  expect(asked.slice(7)).toEqual(['Work 5'])
 })
 
 test.each([{ includeBody: true }, { query: 'report' }])('nothing is asked for ahead with %o', async more => {
