@@ -39,6 +39,7 @@ import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult 
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
+import { loadUnsettledCancels } from './sending/unsettled-cancels.ts'
 import { takeSentCopiesBack } from './sent-copies-aside.ts'
 import { warmSignatureCache } from './signatures.ts'
 import { startBodyPrefetch } from './start-prefetch.ts'
@@ -93,6 +94,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
 
   const { storage, opQueueStorage, segmentStore } = await openDatabase(mailbox, userId)
   await takeSentCopiesBack(mailbox, userId, storage)
+  await loadUnsettledCancels(mailbox, userId)
   await _hydrateAccountsFromStorage(mailbox)
   hydration.resolve()
 

@@ -9,6 +9,7 @@ import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { dropCancelsOf } from '../sending/unsettled-cancels.ts'
 import { forgetDriftStreaks } from '../unread/unread-state.ts'
 import { _dropMailboxHintsForAccount, _runMailboxHintStep } from './hints/mailbox-hints.ts'
 import { _findPersistedAccountId } from './hydration.ts'
@@ -97,7 +98,7 @@ const stopAndDeleteMail = async (
       mailbox.log.warn(`removeAccount queued_intents_quarantine_deferred reason:${errorNameOf(error)}`),
     )
   try {
-    await mailbox.cache?.removeAccountData(accountId)
+    await Promise.all([mailbox.cache?.removeAccountData(accountId), dropCancelsOf(mailbox, accountId)])
     return true
   } catch (error) {
     logDeferredCleanup(mailbox, platform, error)

@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
 import { SAMPLE_ALIAS } from '#local-backend/sample/identities.ts'
@@ -5,6 +7,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { removeAccount } from '../accounts/remove-account.ts'
 
 const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
 const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
@@ -127,6 +130,33 @@ test.for([
     }
   },
 )
+
+test('a cancelled message whose answer was lost is in Drafts after the next start, once', async () => {
+  const { accountId, handlers, mailbox, ...world } = await openScheduled()
+  world.backend.faults.plan(CANCEL_ROUTE, { drop: 'after-effect' })
+  expect(await world.cancel()).toEqual({ outcome: 'error' })
+  for (let n = 0; n < 2; n++) {
+    await world.service.close()
+    mailbox.retreatedScheduledActionIds.clear()
+    await world.open()
+    expect(await dataOf(handlers.listScheduled(WINDOW, { accountId }))).toEqual([])
+    expect(await world.shown('drafts')).toEqual(['Later'])
+  }
+})
+
+test('with its mailbox a cancelled message that is in no draft yet goes from this device', async () => {
+  const { folder, mailbox, ...world } = await openScheduled()
+  const stored = () => {
+    const path = join(folder, 'cancelled-sends')
+    return readdirSync(path).map(name => readFileSync(join(path, name), 'utf8'))
+  }
+  world.backend.faults.plan(CANCEL_ROUTE, { drop: 'before-effect' })
+  await world.cancel()
+  expect(stored()).toEqual([expect.stringContaining('Later')])
+  const { address: email } = world.mail.of('gmail').owner
+  await removeAccount(mailbox, { email, platform: 'gmail' })
+  expect(stored()).toEqual([expect.not.stringContaining('Later')])
+})
 
 test('a message that could not leave at its time goes back to Drafts, once', async () => {
   const world = await openScheduled()

@@ -17,6 +17,7 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
 import { _prepareDirectDispatch, _requeueDroppedSave } from './dropped-save.ts'
+import { dropStoredCancel, storeCancel } from './unsettled-cancels.ts'
 
 /** After every failure the draft is still there. */
 export const scheduleSend = async (
@@ -75,10 +76,12 @@ export const cancelScheduled = async (
   actionId: string,
   listed?: ScheduledEmail | null,
 ): Promise<CancelScheduledResult> => {
-  const { unsettledCancels } = mailbox
+  const { unsettledCancels, userId } = mailbox
   const result = await cancelIntoDrafts(mailbox, accountId, actionId, listed)
-  if (!mayLackDraft(result)) unsettledCancels.delete(actionId)
-  else if (listed) unsettledCancels.set(actionId, { accountId, listed })
+  if (!mayLackDraft(result)) {
+    unsettledCancels.delete(actionId)
+    await dropStoredCancel(mailbox, userId, actionId)
+  } else if (listed) unsettledCancels.set(actionId, { accountId, listed })
   return result
 }
 
@@ -101,6 +104,7 @@ const cancelIntoDrafts = async (
   const { api, log, retreatedScheduledActionIds: retreatedIds } = mailbox
   const lease = captureAccountCacheLease(mailbox, accountId)
   const wasCancelledElsewhere = listed ? await hasLeftServer(mailbox, accountId, actionId) : false
+  if (listed && lease()) await storeCancel(mailbox, actionId, { accountId, listed })
   const result = await api.cancelScheduledSend(actionId)
   if (result.outcome !== 'cancelled' && result.outcome !== 'sendFailed') return result
   const isCancelled = result.outcome === 'cancelled'
