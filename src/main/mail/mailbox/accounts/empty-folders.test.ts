@@ -70,6 +70,18 @@ test('a user of whom no account is known gets theirs soon after a list that fail
   expect(accountsClock.armedDelays()).toEqual([])
 })
 
+test('an account without folders is asked for again soon, also when no account was known and a list had failed', async () => {
+  const { accountsClock, backend, gmail, listWith, refresh } = await openAccounts()
+  backend.faults.plan(ACCOUNTS_ROUTE, { answer: json({ status: 0, accounts: [] }) })
+  await refresh()
+  backend.faults.plan(ACCOUNTS_ROUTE, { answer: json({}, 400) })
+  await refresh()
+  expect(accountsClock.armedDelays()).not.toEqual([])
+  listWith({ [gmail.accountId]: { folders: { primary: [], more: [] } } })
+  await refresh()
+  expect(accountsClock.armedDelays()).toEqual([2000])
+})
+
 test('nothing is asked for an account that needs a sign-in, or after closing', async () => {
   const { accountId, accountsClock, bringFolders, listWith, refresh, service } = await openWithoutFolders({
     needs_reauth: true,

@@ -37,6 +37,8 @@ export const _handleEmptyFolderRecovery = (
   // Such a mailbox was usually just connected, and the list of all accounts waits for its mail.
   for (const accountId of previousEmptyIds.difference(emptyIds))
     if (accountId !== active?.accountId) void pullInbox(mailbox, accountId)
+  // It can only wait since a list failed while no account was known, and that may be for minutes.
+  if (previousEmptyIds.size === 0) mailbox.emptyFolderRefetchTimer.cancel()
   _scheduleEmptyFolderRefetch(mailbox, emptyIds)
 }
 
