@@ -71,6 +71,9 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
       const other = { ...exampleAccount('gmail', []), id: 'gmail-team', displayEmail: 'team@mail.test' }
       push('mail', 'onAccountsUpdated', { accounts: [...accounts, shared, { ...other, ...sharedBy }] })
     },
+    addImapMailbox: () => {
+      push('mail', 'onAccountsUpdated', { accounts: [...accounts, exampleAccount('imap', [])] })
+    },
     dropLastMailbox: () => push('mail', 'onAccountsUpdated', { accounts: accounts.slice(0, -1) }),
   }
 }
@@ -142,6 +145,21 @@ test('a removal tells of scheduled mail and a shared mailbox that go too, and th
   dropLastMailbox()
   await expect.element(remove).not.toBeInTheDocument()
   await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true)
+})
+
+test('whoever removes an IMAP mailbox reads that its drafts are nowhere else', async () => {
+  const { addImapMailbox } = showSettings()
+  requestSettings('accounts')
+  await expect.element(button('Remove outlook@mail.test')).toBeVisible()
+  addImapMailbox()
+  const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
+  const warning = question.getByText('Drafts written in Vedovud exist only here and will be deleted.')
+  await button('Remove imap@mail.test').click()
+  await expect.element(warning).toBeVisible()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await button('Remove outlook@mail.test').click()
+  await expect.element(question).toBeVisible()
+  await expect.element(warning).not.toBeInTheDocument()
 })
 
 test('the mouse selects and drags the text of a name, and leaves the mailboxes in their order', async () => {
