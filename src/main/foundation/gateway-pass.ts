@@ -3,6 +3,7 @@
 
 import type { RequestSettings, SendRequest } from './http/transport.ts'
 import { LOGIN_ENDPOINTS } from './login-endpoints.ts'
+import { unlessAborted } from './unless-aborted.ts'
 
 type Applicant = Readonly<{ origin: string; sessionCookie: string }>
 
@@ -130,19 +131,6 @@ const readShortText = async (body: AsyncIterable<Uint8Array>): Promise<string | 
     pieces.push(piece)
   }
   return Buffer.concat(pieces).toString()
-}
-
-/** The work goes on for whoever else waits for it. */
-const unlessAborted = async (work: Promise<void>, signal: AbortSignal | undefined): Promise<void> => {
-  if (!signal) return work
-  const aborted = Promise.withResolvers<never>()
-  const stop = () => aborted.reject(signal.reason)
-  signal.addEventListener('abort', stop, { once: true })
-  try {
-    await Promise.race([work, aborted.promise])
-  } finally {
-    signal.removeEventListener('abort', stop)
-  }
 }
 
 export const nativeWaf = new NativeWaf()

@@ -141,6 +141,19 @@ test('a window gets what reaches into it, for at most two years each way', async
     await expect(reader.events({ ...WEEK, ...wide })).rejects.toThrow('two-year range')
 })
 
+test('a window that nobody waits for any more ends at once, also while the calendars are being listed', async () => {
+  const listed = Promise.withResolvers<object>()
+  const { world, reader } = open((_id, wantsEvents) => (wantsEvents ? {} : listed.promise))
+  const ended = new AbortController()
+  const left = reader.events(WEEK, ended.signal)
+  const next = reader.events(WEEK)
+  ended.abort()
+  await expect(left).rejects.toBe(ended.signal.reason)
+  listed.resolve({})
+  expect(await next).toHaveLength(3)
+  expect(world.requests).toHaveLength(2)
+})
+
 test.each([
   ['a list of changes', { incremental: true }],
   ['no list', { events: null }],

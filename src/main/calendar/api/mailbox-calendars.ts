@@ -2,6 +2,7 @@
 // like those of Gmail and Outlook, but cannot be changed.
 
 import { isRecent } from '#main/foundation/clock.ts'
+import { unlessAborted } from '#main/foundation/unless-aborted.ts'
 import { calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -137,8 +138,10 @@ export class ImapCalendarReader implements ImapCalendars {
     signal?: AbortSignal,
     accountIds?: ReadonlySet<string>,
   ): Promise<readonly CalendarEvent[]> {
+    signal?.throwIfAborted()
     const epoch = this.#epoch
-    const roster = await this.accounts()
+    // A provider can take a minute to list its calendars. A week that was left must not hold up the next one.
+    const roster = await unlessAborted(this.accounts(), signal)
     this.#requireEpoch(epoch)
     const calendarIds = window.calendarIds?.length ? new Set(window.calendarIds) : null
     const wanted = roster.filter(
