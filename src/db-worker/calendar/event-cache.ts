@@ -90,6 +90,10 @@ const DELETE_UNLISTED = `
     SELECT event FROM copies GROUP BY event HAVING min(coalesce(
       account IN (SELECT account FROM listed) AND calendar NOT IN ('primary', 'outlook_primary')
         AND (account, calendar) NOT IN (SELECT account, calendar FROM listed), 0)))`
+/** The calendar of an IMAP mailbox comes with the mailbox, without a subscription. */
+const DELETE_UNSUBSCRIBED = `
+  DELETE FROM calendar_events WHERE platform IN ('caldav', 'ics') AND id NOT GLOB 'imap-caldav:*'
+    AND calendar_id NOT IN (SELECT value FROM json_each(?))`
 const WRITTEN_SINCE =
   'SELECT count(*) AS count FROM calendar_events WHERE platform = ? AND id = ? AND updated_at >= ?'
 
@@ -250,6 +254,13 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       attempt('keepListed', `calendars:${calendars.length}`, undefined, () => {
         const removed = store.run(DELETE_UNLISTED, { calendars: JSON.stringify(calendars) })
         if (removed > 0) store.log.info(`${TAG} keep_listed removed:${removed}`)
+      }),
+
+    /** Given the calendars of all subscriptions, the events of those that have ended go. */
+    keepSubscribed: (calendarIds: readonly string[]): void =>
+      attempt('keepSubscribed', `calendars:${calendarIds.length}`, undefined, () => {
+        const removed = store.run(DELETE_UNSUBSCRIBED, JSON.stringify(calendarIds))
+        if (removed > 0) store.log.info(`${TAG} keep_subscribed removed:${removed}`)
       }),
 
     /** The user's answer to an invitation. The server takes it without sending the event back. */

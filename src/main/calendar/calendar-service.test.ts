@@ -289,6 +289,24 @@ test('the events of a calendar that its provider lists no longer leave the devic
   ])
 })
 
+test('the events of a subscription that has ended on another device leave this one', async () => {
+  const subscribed = { platform: 'ics', calendar_id: 'club' }
+  const { answerNext, cachedIds, service } = await openWeek(
+    row('club', subscribed),
+    row('ended', { ...subscribed, calendar_id: 'league' }),
+    row('imap-caldav:WyJhIl0', { platform: 'caldav', calendar_id: 'home' }),
+    row('of a mailbox'),
+  )
+  const listWith = (...calendars: readonly object[]) => {
+    answerNext('GET /api/ai-calendar/sources', { sources: [{ source_id: 'feed', kind: 'ics', calendars }] })
+    return service.listSources()
+  }
+  await listWith()
+  expect(await cachedIds()).toEqual(['club', 'ended', 'imap-caldav:WyJhIl0', 'of a mailbox'])
+  await listWith({ calendar_id: 'club' })
+  expect(await cachedIds()).toEqual(['club', 'imap-caldav:WyJhIl0', 'of a mailbox'])
+})
+
 test('of a meeting in two mailboxes the device keeps both copies, each until its own calendar lacks it', async () => {
   const inMailbox = (account: string, more: object = {}) =>
     row('meeting', { account_id: account, account_email: `${account}@example.com`, ...more })

@@ -9,6 +9,7 @@ import { dedupeEventCopies } from '#shared/calendar/event-identity.ts'
 import { calendarSearchTerms, filterCalendarSearchEvents } from '#shared/calendar/event-search.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type {
   CalendarDeviceSearchResult,
   CalendarEvent,
@@ -220,6 +221,18 @@ export class CalendarService {
   async pruneCacheOutside(start: string, end: string): Promise<void> {
     const band = { start, end, timezone: systemTimeZone() }
     await this.#tryCache(`prune_cache degraded ${spanOf(band)}`, () => this.#getCache()?.pruneOutside(band))
+  }
+
+  /** Only this list tells that a subscription has ended on another device. Its events would stay. */
+  async listSources(): Promise<readonly CalendarSubscription[]> {
+    const epoch = this.#rosterEpoch
+    const sources = await this.#api.listCalendarSources()
+    // One without calendars may not have been read yet.
+    const isWhole = sources.every(({ calendars }) => calendars.length > 0)
+    if (!isWhole || epoch !== this.#rosterEpoch) return sources
+    const calendarIds = sources.flatMap(({ calendars }) => calendars.map(({ calendarId }) => calendarId))
+    await this.#tryCache('list_sources cache degraded', () => this.#getCache()?.keepSubscribed(calendarIds))
+    return sources
   }
 
   /** The user has unsubscribed. Nothing that is fetched later speaks of these calendars, so their events would stay. */

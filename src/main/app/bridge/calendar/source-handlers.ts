@@ -8,7 +8,7 @@ export type SourceServices = Readonly<{
   calendarApi: CalendarApiService
   calendarService: Pick<
     CalendarService,
-    'invalidateRosterSnapshot' | 'forgetCalendars' | 'forgetMailboxCalendar'
+    'listSources' | 'invalidateRosterSnapshot' | 'forgetCalendars' | 'forgetMailboxCalendar'
   >
 }>
 
@@ -23,7 +23,7 @@ export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices)
     })
 
   return {
-    listSources: () => answerCalendar('listSources', () => calendarApi.listCalendarSources()),
+    listSources: () => answerCalendar('listSources', () => calendarService.listSources()),
     listSourceProviders: () =>
       answerCalendar('listSourceProviders', () => calendarApi.listCalendarSourceProviders()),
     discoverSource: (_window, address) =>
