@@ -57,9 +57,13 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
     })
   },
 
-  async upsertVedovudDraft(params: VedovudDraftParams): Promise<VedovudDraftSaveResult> {
+  async upsertVedovudDraft(
+    params: VedovudDraftParams,
+    signal?: AbortSignal,
+  ): Promise<VedovudDraftSaveResult> {
     const client = requests.clientWith({ timeout: SAVE_TIMEOUT_MS })
-    await client.post(requests.addressOf(SAVE_PATH), { ..._vedovudBody(params), auto_save: params.autoSave })
+    const body = { ..._vedovudBody(params), auto_save: params.autoSave }
+    await client.post(requests.addressOf(SAVE_PATH), body, undefined, { signal })
     const answer = readAnswer(client, 'upsertVedovudDraft')
     return omitUndefined({
       draftId: filledText(answer.draft_id),

@@ -146,6 +146,19 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a save that a sleep of the computer has cut off ends when that wakes, and the next one goes through', async () => {
+  const world = addAgent(await openSending('outlook'))
+  const { draftId = null, messageId: emailId = null } = await world.saveDraft({ subject: 'Evening' })
+  const draft = { draftId, emailId, subject: 'Morning' }
+  world.backend.faults.plan(SAVE_ROUTE, { heldUntil: new Promise(() => undefined) })
+  const cutOff = world.saveDraft(draft)
+  await expect.poll(() => world.backend.requests.to(SAVE_ROUTE).length).toBe(2)
+  world.service.catchUpWithServers()
+  await expect(cutOff).rejects.toThrow('The computer has slept')
+  await world.saveDraft(draft)
+  expect(world.onServer('drafts')).toEqual(['Morning'])
+})
+
 test('a draft whose first save had no answer before the application ended is saved in the same place', async () => {
   const world = addAgent(await openSending('gmail'))
   const first = { subject: 'First', body: 'First' }

@@ -71,7 +71,8 @@ const saveOnServer = async (
   const { accountId, email, emailId: knownId, draftId, fileKey, unansweredSave } = params
   // The mailbox may still open, and only then an earlier draft can be looked for.
   if (unansweredSave) await mailService.waitForOpening()
-  const { opsService: queue, cache } = mailService.context
+  const { api, opsService: queue, cache } = mailService.context
+  const save = (draft: VedovudDraftParams) => home.upsertVedovudDraft(draft, api.untilSleep())
   if (queue && knownId && draftId) {
     const cached = await cache?.getEmail(queue.resolveEmailId(knownId)).catch(() => null)
     const { threadId, conversationId, inReplyTo, references } = cached ?? {}
@@ -84,10 +85,10 @@ const saveOnServer = async (
     }
     return queue.uploadDraftAside(
       { ...message, threadId, conversationId, inReplyTo, references: references ?? undefined },
-      ({ emailId = knownId, attachments }) => home.upsertVedovudDraft({ ...params, emailId, attachments }),
+      ({ emailId = knownId, attachments }) => save({ ...params, emailId, attachments }),
     )
   }
-  if (!queue || !fileKey || draftId) return home.upsertVedovudDraft(params)
+  if (!queue || !fileKey || draftId) return save(params)
   const emailId = `${accountId} ${fileKey}`
   const messageOfDraft = (draft: VedovudDraftParams) => ({
     ...vedovudParamsToComposeData(draft, email),
@@ -96,7 +97,7 @@ const saveOnServer = async (
   })
   return queue.uploadNewDraftAside(
     messageOfDraft(params),
-    foundId => home.upsertVedovudDraft({ ...params, draftId: foundId }),
+    foundId => save({ ...params, draftId: foundId }),
     unansweredSave && { data: messageOfDraft(unansweredSave.draft), since: unansweredSave.since },
   )
 }

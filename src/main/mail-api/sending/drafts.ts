@@ -68,6 +68,9 @@ export const drafts = (api: MailApi) => {
       })
     },
 
+    /** Ends a save that passes this service by together with the others. */
+    untilSleep: (): AbortSignal => sleep.signal,
+
     /**
      * After a sleep of the computer, which mostly costs them their connection. Until their time is up, all other changes
      * of the mailbox would wait behind them.
