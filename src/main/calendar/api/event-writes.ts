@@ -1,6 +1,7 @@
 import {
   filledText,
   omitUndefined,
+  recordOf,
   textOrNull,
   type WireRecord,
   wireText,
@@ -24,7 +25,7 @@ import {
   guestPermissionsForWire,
   oooUpdateFieldsForWire,
 } from './event-wire-form.ts'
-import { readChange, readEarlierChange } from './repeated-change.ts'
+import { readAtProvider, readChange, readEarlierChange } from './repeated-change.ts'
 import {
   _envelopeData,
   type CalendarApi,
@@ -32,6 +33,7 @@ import {
   type FinishedRequest,
   isNotFound,
   noteCall,
+  payloadOf,
   readAnswer,
   readDeletion,
 } from './transport.ts'
@@ -46,6 +48,13 @@ const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined 
 
 const isUnanswered = (error: unknown): boolean =>
   error instanceof CalendarApiError && error.cause !== undefined
+
+/** Providers can keep a meeting that was called off. Google keeps what was only removed as cancelled too. */
+const isTakenOut = (read: FinishedRequest, action: string, platform: string): boolean => {
+  if (isNotFound(read)) return true
+  const isCancelled = parseCalendarEvent(payloadOf(recordOf(read.data)))?.status === 'cancelled'
+  return isCancelled && (action === 'cancelEvent' || platform === 'google')
+}
 
 /** Two writes to one event go in the order in which the caller waits for them. */
 export const eventWrites = ({ transport }: CalendarApi) => {
@@ -69,16 +78,14 @@ export const eventWrites = ({ transport }: CalendarApi) => {
   const takeOut = async (
     action: string,
     request: Promise<FinishedRequest>,
-    { eventId, platform, accountEmail }: DeleteEventParams,
+    event: DeleteEventParams,
   ): Promise<WireRecord> => {
     try {
       return readAnswer(await request, action)
     } catch (error) {
-      const query = { platform, account_email: filledText(accountEmail) }
-      const read = isUnanswered(error)
-        ? await transport.get('getEvent', eventPath(eventId), query).catch(() => undefined)
-        : undefined
-      if (!read || !isNotFound(read)) throw error
+      if (!isUnanswered(error)) throw error
+      const read = await readAtProvider(transport, event).catch(() => undefined)
+      if (!read || !isTakenOut(read, action, event.platform)) throw error
       return {}
     }
   }

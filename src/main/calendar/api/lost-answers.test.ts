@@ -49,10 +49,36 @@ test.for(['before-effect', 'after-effect'] as const)(
     const { eventId = '' } = await api.createEvent({ ...times, platform: 'google', title: 'Call', attendees })
     const cancel = `POST ${API}/events/{id}/cancel` as const
     backend.faults.plan(cancel, { drop })
-    const cancelling = api.deleteEvent({ eventId, platform: 'google', deleteMode: 'cancel-for-all' })
+    const meeting = { eventId, platform: 'google', calendarId: 'primary' }
+    const cancelling = api.deleteEvent({ ...meeting, deleteMode: 'cancel-for-all' })
     if (drop === 'after-effect') await cancelling
     else await expect(cancelling).rejects.toThrow()
     expect(backend.requests.to(cancel)).toHaveLength(1)
+    // What the server keeps can lack a meeting that still takes place.
+    expect(backend.requests.to(`GET ${API}/events/{id}`).map(({ query }) => String(query))).toEqual([
+      'platform=google&refresh_provider=true&calendar_id=primary',
+    ])
+  },
+)
+
+test.for([
+  ['google', 'cancel-for-all', true],
+  ['outlook', 'cancel-for-all', true],
+  ['google', 'remove-from-mine', true],
+  // Its organiser can have called it off before.
+  ['outlook', 'remove-from-mine', false],
+] as const)(
+  'a meeting that %s has as cancelled after a lost answer to "%s" is taken out: %s',
+  async ([platform, deleteMode, isTakenOut]) => {
+    const { api, backend, answerNext } = await openCalendarApi()
+    const times = { start_time: '2031-03-04T09:00:00Z', end_time: '2031-03-04T10:00:00Z' }
+    const path = deleteMode === 'cancel-for-all' ? 'cancel' : 'remove-from-my-calendar'
+    backend.faults.plan(`POST ${API}/events/{id}/${path}`, { drop: 'before-effect' })
+    const data = { id: 'call', title: 'Call', status: 'cancelled', ...times }
+    answerNext(`GET ${API}/events/{id}`, { status: 0, data })
+    const deletion = api.deleteEvent({ eventId: 'call', platform, deleteMode })
+    if (isTakenOut) await deletion
+    else await expect(deletion).rejects.toMatchObject({ code: 'ENETWORK' })
   },
 )
 
@@ -77,6 +103,9 @@ test('a change whose answer was lost has worked, unless somebody else has change
   const invited = await api.updateEvent({ ...event, attendeeChanges })
   expect(invited.event?.attendees).toMatchObject([{ email: 'ada@x.example' }])
   expect(backend.requests.to(guests)).toHaveLength(2)
+  // What the server keeps can be older than the change.
+  const reads = backend.requests.to(`GET ${API}/events/{id}`)
+  expect(reads.map(({ query }) => query.get('refresh_provider'))).toEqual(['true', 'true', 'true'])
 
   await api.updateEvent({ ...event, title: 'Their call' })
   backend.faults.plan(change, { drop: 'before-effect' })

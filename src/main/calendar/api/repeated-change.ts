@@ -19,8 +19,22 @@ type SentChange = Readonly<{
   body: WireRecord
 }>
 
+type EventAddress = Pick<UpdateEventParams, 'eventId' | 'platform' | 'accountEmail' | 'calendarId'>
+
 /** They say which event is meant, or how to read the others. */
 const NO_CHANGES: readonly string[] = ['etag', 'account_email', 'description_content_type']
+
+/** What the server itself keeps of an event can be older, and of some that it lists it keeps nothing. */
+export const readAtProvider = (
+  transport: CalendarTransport,
+  { eventId, platform, accountEmail, calendarId }: EventAddress,
+) =>
+  transport.get('getEvent', eventPath(eventId), {
+    platform,
+    refresh_provider: 'true',
+    account_email: accountEmail || undefined,
+    calendar_id: calendarId || undefined,
+  })
 
 /** The result of a change that has worked before; null when it has not, or when that cannot be told. */
 export const readEarlierChange = async (
@@ -36,11 +50,11 @@ export const readEarlierChange = async (
 /** The result of a change that got no answer; null when the event does not show it. */
 export const readChange = async (
   transport: CalendarTransport,
-  { eventId, platform, accountEmail }: UpdateEventParams,
+  params: UpdateEventParams,
   body: WireRecord,
 ): Promise<CalendarMutationResult | null> => {
-  const query = { platform, account_email: accountEmail || undefined }
-  const read = await transport.get('getEvent', eventPath(eventId), query)
+  const { eventId } = params
+  const read = await readAtProvider(transport, params)
   const event = read.ok ? parseCalendarEvent(payloadOf(readAnswer(read, 'getEvent'))) : null
   return event && showsChange(event, body) ? { eventId, htmlLink: '', event } : null
 }
