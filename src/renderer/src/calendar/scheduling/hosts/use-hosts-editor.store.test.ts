@@ -74,6 +74,25 @@ test('a live link is paused before somebody is invited to host it', async () => 
   ])
 })
 
+test('a host is removed also when the answer to that was lost', async () => {
+  const { createLink, setUp, backend } = await openOlderFlow()
+  const link = await createLink({ assignmentMode: 'collective' })
+  const editor = setUp(() =>
+    useHostsEditor({ eventType: () => link, disabled: () => false, onUpdated() {}, onBusy() {} }),
+  )
+  await expect.poll(() => editor.refreshing).toBe(false)
+  editor.email = 'ada@guest.example'
+  await editor.inviteHost(true)
+  const ada = editor.current?.hosts?.[1]
+  if (!ada) throw new Error('Ada is no host')
+  editor.pendingRemoval = ada.dorov_id
+  const removal: Endpoint = `DELETE ${API}/event-types/{id}/hosts/{host}`
+  backend.faults.plan(removal, { drop: 'after-effect' })
+  await editor.removeHost(ada)
+  expect(backend.requests.to(removal)).toHaveLength(2)
+  expect([editor.current?.hosts?.length, editor.actionError, editor.pendingRemoval]).toEqual([1, '', null])
+})
+
 test('people can go on booking a live link when nobody could be invited to it', async () => {
   const { createLink, setUp, refuse, api } = await openOlderFlow()
   const link = await createLink({ assignmentMode: 'collective' })

@@ -192,13 +192,14 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
         ({ event_type_id, host_dorov_id }) => event_type_id === id && host_dorov_id === host.dorov_id,
       )
       if (!isCurrent()) return code
-      if (code === null) {
-        pendingRemoval.value = null
-        schedulingTelemetry.cohostRemoved()
-      }
-      if (code === null || code === 'scheduling_conflict' || code === 'scheduling_not_found')
-        await reread(id, isCurrent)
-      return code
+      const isNotFound = code === 'scheduling_not_found'
+      if (code === null || isNotFound) pendingRemoval.value = null
+      if (code === null) schedulingTelemetry.cohostRemoved()
+      if (code !== null && code !== 'scheduling_conflict' && !isNotFound) return code
+      const link = await reread(id, isCurrent)
+      // The first answer was lost and the removal went out again, or somebody was faster elsewhere.
+      const isGone = link?.hosts?.every(({ dorov_id }) => dorov_id !== host.dorov_id)
+      return isNotFound && isGone ? null : code
     })
   }
 
