@@ -181,7 +181,15 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   ['today', () => undefined, 'week from 2027-10-01, day 0'],
   ['tomorrow', calendar => calendar.goToNextWeek(), 'week from 2027-10-01, day 0'],
   ['yesterday', calendar => calendar.goToPrevWeek(), 'week from 2027-09-29, day 0'],
-  ['this week', calendar => calendar.setDaysShown(7), 'week from 2027-09-26, day 4'],
+  ['this week', calendar => calendar.setDaysShown(7), 'week from 2027-09-26, day 5'],
+  [
+    'another day of this week',
+    calendar => {
+      calendar.setDaysShown(7)
+      calendar.setPlannerDay(1)
+    },
+    'week from 2027-09-26, day 1',
+  ],
   ['this month', calendar => calendar.setViewMode('month'), '10/2027'],
   ['another month', showDecember, '12/2027'],
   ['an agenda that holds the new day', calendar => calendar.setViewMode('agenda'), '30 days from 2027-09-30'],

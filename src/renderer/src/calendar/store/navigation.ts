@@ -45,7 +45,11 @@ export const navigation = ({
   watch(
     [() => dayOf(new Date(window.now), settings.referenceTz), () => settings.referenceTz],
     ([day, zone], [dayBefore, zoneBefore]) => {
-      if (zone === zoneBefore && isInView(dayBefore) && !isInView(day)) show(day)
+      if (zone !== zoneBefore) return
+      if (isInView(dayBefore) && !isInView(day)) show(day)
+      // The chosen day is the one that shows when the user goes from the week to a single day.
+      else if (state.plannerDateOffset === actions.columnOfDay(dayBefore) && actions.columnOfDay(day) >= 0)
+        actions.movePlannerTo(day)
     },
   )
 
