@@ -100,7 +100,8 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const openCard = async (open: (host: ActionCardHost) => void): Promise<void> => {
     closeEventPopover()
     await nextTick()
-    if (card.value) open(card.value)
+    // The keyboard can reach events below an open card. What is written there must not go for another one.
+    if (card.value && !card.value.isOpen) open(card.value)
   }
   const openAction = (event: CalendarEvent, action: QorcalActionName): void => {
     void openCard(host => host.open(event, action))
