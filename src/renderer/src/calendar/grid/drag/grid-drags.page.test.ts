@@ -377,3 +377,16 @@ test('free time is selected with a click and becomes an event with Enter, a doub
     { source: 'slot_key' },
   ])
 })
+
+test('Enter leaves an open card as it is, although free time was selected before', async () => {
+  const { shown } = await openWeek(TEA)
+  await expect.poll(place).toBe('3 9:00')
+  await click(1, 14.1)
+  await expect.poll(slot).toBe('2 PM – 2:30 PM')
+  Object.assign(shown, { createNonce: 1 })
+  await expect.poll(cardTimes).toEqual(['11:00 AM', '11:30 AM'])
+  // As when a control of the card goes that has the focus.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  await userEvent.keyboard('{Enter}')
+  expect(cardTimes()).toEqual(['11:00 AM', '11:30 AM'])
+})

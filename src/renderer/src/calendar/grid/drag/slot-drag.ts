@@ -33,7 +33,7 @@ type DaySlot = Readonly<{ day: string; slot: Slot }>
 type Host = Readonly<{
   grid: Readonly<Ref<HTMLElement | null>>
   columns: Readonly<Ref<readonly GridColumn[]>>
-  actions: Pick<EventActions, 'card' | 'shown'>
+  actions: Pick<EventActions, 'card' | 'isCardOpen' | 'shown'>
   lens: Pick<TimeLens, 'setRange' | 'clearRange'>
   /** The calendar is the mode on screen. */
   isActive: () => boolean
@@ -62,6 +62,8 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
   // It would be out of sight, or another time.
   watch([() => calendar.visibleWeekDays, () => calendar.referenceTz], clearSlotSelection)
   watch(actions.shown, shown => shown && clearSlotSelection())
+  // Enter would put a new card in the place of one that the user is writing on.
+  watch(actions.isCardOpen, isOpen => isOpen && clearSlotSelection())
 
   /** What the user has picked in the time-zone planner, as far as it shows. That of an event needs no mark of its own. */
   const planned = computed(() => {
