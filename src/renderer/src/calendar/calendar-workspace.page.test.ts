@@ -165,6 +165,22 @@ test('the agenda is named by its days, and a new event is written over it', asyn
   expect(useCalendar().viewMode).toBe('agenda')
 })
 
+test('an open card keeps its words, and another view comes once it has closed', async () => {
+  openScreen({ isActive: ref(true) })
+  const newEvent = page.getByRole('button', { name: 'New event' }).first()
+  await newEvent.click()
+  const title = page.getByRole('textbox', { name: 'Title' })
+  await title.fill('Tea')
+  // The keyboard reaches it below the card.
+  newEvent.element().focus()
+  await userEvent.keyboard('{Enter}')
+  useCalendar().setViewMode('month')
+  await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent('May 2024')
+  await expect.element(title).toHaveValue('Tea')
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click()
+  await expect.element(page.getByRole('button', { name: 'Show the week of May 8' })).toBeVisible()
+})
+
 test('an event that a notification leads to is shown in place of the booking pages', async () => {
   openScreen({ isActive: ref(true) })
   const event = page.getByRole('button', { name: /Planning the garden/ })
