@@ -116,6 +116,28 @@ test('an event that changes elsewhere is replaced under the hand, and only offer
   expect(reload.elements()).toEqual([])
 })
 
+test('whoever is about to write goes on in the same place when the newest version has come', async () => {
+  const { host, change } = openHost()
+  const event = { ...EVENT, location: 'Old shed', description: 'Bring cups' }
+  change(event)
+  host.open(event, 'modify')
+  const place = page.getByRole('combobox', { name: 'Location' })
+  const description = page.getByRole('textbox', { name: 'Add a description' })
+  await expect.element(description).toHaveTextContent('Bring cups')
+  const writeAfterNews = async (field: typeof place, newTitle: string) => {
+    await field.click()
+    await userEvent.keyboard('{Home}{ArrowRight}{ArrowRight}{ArrowRight}')
+    change({ ...event, etag: newTitle, title: newTitle })
+    await expect.element(title).toHaveValue(newTitle)
+    await userEvent.keyboard('!')
+  }
+  await writeAfterNews(place, 'Second')
+  await expect.element(place).toHaveValue('Old! shed')
+  await userEvent.keyboard('{Backspace}')
+  await writeAfterNews(description, 'Third')
+  await expect.element(description).toHaveTextContent('Bri!ng cups')
+})
+
 test('the newest version keeps what the user has written where nobody else has changed anything', async () => {
   const { host, server, change } = openHost()
   const [cleo, dan, eve] = ['cleo', 'dan', 'eve'].map(name => ({
