@@ -3,11 +3,13 @@ import { page, userEvent } from 'vitest/browser'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { Account } from '#shared/types/account.ts'
+import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useCalendar } from '../store/use-calendar.ts'
 import CalendarAccountHealthBanner from './account-health-banner.vue'
 
 const account = (name: string, fields: Partial<Account> = {}): Account => ({
@@ -107,4 +109,18 @@ test('a dismissed notice comes back with the next sign-in, but never that of a m
   // The window starts anew.
   await open()
   await expect.element(notice).toMatchTextContent(/A mailbox needs you to sign in again/)
+})
+
+test('a main calendar that can be neither listed nor read has its notice', async () => {
+  await showBanner([account('ada')])
+  const calendar = useCalendar()
+  const mainCalendarOf = (accountId: string) =>
+    ({ id: `main of ${accountId}`, accountId, isPrimary: true }) as CalendarEntry
+  const ofAda = mainCalendarOf('gmail-ada')
+  calendar.providerCalendars = [mainCalendarOf('gmail-ben')]
+  calendar.calendarAccounts = [{ id: ofAda.accountId, calendars: [ofAda] } as unknown as CalendarAccount]
+  calendar.calendarAccountReadFailures = new Map([
+    [ofAda.accountId, { reauth: false, accountWide: false, calendarIds: [ofAda.id] }],
+  ])
+  await expect.element(notice).toMatchTextContent(/A calendar cannot be read at the moment/)
 })

@@ -68,6 +68,12 @@ test('the calendar of a new event shows with its account, and that of a colleagu
   }
   expect(show('team')).toEqual([false, true, false])
   expect(show('primary')).toEqual([true, true, true])
+
+  // Its provider cannot list its calendars at the moment.
+  calendar.toggleCalendarVisibility(accountId, own.id)
+  calendar.providerCalendars = [{ ...own, accountId: 'another' }]
+  calendar.showCalendarOf(exampleEvent({ accountId, calendarId: own.id }))
+  expect(calendar.calendarVisibility.get(calendarPrefKey(accountId, own.id))).toBe(true)
 })
 
 test('a meeting in two mailboxes still shows when one of them is switched off', async () => {

@@ -70,6 +70,10 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     return state.calendarAccounts.filter(({ id }) => !listed.has(id)).flatMap(({ calendars }) => calendars)
   })
 
+  const knownCalendars = computed((): readonly CalendarEntry[] =>
+    state.providerCalendars.length > 0 ? [...state.providerCalendars, ...unlistedCalendars.value] : [],
+  )
+
   /** False when a list could not be read, or one of the providers could not be asked for its part. */
   const isRosterComplete = (): boolean =>
     hasReadAccounts &&
@@ -96,13 +100,10 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     return calendars.find(({ isPrimary }) => isPrimary) ?? calendars[0] ?? listed
   }
 
-  /** Answers whether the calendar is shown now. Nothing for one that the list of calendars lacks. */
-  const toggleCalendarVisibility = (accountId: string, calendarId: string): boolean | undefined => {
-    const calendar = findListed(accountId, calendarId)
-    if (!calendar) return undefined
+  const toggleCalendar = (calendar: CalendarEntry): boolean => {
     const isShown = !isCalendarShown(calendar, state.calendarVisibility)
     state.calendarVisibility = new Map(state.calendarVisibility).set(
-      calendarPrefKey(accountId, calendarId),
+      calendarPrefKey(calendar.accountId, calendar.id),
       isShown,
     )
     storeValue(STORED_NAMES.visibility, Object.fromEntries(state.calendarVisibility))
@@ -123,9 +124,7 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
     readRosterChoices,
     refreshCalendarAccounts,
     refreshProviderCalendars,
-    knownCalendars: computed((): readonly CalendarEntry[] =>
-      state.providerCalendars.length > 0 ? [...state.providerCalendars, ...unlistedCalendars.value] : [],
-    ),
+    knownCalendars,
     isRosterComplete,
     repeatRunningReads,
     calendarAccountFor,
@@ -140,19 +139,22 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
       const calendar = findListed(accountId, calendarId)
       return calendar !== undefined && isCalendarShown(calendar, state.calendarVisibility)
     },
-    toggleCalendarVisibility,
+    /** Answers whether the calendar is shown now. Nothing for one that the list of calendars lacks. */
+    toggleCalendarVisibility(accountId: string, calendarId: string): boolean | undefined {
+      const calendar = findListed(accountId, calendarId)
+      return calendar && toggleCalendar(calendar)
+    },
     setAccountEnabled,
     /** Of a new event, or of one that a reminder leads to: in a hidden calendar it would seem to be lost. */
     showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
       const isInMainCalendar = !calendarId || isPrimaryCalendarAlias(calendarId)
-      const calendar = state.providerCalendars.find(
+      const calendar = knownCalendars.value.find(
         entry =>
           entry.accountId === accountId && (isInMainCalendar ? entry.isPrimary : entry.id === calendarId),
       )
       if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
         setAccountEnabled(accountId, true)
-      if (calendar && !isCalendarShown(calendar, state.calendarVisibility))
-        toggleCalendarVisibility(accountId, calendar.id)
+      if (calendar && !isCalendarShown(calendar, state.calendarVisibility)) toggleCalendar(calendar)
     },
     knownAccounts: computed(() => accounts.accounts),
     enabledAccountIds: computed(

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
-import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
+import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarSearchResult } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
@@ -122,4 +122,14 @@ test('the user is told why nothing can be searched, and cannot leave out every c
   await expect.element(page.getByRole('checkbox', { name: /Moon/ })).toBeDisabled()
   calendar.providerCalendars = []
   await expect.element(page.getByRole('alert')).toMatchTextContent(/Show at least one calendar/)
+})
+
+test('a result names its calendar also while the provider cannot list that', async () => {
+  const { calendar, query } = await openSearch()
+  calendar.providerCalendars = [{ ...calendarNamed('Moon'), accountId: 'ics-other' }]
+  calendar.calendarAccounts = [
+    { id: ACCOUNT, calendars: [calendarNamed('Tides')] } as unknown as CalendarAccount,
+  ]
+  await query.fill('tide')
+  await expect.element(results()).toMatchTextContent(/Tides/)
 })
