@@ -274,11 +274,13 @@ test('a forward takes its own files along and offers those of the conversation o
 
   const chips = page.getByRole('button', { name: /\.txt 5 B$/ })
   chips.first().element().focus()
-  await userEvent.keyboard('{Delete}')
+  await userEvent.keyboard('{Delete>3/}')
   expect(files()).toEqual([['other', 'b', '<other>']])
+  const lineCount = editor.element().childElementCount
   await userEvent.keyboard('{Delete}')
   expect(files()).toEqual([])
   await expect.element(editor).toHaveFocus()
+  expect(editor.element().childElementCount).toBe(lineCount)
 })
 
 test.each([

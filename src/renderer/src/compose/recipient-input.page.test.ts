@@ -381,11 +381,14 @@ test.each([
 
 test('the keyboard removes any recipient but a locked one, and goes on with the next', async () => {
   const { rows } = await showRows([A, B, C], { lockedValues: [A] })
+  await userEvent.keyboard('ode')
   chip(B).element().focus()
-  await userEvent.keyboard('{Delete}')
+  // Also while the key is held.
+  await userEvent.keyboard('{Backspace>3/}')
   await expect.element(chip(C)).toHaveFocus()
-  await userEvent.keyboard('{Delete}')
+  await userEvent.keyboard('{Backspace}')
   await expect.element(input).toHaveFocus()
+  await expect.element(input).toHaveValue('ode')
   chip(A).element().focus()
   await userEvent.keyboard('{Delete}')
   expect(rows.to).toEqual([A])
