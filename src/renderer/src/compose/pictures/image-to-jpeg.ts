@@ -9,8 +9,11 @@ export type JpegConverters = Readonly<{ native: JpegConverter; canvas: JpegConve
 /** `canvas`: the browser can decode the format, so the canvas may be tried when the native converter fails. */
 export type JpegConversion = Readonly<{ canvas: boolean }>
 
-/** Each as the subtype of a MIME type or as an extension. */
-const NATIVE_ONLY_FORMATS = /^(?:hei[cf](?:-sequence)?|tiff?)$/
+/**
+ * Each as the subtype of a MIME type or as an extension. TIFF stays a file: a scan in it can have many pages, of which
+ * JPEG would keep the first.
+ */
+const NATIVE_ONLY_FORMATS = /^hei[cf](?:-sequence)?$/
 const CANVAS_FORMATS = /^(?:(?:x-(?:ms-)?)?bmp|avif|webp)$/
 
 const EXTENSION = /\.([a-z\d]+)$/i

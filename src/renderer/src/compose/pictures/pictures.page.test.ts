@@ -163,10 +163,11 @@ test("HTML replaces the user's selection, and goes to the end when the caret is 
 test('a picture becomes JPEG by the first converter that may and can, else it stays', async () => {
   const files = [
     new File(['native'], 'a.b.HEIC', { lastModified: 7 }),
-    new File(['empty'], 'b.tiff', { type: 'image/tiff' }),
+    new File(['empty'], 'b.heif', { type: 'image/heif' }),
     new File(['throws'], 'c', { type: 'image/bmp' }),
     new File(['native'], 'd.heic', { type: 'image/png' }),
     new File(['empty'], 'e.webp', { type: 'image/webp' }),
+    new File(['native'], 'pages.tiff', { type: 'image/tiff' }),
   ]
   const native: JpegConverter = async file => {
     const outcome = await file.text()
@@ -176,7 +177,8 @@ test('a picture becomes JPEG by the first converter that may and can, else it st
   const converted = await convertImagesForInline(files, { native, canvas: async () => new Uint8Array(2) })
   expect(converted[0]).toMatchObject({ name: 'a.b.jpg', type: 'image/jpeg', size: 1, lastModified: 7 })
   expect(converted[2]).toMatchObject({ name: 'c.jpg', size: 2 })
-  expect(converted.map((file, index) => file === files[index])).toEqual([false, true, false, true, false])
+  const unchanged = files.filter((file, index) => file === converted[index])
+  expect(unchanged.map(({ name }) => name)).toEqual(['b.heif', 'd.heic', 'pages.tiff'])
 })
 
 test('the canvas turns transparency white, and a file that is no picture has no size', async () => {
