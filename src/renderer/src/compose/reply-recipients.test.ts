@@ -61,6 +61,13 @@ test('a reply to all leaves out the user, however their Gmail address is spelled
   ])
 })
 
+test('a reply goes to the sender when the message names no address for replies', () => {
+  const from = 'Shop <shop@x.test>'
+  const replyTo = (text: string) =>
+    buildReplyRecipients({ origin: { from, replyTo: text }, selfAddrs: [], mode: 'reply' }).to
+  expect(['undefined', ' ', 'Ben <ben@x.test>'].map(replyTo)).toEqual([[from], [from], ['Ben <ben@x.test>']])
+})
+
 test('participants stand once, where they first appear, under the first name given', () => {
   const origin = {
     from: 'list@x.test',

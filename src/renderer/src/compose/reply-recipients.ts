@@ -35,8 +35,9 @@ export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest):
 }
 
 const resolveSenderEntries = ({ replyTo, from }: Origin): readonly string[] => {
-  const replyAddresses = [replyTo ?? []].flat().filter(text => text.trim())
-  return replyAddresses.length > 0 ? replyAddresses.flatMap(splitAddressList) : splitAddressList(from)
+  const replyAddresses = [replyTo ?? []].flat().flatMap(splitAddressList)
+  // Some web forms write "undefined" there, and an answer to that would have no recipient.
+  return replyAddresses.some(bareAddressOf) ? replyAddresses : splitAddressList(from)
 }
 
 /** The first entry of each address that is not left out. */
