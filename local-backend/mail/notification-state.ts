@@ -8,6 +8,7 @@ import type {
 import type { SampleMessage } from '../sample/records.ts'
 import { keptRecords, keptValue } from '../store/kept.ts'
 import type { UserStore } from '../store/user-store.ts'
+import { allAccounts } from './accounts.ts'
 import { categoryOf, type MailCategory } from './mail-category.ts'
 import type { Mailbox } from './mailbox.ts'
 import { type MailboxChange, mailboxes } from './mailboxes.ts'
@@ -38,6 +39,8 @@ class NotificationState {
   readonly #firstVersion = Date.now()
   #version = this.#firstVersion
   #settingsVersion = this.#firstVersion
+  /** Their ids, as devices were last told them. */
+  #imapAccounts: readonly string[] = []
   #changed = new AbortController()
 
   constructor(store: UserStore) {
@@ -115,6 +118,7 @@ class NotificationState {
 
   /** Everything for a device that knows no version of this run, and nothing for one that knows the present one. */
   snapshotAfter(knownVersion: string, deviceId: string) {
+    this.#noteImapAccounts()
     const version = Number(knownVersion)
     if (version === this.#version) return undefined
     const isKnown = version >= this.#firstVersion && version < this.#version
@@ -128,12 +132,19 @@ class NotificationState {
       ...((!isKnown || this.#settingsVersion > version) && {
         settings: this.settings(deviceId),
         classification_enabled: this.#isClassifying(),
-        unavailable_accounts: this.#store
-          .of(mailboxes)
-          .all.filter(({ provider }) => provider === 'imap')
-          .map(({ accountId }) => accountId),
+        unavailable_accounts: this.#imapAccounts,
       }),
     }
+  }
+
+  /** Nobody classifies their mail. Devices also have to hear of one that is connected while they listen. */
+  #noteImapAccounts(): void {
+    const present = allAccounts(this.#store)
+      .filter(({ provider }) => provider === 'imap')
+      .map(({ accountId }) => accountId)
+    if (present.join() === this.#imapAccounts.join()) return
+    this.#imapAccounts = present
+    this.#settingsVersion = this.#advance()
   }
 
   #isClassifying(): boolean {
