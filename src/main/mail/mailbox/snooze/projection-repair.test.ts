@@ -50,6 +50,7 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
     const snoozedUntil = new Date(Date.now() + waitMs).toISOString()
     await dataOf(call.snoozeThread({ accountId, platform: 'imap', threadId, snoozedUntil }))
     expect(await subjects()).toEqual(['Cake'])
+    return threadId
   }
   /** For the client and the local backend. No snooze ends before, however slow the machine is. */
   const pass = (ms: number) => {
@@ -59,7 +60,9 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
   afterUse(() => vi.useRealTimers())
 
-  await snooze(MINUTE_MS)
+  const due: string[] = []
+  stores().syncManager.on('snoozeResurfaced', ({ threadIds }) => void due.push(...threadIds))
+  const firstId = await snooze(MINUTE_MS)
   await sync()
   await waitFor('the comparison at the start', () => asked() === 1)
   await sync()
@@ -68,8 +71,10 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   await sync()
   await waitFor('the return', async () => (await subjects()).length === 2)
   expect(asked()).toBe(2)
+  await waitFor('the news of the return', () => due.length > 0)
   pass(MINUTE_MS)
   await sync()
+  expect(due).toEqual([firstId])
 
   await snooze(MINUTE_MS)
   await service.close()

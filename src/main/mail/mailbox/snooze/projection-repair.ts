@@ -14,6 +14,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { SnoozeAccount } from '#shared/types/snooze.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import { _emit } from '../../sync/sync-events.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import {
   getAccountEmail,
@@ -36,7 +37,12 @@ type Repair = SnoozeAccount &
   Readonly<{ mailbox: MailboxContext; storage: SqliteStorageProxy; isCurrent: MailboxLease }>
 
 /** What a repair has changed: conversations that are in the Inbox again, and badges that are gone. */
-type Changed = { released: number; consumed: number }
+type Changed = {
+  released: number
+  consumed: number
+  /** Conversations whose time has come, and of whose return nothing else tells. */
+  readonly dueIds: string[]
+}
 
 type FailureReason = 'unavailable' | 'not_logged_in' | 'network' | 'other' | 'identity_mismatch'
 
@@ -129,7 +135,7 @@ const _reconcileSnoozeProjectionLocked = async (
   const batches = Math.ceil(targets.length / SNOOZE_RECONCILE_MAX_THREAD_IDS)
   const asked = { platform, trigger, threads: targets.length, batches }
   trackEvent('mail_snooze_reconcile_started', asked)
-  const changed: Changed = { released: 0, consumed: 0 }
+  const changed: Changed = { released: 0, consumed: 0, dueIds: [] }
   const failures: FailureReason[] = []
   for (let start = 0; start < targets.length; start += SNOOZE_RECONCILE_MAX_THREAD_IDS) {
     const batch = targets.slice(start, start + SNOOZE_RECONCILE_MAX_THREAD_IDS)
@@ -138,16 +144,18 @@ const _reconcileSnoozeProjectionLocked = async (
     else await settleBatch(repair, batch, answer, changed)
   }
 
-  const { released, consumed } = changed
+  const { released, consumed, dueIds } = changed
   log.info(
     `snooze reconcile account_id:${accountId} asked:${targets.length} released:${released} consumed:${consumed} failed_batches:${failures.length}`,
   )
-  const outcome = { ...asked, ...changed, duration_ms: now() - startedAt }
+  const outcome = { ...asked, released, consumed, duration_ms: now() - startedAt }
   const reason = failures.at(-1)
   if (reason)
     trackEvent('mail_snooze_reconcile_failed', { ...outcome, failed_batches: failures.length, reason })
   else trackEvent('mail_snooze_reconcile_succeeded', outcome)
   if (released + consumed > 0 && isCurrent()) _notifySnoozeListChanged(mailbox, accountId)
+  if (dueIds.length > 0 && isCurrent() && mailbox.syncManager)
+    _emit(mailbox.syncManager.context, 'snoozeResurfaced', { accountId, threadIds: dueIds })
 }
 
 const listTargets = async ({
@@ -222,6 +230,9 @@ const releaseHide = async (
   if ((await storage.clearThreadSnooze(accountId, threadId, guard)) > 0) {
     await putBack(repair, threadId, null)
     changed.released++
+    // The change feed tells of those of other accounts.
+    const isDue = Date.parse(guard.snoozedUntil ?? '') <= mailbox.now()
+    if (isDue && isImapAccountId(accountId)) changed.dueIds.push(threadId)
   } else {
     mailbox.log.info(
       `snooze reconcile release skipped reason:row_moved account_id:${accountId} thread_id:${threadId}`,
