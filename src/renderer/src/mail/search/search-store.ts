@@ -178,9 +178,9 @@ export const useSearchStore = defineStore('search', () => {
       state.filters = state.filters.includes(id) ? state.filters.filter(each => each !== id) : [...others, id]
     },
 
-    /** What was found before stays until the answer is there. */
+    /** What was found before stays until the answer is there, but no further page of it comes. */
     startInstant(): void {
-      state.instant = { ...state.instant, status: 'loading', error: null }
+      state.instant = { ...state.instant, status: 'loading', error: null, loadingMore: false }
     },
     setInstantResults(results: readonly EmailRow[], hasMore = false): void {
       showResults(results, hasMore)

@@ -95,6 +95,21 @@ test('pages follow each other without repeats, also where a whole page is of one
   expect([store.instant.hasMore, store.instant.loadingMore, found().length]).toEqual([false, false, 50])
 })
 
+test('a search that fails ends the wait for a further page of the one before', async () => {
+  const { main, search, store, type, settled } = await openSearch(
+    Array.from({ length: 60 }, () => ({ subject: 'alarm' })),
+  )
+  type('alarm')
+  await settled()
+  main.intercept('search', () => FAILURE)
+  const page = search.loadMoreInstant()
+  expect(store.instant.loadingMore).toBe(true)
+  type('alar')
+  await page
+  await settled()
+  expect([store.instant.status, store.instant.loadingMore]).toEqual(['error', false])
+})
+
 test('a pinned contact lists its mail, filters narrow it, and an empty answer says what was searched', async () => {
   const eve = { from: 'Eve <eve@x.test>', platform: 'gmail' }
   const { main, search, store, type, settled, found } = await openSearch([
