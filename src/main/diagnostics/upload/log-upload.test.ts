@@ -3,6 +3,7 @@ import { json, ok } from '#local-backend/answers.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
 import { registeredFeedback } from '#local-backend/routes/registered-feedback.ts'
 import type { LocalBackend } from '#local-backend/server.ts'
+import { sessions } from '#local-backend/sessions.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { openUploads } from '#tests/support/open-uploads.ts'
 import { type LogUploadProgress, LogUploadService } from './log-upload.ts'
@@ -56,6 +57,20 @@ test('logs reach the blob store without the session, are registered, and no sign
   const log = await readLog()
   expect(log).toContain('dropped_count:1')
   for (const secret of [session, puts[0]?.query.get('sig')]) expect(log).not.toContain(secret)
+})
+
+test('logs are not registered for a user who signs in while they are sent', async () => {
+  const { backend, session, uploads, upload } = await openLogUpload()
+  let current = session
+  uploads.setTokenProvider({ getSessionId: () => current })
+  const put = Promise.withResolvers<void>()
+  backend.faults.plan(PUT, { heldUntil: put.promise })
+  const uploading = upload()
+  await backend.requests.waitFor(PUT)
+  current = backend.store.of(sessions).open()
+  put.resolve()
+  expect(await uploading).toMatchObject({ status: 'failed' })
+  expect(backend.store.of(registeredFeedback).all()).toEqual([])
 })
 
 type Ending = Readonly<{

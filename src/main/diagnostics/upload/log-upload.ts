@@ -48,6 +48,7 @@ type Upload = Readonly<{
   stopping: AbortController
   say: BundleSay
   send: Progress
+  tokenProvider: TokenProvider | undefined
 }> & { isTimedOut: boolean; turnedAwayCount: number }
 
 /** Undefined after a success. */
@@ -82,7 +83,8 @@ export class LogUploadService {
     options: LogUploadOptions = {},
   ): Promise<LogUploadResult> {
     if (this.#running) return turnAway(this.#running)
-    const upload = createUpload(options, onProgress)
+    const tokenProvider = this.#tokenProvider && keepSession(this.#tokenProvider)
+    const upload = createUpload(options, onProgress, tokenProvider)
     const { id, say, stopping } = upload
     this.#running = upload
     trackEvent('feedback_logs_upload_started', { source: upload.trigger })
@@ -161,8 +163,7 @@ export class LogUploadService {
   }
 
   async #sendBundle(upload: Upload, { zipPath, size, sizeCap }: DiagnosticBundle): Promise<FailureWord> {
-    const { id, say, stopping, startedMs } = upload
-    const tokenProvider = this.#tokenProvider
+    const { id, say, stopping, startedMs, tokenProvider } = upload
     if (!tokenProvider) {
       say('error', 'No token provider')
       return 'no_token_provider'
@@ -206,9 +207,16 @@ export class LogUploadService {
   }
 }
 
+/** An upload can take minutes. What it holds never goes out for the next user. */
+const keepSession = (auth: TokenProvider): TokenProvider => {
+  const sessionId = auth.getSessionId()
+  return { getSessionId: () => (auth.getSessionId() === sessionId ? sessionId : null) }
+}
+
 const createUpload = (
   { trigger = 'manual' }: LogUploadOptions,
   onProgress: ((progress: LogUploadProgress) => void) | undefined,
+  tokenProvider: TokenProvider | undefined,
 ): Upload => {
   const id = randomUUID().slice(0, 8)
   const say = sayInUpload(id)
@@ -226,6 +234,7 @@ const createUpload = (
     say,
     send,
     trigger,
+    tokenProvider,
     startedMs: performance.now(),
     stopping: new AbortController(),
     isTimedOut: false,
