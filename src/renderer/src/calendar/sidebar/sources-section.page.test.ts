@@ -147,6 +147,17 @@ test('while a source is read anew, all its calendars wait, and other sources do 
   ])
 })
 
+test('a server on which there is no calendar can be reconnected and left', async () => {
+  const { deleteSource } = await openSection([sourceNamed('Club', { calendars: [], status: 'auth_failed' })])
+  await expect.element(button('Reconnect')).toBeVisible()
+  expect(page.getByRole('checkbox').elements()).toEqual([])
+  button('Unsubscribe').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Remove' }).click()
+  await expect.element(button('Reconnect')).not.toBeInTheDocument()
+  expect(deleteSource).toHaveBeenCalledExactlyOnceWith('Club')
+})
+
 test('whoever is led to a mail while they subscribe finds the dialog again as they have left it', async () => {
   const { isScreenShown } = await openSection([])
   await button('Subscribe to a calendar').click()
