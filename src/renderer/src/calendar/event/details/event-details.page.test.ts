@@ -89,8 +89,11 @@ test('the buttons and the menu of an event raise what the user wants with it', a
   ])
 
   expect(page.getByText('Reminder').elements()).not.toEqual([])
-  shown.event = exampleEvent({ isColleagueEvent: true, readOnly: true })
+  const colleague = { isColleagueEvent: true, colleagueEmail: 'cleo@example.com', readOnly: true }
+  shown.event = exampleEvent({ ...colleague, eventType: 'out_of_office' })
   await expect.poll(() => page.getByText('Reminder').elements()).toEqual([])
+  await expect.element(page.getByText('cleo@example.com')).toBeVisible()
+  expect(page.getByTestId('event-out-of-office').elements()).toEqual([])
   shown.event = exampleEvent({ isHolidayEvent: true, readOnly: true })
   await expect.poll(() => button('More').elements()).toEqual([])
 })
