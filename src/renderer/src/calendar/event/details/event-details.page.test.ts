@@ -121,6 +121,16 @@ test('hundreds of guests are folded, and each group unfolds by itself', async ()
   await expect.poll(chips).toBe(16)
 })
 
+test('the calendar in which an event was made is none of its people', async () => {
+  const organizer = { organizerEmail: 'family@group.calendar.google.com', organizerName: 'Family' }
+  const { shown } = openDetails({ ...organizer, attendees: GUESTS })
+  const people = page.getByTestId('event-attendees')
+  await expect.element(people).toMatchTextContent(/Ben/)
+  await expect.element(people).not.toMatchTextContent(/Family/)
+  shown.event = exampleEvent({ ...organizer, id: 'alone' })
+  await expect.element(people).not.toBeInTheDocument()
+})
+
 test('an online meeting is added to a whole series, and counts only when the provider has attached it', async () => {
   const series = { recurring: true, recurringEventId: 'weekly', etag: '"1"', attendees: GUESTS }
   const { writes, server } = openDetails(series)
