@@ -242,6 +242,26 @@ test.for(['file:///', 'https://vedovud.example/', 'file://%'])(
   },
 )
 
+test('elsewhere a staged version that has disappeared is downloaded anew once its installation has failed', async () => {
+  const updates = openUpdates()
+  const { service, isDownloading, stage } = updates
+  await stageVersion(updates)
+  const quit = nextQuit(
+    updates,
+    new Error('The update cannot be installed: ENOENT: no such file or directory'),
+  )
+  service.installUpdate()
+  await quit
+  await expect.poll(isDownloading).toBe(true)
+  expect([service.isInstalling(), service.installUpdate(), readMarker(updates)]).toEqual([
+    false,
+    false,
+    undefined,
+  ])
+  stage()
+  expect(service.installUpdate()).toBe(true)
+})
+
 test('the download page opens at the backend, with the reason for it', async () => {
   const opened: string[] = []
   const { service, takeEvents } = openUpdates({

@@ -114,14 +114,20 @@ const quitFailed = (updates: UpdateContext, version: string, text: string): void
   const isReadOnly = location.canMove && isReadOnlyVolumeError(text)
   log.error(`[Updater] quitAndInstall failed reason:${text}`)
   if (isReadOnly) location.latchReadOnlyFromUpdaterError()
+  const errorClass = classifyInstallError(text)
   track('update_install_failed', {
     target_version: version,
     running_version: environment.appVersion,
     reason: isReadOnly ? 'read_only_volume' : 'quit_failed',
     age_days: 0,
     source: state.installSource,
-    error_class: classifyInstallError(text),
+    error_class: errorClass,
   })
+  if (errorClass === 'installer_missing') {
+    takeMarkerBack()
+    stageAnew(updates, text)
+    return
+  }
   status.error = isReadOnly ? undefined : text
   if (isReadOnly) {
     status.downloaded = false
@@ -148,7 +154,7 @@ const takeMarkerBack = (): void => {
 
 /** Quitting for a bundle that has gone would only bring the old version back. So it is downloaded anew. */
 const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
-  const { checkAgain, environment, pushStatus, state, system, track } = updates
+  const { environment, state, system, track } = updates
   const bundle = findMissingBundle(system, environment.bundleId)
   if (bundle === undefined) return false
   const { stagedVersion } = state
@@ -158,6 +164,13 @@ const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
   )
   track('update_staged_bundle_missing', { version: stagedVersion ?? '' })
   withdrawInstallOrder(system, environment.bundleId)
+  stageAnew(updates, 'staged update bundle missing')
+  return true
+}
+
+/** For a staged version that has gone from the disk: every further attempt to install it would fail. */
+const stageAnew = (updates: UpdateContext, error: string): void => {
+  const { checkAgain, pushStatus, state } = updates
   // Whatever becomes of a newer version, there is none to fall back on.
   if (state.isRestaging) abandonRestage(updates)
   state.stagedVersion = undefined
@@ -168,11 +181,10 @@ const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
     downloading: false,
     installing: false,
     progress: 0,
-    error: 'staged update bundle missing',
+    error,
   })
   pushStatus()
   void checkAgain('manual')
-  return true
 }
 
 /** For those whose application cannot replace itself. */
