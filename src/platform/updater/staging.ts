@@ -4,7 +4,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
@@ -23,6 +23,8 @@ export type StagingOptions = Readonly<{
 }>
 
 const TRIAL_LIMIT_MS = 60_000
+/** In sizes of the archive: itself, what it holds, and some room for the mail that comes meanwhile. */
+const SPACE_FACTOR = 5
 
 const run = promisify(execFile)
 
@@ -35,6 +37,7 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
   const staging = createStagingFolder(installation.folder)
   try {
     const [file, unpacked] = [join(staging, 'archive.tar.gz'), join(staging, 'unpacked')]
+    await requireSpace(staging, options.file.size)
     await save(await openArchive(), file, options)
     await unpack(file, unpacked, signal)
     const fresh = join(unpacked, `vedovud-${version}`)
@@ -50,6 +53,14 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
     // What cannot go now, goes at a later start.
     await rm(staging, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
   }
+}
+
+/** A download that fills the disk would keep the mail from being stored, with every attempt anew. */
+const requireSpace = async (folder: string, archiveBytes: number): Promise<void> => {
+  const { blocks, bavail, bsize } = await statfs(folder)
+  // Some network disks do not tell their size.
+  if (blocks > 0 && bavail * bsize < archiveBytes * SPACE_FACTOR)
+    throw new UpdaterError('There is too little space on the disk for the update')
 }
 
 const save = async (

@@ -51,6 +51,8 @@ type Publication = Readonly<{
   channel?: string
   key?: string
   url?: string
+  /** As it is announced. */
+  size?: number
   /** What the server sends in place of the archive. */
   sent?: Buffer
 }>
@@ -61,10 +63,11 @@ const feedOf = ({
   channel = CHANNEL,
   key = privateKey,
   url = ARCHIVE,
+  size = archive.length,
 }: Publication) => {
   const sha512 = createHash('sha512').update(archive).digest('base64')
-  const signature = signRelease({ channel, version, size: archive.length, sha512 }, key)
-  const file = `  - url: ${url}\n    size: ${archive.length}\n    sha512: ${sha512}`
+  const signature = signRelease({ channel, version, size, sha512 }, key)
+  const file = `  - url: ${url}\n    size: ${size}\n    sha512: ${sha512}`
   return `version: ${version}\nfiles:\n${file}\nsignature: ${signature}\n`
 }
 
@@ -149,6 +152,11 @@ test('no release that is forged, damaged or broken ever takes the place of the r
       'longer file',
       { archive: good, sent: Buffer.concat([good, good]) },
       'The download is larger than announced',
+    ],
+    [
+      'file larger than the disk',
+      { archive: good, size: 999_999_999_999 },
+      'There is too little space on the disk for the update',
     ],
     ['older version', { archive: good, version: '0.9.0' }, 'upToDate 0.9.0'],
     [
