@@ -9,7 +9,7 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { createStagingFolder, placeVersion, versionFolderOf } from '../process/version-folders.ts'
-import { failureOf, UpdaterError } from './updater-errors.ts'
+import { failureOf, UnfitReleaseError, UpdaterError } from './updater-errors.ts'
 import type { Installation, UpdateFile } from './updater-types.ts'
 
 export type StagingOptions = Readonly<{
@@ -118,6 +118,10 @@ const tryVersion = async (folder: string, { version, signal }: StagingOptions): 
   try {
     await run(join(folder, 'node'), [join(app, 'src/launcher/try-start.ts')], settings)
   } catch (error) {
-    throw new UpdaterError('The new version does not start', { cause: error })
+    const text = 'The new version does not start'
+    // One that was stopped, or took too long, has no exit code, and may start another time.
+    const hasExited = error instanceof Error && 'code' in error && typeof error.code === 'number'
+    if (hasExited) throw new UnfitReleaseError(text, { cause: error })
+    throw new UpdaterError(text, { cause: error })
   }
 }

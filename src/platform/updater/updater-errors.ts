@@ -14,6 +14,11 @@ export class DownloadCancelledError extends UpdaterError {
   }
 }
 
+/** The same archive would fail here every time. */
+export class UnfitReleaseError extends UpdaterError {
+  override readonly name = 'UnfitReleaseError'
+}
+
 /** "The download stopped: ENOSPC: no space left on device". The original stays as the cause. */
 export const failureOf = (step: string, error: unknown): UpdaterError => {
   if (error instanceof UpdaterError) return error

@@ -202,6 +202,17 @@ test('no release that is forged, damaged or broken ever takes the place of the r
   expect(await update()).toBe('The update server answered with HTTP status 204')
 })
 
+test('a release that does not start here is downloaded once, and the next one is tried again', async () => {
+  const folder = createInstallation('1.0.0')
+  const server = await startServer()
+  const { update } = startUpdater(folder, server.url)
+  server.publish({ archive: pack('2.0.0', "import 'missing'") })
+  for (let check = 0; check < 2; check += 1) expect(await update()).toBe('The new version does not start')
+  expect(server.requests.filter(({ path }) => path === ARCHIVE)).toHaveLength(1)
+  server.publish({ archive: good })
+  expect(await update()).toBe('updateStaged 2.0.0')
+})
+
 test('a release from another host is installed at a restart, and that host gets no cookie', async () => {
   const folder = createInstallation('0.8.0', '0.9.0', '1.0.0')
   execFileSync('chmod', ['-R', 'a-w', join(folder, 'versions/0.8.0')])

@@ -8,7 +8,7 @@ import { type OfferedRelease, readReleaseFeed } from './release-feed.ts'
 import { isSignedRelease } from './signed-release.ts'
 import { stageVersion } from './staging.ts'
 import { requestUpdate } from './update-requests.ts'
-import { DownloadCancelledError, failureOf, UpdaterError } from './updater-errors.ts'
+import { DownloadCancelledError, failureOf, UnfitReleaseError, UpdaterError } from './updater-errors.ts'
 import type { FeedProvider, Installation, Updater, UpdaterEvents, UpdaterOptions } from './updater-types.ts'
 
 type Offer = Readonly<{ installation: Installation; release: OfferedRelease; provider: FeedProvider }>
@@ -26,6 +26,8 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
   let offer: Offer | undefined
   let running: Download | undefined
   let staged: Staged | undefined
+  /** By the digest of the archive. Without them every check would download it again, until the next release. */
+  const unfitReleases = new Map<string, UnfitReleaseError>()
 
   const emit = <Name extends keyof UpdaterEvents>(name: Name, ...details: UpdaterEvents[Name]): void => {
     if (events.listenerCount(name) > 0) events.emit(name, ...(details as never))
@@ -62,6 +64,8 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
     const { version, signature, file } = release
     if (!isSignedRelease({ channel, version, ...file }, signature, installation.updateKey))
       throw new UpdaterError('The update is not signed by the maker of this application')
+    const known = unfitReleases.get(file.sha512)
+    if (known) throw known
     let [lastPercent, lastReportMs] = [-1, Number.NEGATIVE_INFINITY]
     await stageVersion({
       installation,
@@ -82,6 +86,9 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
         lastReportMs = performance.now()
         emit('downloadProgress', { percent, transferredBytes, totalBytes: file.size })
       },
+    }).catch((error: unknown) => {
+      if (error instanceof UnfitReleaseError) unfitReleases.set(file.sha512, error)
+      throw error
     })
   }
 
