@@ -112,6 +112,14 @@ test('a change on an IMAP server leaves out what has come since, and not what a 
   expect(members).toEqual(['imap:v2:4', 'imap:v2:1'])
 })
 
+test('a change on an IMAP server takes along what has come back unread from a snooze', () => {
+  put('imap:v2:1', 1, { unread: true })
+  opened.store.connection.exec(`UPDATE email_folders SET date_ts = ${opened.clock.now}`)
+  const seenUpTo = Date.UTC(2026, 0, 1) + 60_000
+  const members = opened.mail.listThreadActionMemberIds('a', 't', 'INBOX', undefined, seenUpTo)
+  expect(members).toEqual(['imap:v2:1'])
+})
+
 test('a refresh starts at the newest mail that the server has told of', () => {
   const anchor = (account = 'a') => opened.mail.getNewestSyncAnchorDate(account, 'INBOX')
   expect(anchor()).toBeNull()

@@ -287,10 +287,12 @@ export const threadReads = (store: StoreContext) => {
 const IN_FOLDER = `EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
 
-/** Junk that dates itself far into the future has not come later, nor has what was already here. */
-const WAS_SEEN = `(e.unread = 0 OR unixepoch(e.cached_at, 'subsec') * 1000 <= :seenUpTo OR NOT EXISTS (
-  SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id
-    AND ef.date_ts > :seenUpTo AND ef.date_ts <= :latest))`
+/**
+ * Junk that dates itself far into the future has not come later, nor has what was already here. The message's own date
+ * counts: in the list, a conversation that has come back from a snooze stands at the time of its return.
+ */
+const WAS_SEEN = `(e.unread = 0 OR unixepoch(e.cached_at, 'subsec') * 1000 <= :seenUpTo
+  OR (unixepoch(e.date, 'subsec') * 1000 > :seenUpTo AND unixepoch(e.date, 'subsec') * 1000 <= :latest) IS NOT TRUE)`
 
 const IS_VISIBLE = bClassFolderOverlay('e.id', ':folder', ':account')
 
