@@ -32,8 +32,7 @@ import { isOwnImapMessage, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
 import { readFoldersByEmail } from '../folders/folder-membership.ts'
-import { reindexEmail } from '../search/full-text-index.ts'
-import { _renameEmailKeyDirect, _renameEmailKeyMerge, copyBodyIfMissing } from './key-renames.ts'
+import { _renameEmailKeyDirect, _renameEmailKeyMerge } from './key-renames.ts'
 import { _emailCarriesBody, storedEmailRow } from './row-write.ts'
 
 /** Between a send and the date of the provider's copy, either way. An answer may seem as much older than what it answers. */
@@ -114,13 +113,8 @@ export const _adoptImapSentCopy = (
   }
 }
 
-const replaceLocalCopy = (store: StoreContext, ownId: string, id: string): boolean => {
-  const listed = storedEmailRow(store, id)
-  if (!listed) return _renameEmailKeyDirect(store, ownId, id)
-  copyBodyIfMissing(store, ownId, id)
-  reindexEmail(store, listed)
-  return _renameEmailKeyMerge(store, ownId, id)
-}
+const replaceLocalCopy = (store: StoreContext, ownId: string, id: string): boolean =>
+  storedEmailRow(store, id) ? _renameEmailKeyMerge(store, ownId, id) : _renameEmailKeyDirect(store, ownId, id)
 
 const LOCAL_SENT_SQL = `
   SELECT * FROM emails

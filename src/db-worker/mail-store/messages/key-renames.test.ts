@@ -27,7 +27,7 @@ test.each(['before', 'after'])('a draft made offline takes its server id, %s the
   opened.mail.setPendingDraft('served', IMAP, { subject: 'left over' })
   wait('draft-upsert', {}, { account_id: IMAP, email_id: 'temporary', status: 'running' })
   opened.store.connection.exec(`UPDATE emails SET draft_state = 'sending', sending_since = 'now'`)
-  if (order === 'after') put('served', { isDraft: true, subject: 'lamp', textBody: 'Oil' })
+  if (order === 'after') put('served', { isDraft: true, subject: 'lamp' })
   expect(opened.mail.countDraftsInFolder(IMAP, 'Drafts')).toBe(order === 'after' ? 1 : 0)
 
   expect(opened.mail.confirmDraftUpsert('temporary', 'served', 'd1')).toBe(true)
@@ -35,7 +35,7 @@ test.each(['before', 'after'])('a draft made offline takes its server id, %s the
     { id: 'served', draftId: 'd1', draftState: 'sending', sendingSince: 'now' },
   ])
   expect(opened.mail.getEmail('served')?.textBody).toBe('Oil')
-  expect([found('lamp'), placesOf('served')]).toEqual([['served'], ['Drafts']])
+  expect([found('lamp'), found('Oil'), placesOf('served')]).toEqual([['served'], ['served'], ['Drafts']])
   expect(opened.values('SELECT email_id FROM op_queue')).toEqual(['served'])
   expect(opened.mail.listPendingDrafts(IMAP)).toEqual([])
   expect(opened.mail.calibrateFolderCounters(IMAP, 'Drafts').drifted).toBe(false)

@@ -119,11 +119,17 @@ const renameEmailIdInTable = (store: StoreContext, table: string, oldId: string,
   store.run(`UPDATE OR REPLACE ${table} SET email_id = ? WHERE email_id = ?`, newId, oldId)
 }
 
-/** Folds the message into the one that has the new id already, which the server has written. */
+/**
+ * Folds the message into the one that has the new id already, which the server has written. Often only its headers are
+ * here yet: without a network, it would open empty.
+ */
 export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: string): boolean => {
   const old = storedEmailRow(store, oldId)
-  if (!storedEmailRow(store, newId)) return false
+  const provided = storedEmailRow(store, newId)
+  if (!provided) return false
   noteFormerId(store, oldId, newId)
+  copyBodyIfMissing(store, oldId, newId)
+  reindexEmail(store, provided)
   if (old?.draft_state === 'sending') {
     store.run(
       `UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ? AND draft_state IS NULL`,
@@ -168,11 +174,9 @@ export const _confirmImapMoveInCurrentTransaction = (
     mergeExtrasJson(old.extras_json, rowToEmail(provided)),
     newId,
   )
-  copyBodyIfMissing(store, oldId, newId)
   _renamePhysicalImapThreadId(store, accountId, old.thread_id, oldId, newId)
   if (!_renameEmailKeyMerge(store, oldId, newId)) return false
   _writeFolderMembership(store, newId, accountId, [folderId], provided.date)
-  reindexEmail(store, provided)
   return true
 }
 
@@ -203,7 +207,7 @@ const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string,
 }
 
 /** To a message that has none. */
-export const copyBodyIfMissing = (store: StoreContext, fromId: string, toId: string): void => {
+const copyBodyIfMissing = (store: StoreContext, fromId: string, toId: string): void => {
   const changes = store.run(
     `INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at)
     SELECT :to, html_body, text_body, fetched_at FROM email_bodies
