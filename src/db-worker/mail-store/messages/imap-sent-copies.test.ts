@@ -178,11 +178,14 @@ test('an answer that was stored before the message it answers follows it, once t
     { ...answer({ id: 'imap:10', references: [] }), messageId: '<known@post.example>', date: at(-60) },
     'INBOX',
   )
-  const before = threadsOf('imap:9')
+  write(answer({ references: ['<other@relay.example>'], id: 'imap:11' }), 'INBOX')
+  const [putOff = ''] = threadsOf('imap:11')
+  opened.insert('thread_snooze', { account_id: ACCOUNT, thread_id: putOff, state: 'snoozed', updated_at: 1 })
+  const before = threadsOf('imap:9', 'imap:11')
   write(providerCopy({ imapRelayRewritesId: true }))
   const [conversation, ...answers] = threadsOf('imap:sent:1', 'imap:inbox:7', 'imap:8')
   expect(answers).toEqual([conversation, conversation])
-  expect(threadsOf('imap:9')).toEqual(before)
+  expect(threadsOf('imap:9', 'imap:11')).toEqual(before)
 })
 
 test.each([

@@ -288,12 +288,8 @@ export const _pullOrphanRepliesOntoImapSend = (
     const root = parseImapRfcThreadId(thread)?.root
     // A conversation whose first message is here has lost nothing.
     if (!root || threadOfMessage(store, accountId, root)) continue
-    const changes = store.run(
-      'UPDATE emails SET thread_id = ? WHERE account_id = ? AND thread_id = ?',
-      threadId,
-      accountId,
-      thread,
-    )
+    const changes = store.run(MOVE_ANSWERS_SQL, { thread: threadId, account: accountId, begun: thread })
+    if (changes === 0) continue
     store.log.info(
       `[OfflineCache] Relinked IMAP reply thread onto send email_id:${id} account_id:${shortHash(accountId)} rows:${changes}`,
     )
