@@ -1,6 +1,7 @@
 // The cached row of a draft that this device writes, ahead of its server.
 
-import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { withGmailStar } from '#shared/mail/folder-ids.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -35,7 +36,9 @@ export const _writeLocalDraftRowToCache = async (
     const cached = await cache.getEmail(emailId).catch(() => undefined)
     const row = _buildLocalDraftRow(mailbox, data, { emailId, draftId }, cached)
     assertLease(lease)
-    await cache.setEmail(row, { bypassPendingGuard: true, extrasMode: 'overwrite' })
+    const isGmail = providerKindFromAccountId(accountId) === 'gmail'
+    const folders = isGmail ? withGmailStar([row.folderId], row.isStarred) : [row.folderId]
+    await cache.setEmail(row, { folders, bypassPendingGuard: true, extrasMode: 'overwrite' })
     assertLease(lease)
     await mailbox.storage?.coverDrafts(accountId, row.folderId)
     assertLease(lease)

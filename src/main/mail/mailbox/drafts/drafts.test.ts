@@ -293,6 +293,16 @@ test('a starred draft keeps its star when it is saved again', async () => {
   expect(await stores().storage.getEmail(emailId)).toMatchObject({ subject: 'Newer', isStarred: true })
 })
 
+test('a starred draft stays under “Starred” of Gmail when it is saved again', async () => {
+  const { call, accountId, query, upload, shownIds, untilSettled } = await openDrafts('gmail')
+  const emailId = await upload({})
+  await dataOf(call.toggleStar({ accountId, emailId, isStarred: true }))
+  await untilSettled()
+  query("DELETE FROM op_queue WHERE op_type = 'star'")
+  const savedId = await upload({ emailId, subject: 'Newer' })
+  for (const folder of ['STARRED', 'DRAFT']) expect(await shownIds(accountId, folder)).toEqual([savedId])
+})
+
 test('a draft whose text was deleted opens without it', async () => {
   const { call, accountId, untilSettled } = await openImapMailCalls()
   const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId })))
