@@ -5,7 +5,10 @@ type Store = WorkspaceContext['store']
 /** A load clears the selection, and the conversation by which an undo finds an unlisted message. This keeps both. */
 export const loadBesideOpenMessage = <Loading>(store: Store, loadList: () => Loading): Loading => {
   const { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError } = store
+  // One that has failed to load is asked for again by its row, which the new list may lack.
+  const missing = detailLoading || detailError ? store.selection : null
   const loading = loadList()
+  if (missing) store.markSelected(missing)
   store.$patch(now =>
     Object.assign(now, { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError }),
   )

@@ -193,6 +193,26 @@ test('an old message that a search has found can be archived and brought back wh
   await expect.poll(() => gmail.find(found.id)?.folderIds).not.toContain('INBOX')
 })
 
+test('a found message that did not load can be tried again when the search has ended', async () => {
+  const { store, main, workspace, received, settle } = await openWithMessage()
+  applyConfirmed({ unifiedCategoriesEnabled: true })
+  onTestFinished(() => applyConfirmed({ unifiedCategoriesEnabled: false }))
+  store.activeCategory = 'social'
+  await settle()
+  store.listSearchTerm = received.subject
+  await settle()
+  const repairs = (['openEmail', 'readEmail'] as const).map(name => main.intercept(name, () => FAILURE))
+  for (const row of store.emails) await workspace.selectEmail(row)
+  store.listSearchTerm = ''
+  await settle()
+  expect([store.emails, store.detailError]).toEqual([[], expect.any(String)])
+
+  await expect.poll(() => store.selection?.id).toBe(received.id)
+  for (const repair of repairs) repair()
+  workspace.onDetailRetry()
+  await expect.poll(() => store.detail?.id).toBe(received.id)
+})
+
 test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {
   const { store, main, shell, gmail, outlook, received, readView, settle } = await openWithMessage()
   store.activeFolderKey = 'sent'
