@@ -124,7 +124,11 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
       actions.openAiWrite('shortcut')
       if (aiWrite.isOpen()) composer.aiPanel.value?.toggleVoiceInput()
     },
-    dismissAiWrite: () => (aiWrite.isOpen() ? () => composer.aiPanel.value?.handleEscapeKey() : null),
+    dismissAiWrite() {
+      // It stays open while another screen hides it, and Escape is not meant for it then.
+      const isOnScreen = aiWrite.isOpen() && root.value?.checkVisibility()
+      return isOnScreen ? () => composer.aiPanel.value?.handleEscapeKey() : null
+    },
   })
 
   return {

@@ -64,3 +64,26 @@ test('the assistants of two composers do not touch each other', async () => {
   await expect.element(panels).not.toBeInTheDocument()
   expect([readText(0), readText(1)]).toEqual(['One', 'Answer 1'])
 })
+
+test('Escape on another screen is not meant for the assistant of a hidden composer', async () => {
+  openPageBridge({})
+  const accounts = [exampleAccount('gmail', [])]
+  const composer = shallowRef<InstanceType<typeof InlineComposer>>()
+  const isShown = shallowRef(true)
+  showComponent(() =>
+    h('div', { style: { display: isShown.value ? 'flex' : 'none', blockSize: '360px' } }, [
+      h(InlineComposer, { mode: 'new', accounts, prefillBody: '<p>One</p>', ref: composer }),
+    ]),
+  )
+  await nextTick()
+  await nextTick()
+  const editor = page.getByRole('textbox', { name: 'Message', exact: true })
+  getSelection()?.selectAllChildren(editor.element().querySelector('p') as Element)
+  composer.value?.openAiWrite('shortcut')
+  await expect.element(page.getByRole('region', { name: 'Write with the assistant' })).toBeVisible()
+  const takesEscape = () => getCommand(CommandId.AppDismissAiWrite)?.when?.({ has: () => true })
+  expect(takesEscape()).toBe(true)
+  isShown.value = false
+  await nextTick()
+  expect(takesEscape()).toBe(false)
+})
