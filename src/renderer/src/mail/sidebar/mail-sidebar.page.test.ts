@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
+import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FolderMenuAction, FolderMenuRequest } from '#shared/types/menus.ts'
@@ -199,6 +200,19 @@ test('the late answer for one new folder leaves the row of the next open, until 
   await expect.element(field).toHaveValue('Tax')
   await userEvent.keyboard('{Escape}')
   await expect.element(row(imap, 'Inbox')).toHaveFocus()
+})
+
+test('the field for a new folder keeps the shortcuts and Escape only while it has the focus', async () => {
+  await openDraft(vi.fn())
+  await expect.poll(isAnchoredOverlayOpen).toBe(true)
+  await row(imap, 'Drafts').click()
+  await expect.poll(isAnchoredOverlayOpen).toBe(false)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).toBeVisible()
+  await field.click()
+  await expect.poll(isAnchoredOverlayOpen).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
 })
 
 test('a folder that asks to be revealed comes into view from under its account, More and its parents', async () => {
