@@ -245,6 +245,19 @@ test('a sent draft puts away the saved one, and its file says when it left', asy
   expect(sent).toHaveLength(1)
 })
 
+test('a draft stays when the answer that is accepted by sending it names somebody without an address', async () => {
+  const { card, sent } = await openCard()
+  let hasOpenName = false
+  Object.assign(card.composer ?? {}, {
+    commitForSend() {
+      hasOpenName = true
+    },
+    stopAtOpenName: () => hasOpenName,
+  })
+  await card.send()
+  expect(sent).toEqual([])
+})
+
 test.for([
   [{ code: 'send_outcome_unknown' }, '“Samples” may have been sent. Check Sent before you send it again.'],
   [

@@ -207,6 +207,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     composer.value?.cancelSendCheck()
     if (isRefused() || state.uploading) return
     const params = actions.buildParams(true)
+    // An answer of the assistant that this has accepted can name people whom nobody knows.
+    if (composer.value?.stopAtOpenName()) return
     if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
     if (!params) return showError('compose.errNoAccount')
     if ([params.to, params.cc, params.bcc].every(list => !list?.length))
@@ -320,7 +322,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       // A date that is none fails the comparison too.
       if (!(target >= scheduleSendSlots.earliest(new Date()))) return showError('compose.scheduleTimePassed')
       const params = actions.buildParams(true)
-      if (params && state.canSend) await openDrafts.followSend(scope, schedule(params, target))
+      if (params && state.canSend && !composer.value?.stopAtOpenName())
+        await openDrafts.followSend(scope, schedule(params, target))
     },
   }
 }

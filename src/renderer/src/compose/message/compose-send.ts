@@ -83,13 +83,16 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const findOpenRow = () =>
     RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
   let openNameError: string | null = null
-  /** A name for which nobody was picked. The message would leave without that person, and the user believe otherwise. */
+  /**
+   * A name for which nobody was picked, or is found yet. The message would leave without that person, and the user believe
+   * otherwise.
+   */
   const stopAtOpenName = (): boolean => {
     const row = findOpenRow()
     openNameError = row ? i18n.global.t('compose.aiRecipientUnresolved', { name: row.openName }) : null
     state.error = openNameError
     row?.focusInput()
-    return row !== undefined
+    return row !== undefined || state.aiLookupsRunning > 0
   }
   watch(
     () => findOpenRow() === undefined,

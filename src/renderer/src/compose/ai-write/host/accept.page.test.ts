@@ -179,7 +179,7 @@ test('a message waits for the person whose name is looked up', async () => {
 })
 
 test('nobody is added to a message that leaves while a name is looked up', async () => {
-  const { accept, aiWrite, state, recipients, holdSearch } = await openComposer()
+  const { accept, aiWrite, recipients, holdSearch } = await openComposer()
   const answer = holdSearch()
   accept({ metadata: { to: 'Ida' } })
   aiWrite.forgetLookups()
@@ -187,11 +187,19 @@ test('nobody is added to a message that leaves while a name is looked up', async
   // A later search ends after the one that was given up.
   accept({ metadata: { cc: 'Ida' } })
   await expect.poll(recipients).toBe('Cy <cy@mail.test> | ida@mail.test | ')
+})
 
+test('a message stays when the answer that is accepted by sending it names somebody without an address', async () => {
+  const { accept, composer, state, recipients } = await openComposer()
+  Object.assign(state, { fromAccountId: exampleAccount('gmail', []).id, bodyIsEmpty: false })
+  await expect.poll(() => composer.canSend).toBe(true)
   state.isCommittingForSend = true
-  accept({ metadata: { bcc: 'Ida' } })
+  accept({ metadata: { to: 'Ida', cc: 'di@mail.test', recipients_updated: 'true' } })
+  state.isCommittingForSend = false
+  expect([composer.canSend, composer.stopAtOpenName()]).toEqual([false, true])
+  await expect.element(page.getByRole('combobox', { name: 'To', exact: true })).toHaveValue('Ida')
   expect(useAppToast().toasts.value[0]?.text).toContain('Ida')
-  expect(state.bcc).toEqual([])
+  expect([recipients(), composer.stopAtOpenName()]).toEqual([' | di@mail.test | ', true])
 })
 
 test('a proposal is taken over with its known names, and can be taken back until something changes', async () => {

@@ -56,8 +56,10 @@ export const createAiWriteAccept = (
     const accountIds = fromAccountId ? [fromAccountId] : inputs.accounts.map(({ id }) => id)
     const unresolved: string[] = []
     const hasTyped = watchTyping()
+    // Nobody is looked up while the user sends. The names hold the message up until they are settled.
+    const isLeaving = state.isCommittingForSend
     for (const name of names) {
-      const address = await resolveAiRecipientName(name, accountIds)
+      const address = isLeaving ? null : await resolveAiRecipientName(name, accountIds)
       if (!isWanted()) return
       if (!address) {
         unresolved.push(name)
@@ -82,7 +84,7 @@ export const createAiWriteAccept = (
       if (names.size === 1 && !hasTyped()) row.prefill(first)
       else row.leaveNames([...names])
     }
-    reportUnresolved(unresolved, field)
+    reportUnresolved(unresolved, isLeaving ? 'send_commit' : field)
   }
 
   const applyAiGeneratedMetadata = (metadata: AiWriteMetadata): void => {
@@ -112,13 +114,6 @@ export const createAiWriteAccept = (
       return missing.length > 0 ? [{ field, names: missing }] : []
     })
     if (unknown.length === 0) return
-    if (state.isCommittingForSend) {
-      reportUnresolved(
-        unknown.flatMap(({ names }) => names),
-        'send_commit',
-      )
-      return
-    }
     state.aiLookupsRunning++
     const lookups = unknown.map(({ field, names }) => addPeopleByName(field, names, isWanted))
     void Promise.allSettled(lookups).then(() => {
