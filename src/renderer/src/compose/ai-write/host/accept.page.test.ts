@@ -92,6 +92,7 @@ test.for<[metadata: AiWriteMetadata, subject: string, recipients: string]>([
   [{ to: '', recipients_updated: 'true' }, 'Lunch', ' |  | '],
   [{ to: 'Ida', recipients_updated: 'true' }, 'Lunch', 'ida@mail.test |  | '],
   [{ to: 'Cy, Ida', recipients_updated: 'true' }, 'Lunch', 'Cy <cy@mail.test>,ida@mail.test |  | '],
+  [{ to: 'Ida', cc: 'Cy', recipients_updated: 'true' }, 'Lunch', 'ida@mail.test | Cy <cy@mail.test> | '],
   // Two people have such a name, but only one exactly this.
   [{ to: 'Ben Lund' }, 'Lunch', 'Cy <cy@mail.test>,ben@mail.test |  | '],
 ])('an accepted answer changes subject and recipients: %o', async ([metadata, subject, recipients]) => {

@@ -100,15 +100,21 @@ export const createAiWriteAccept = (
       state.subject = subject ?? ''
 
     const isMoved = movedSince(before, state)
+    const people = [...new Set(RECIPIENT_FIELDS.flatMap(field => state[field]))]
     const unknown = RECIPIENT_FIELDS.flatMap(field => {
       const { emails, names } = splitAddressMetadata(metadata[field])
-      if (emails.length > 0) showRow(field)
-      // With the flag it is the whole list: whoever it leaves out must not get the message.
-      if (emails.length > 0 || metadata.recipients_updated === 'true')
+      // With the flag it is the whole list: whoever it leaves out must not get the message. A name can be that of somebody
+      // from another row, whom no address book may know.
+      if (emails.length > 0 || metadata.recipients_updated === 'true') {
+        const earlier = state[field]
         state[field] = [
           ...emails.filter(email => !isMoved(email)),
-          ...state[field].filter(entry => isMoved(entry) || names.includes(displayNameOf(entry))),
+          ...people.filter(entry =>
+            isMoved(entry) ? earlier.includes(entry) : names.includes(displayNameOf(entry)),
+          ),
         ]
+        if (state[field].length > 0) showRow(field)
+      }
       const present = state[field].map(entry => displayNameOf(entry))
       const missing = names.filter(name => !present.includes(name))
       return missing.length > 0 ? [{ field, names: missing }] : []
