@@ -4,7 +4,7 @@ import { writeClipboardText } from '#renderer/core/clipboard.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { showToast } from '#renderer/core/toasts.ts'
-import { foldAddress, isFromSelf } from '#shared/mail/addresses.ts'
+import { foldAddress, isCalendarAddress, isFromSelf } from '#shared/mail/addresses.ts'
 import { parseContact, quoteDisplayName } from '#shared/mail/recipients.ts'
 
 export type CopyContact = Readonly<{ email: string; name?: string | undefined }>
@@ -42,11 +42,12 @@ type EventPeople = Readonly<{
   selfEmail?: string | null
 }>
 
-/** Everybody else who takes part in an event. */
+/** Everybody else who takes part in an event. Meeting rooms read no mail. */
 export const collectEventContactsForCopy = (event: EventPeople): readonly CopyContact[] => {
   const { organizerEmail, organizerName, attendees, selfEmail } = event
   const organizer = organizerEmail ? [{ email: organizerEmail, name: organizerName ?? undefined }] : []
-  return dedupeContacts([...organizer, ...attendees], selfEmail ? [selfEmail] : [])
+  const people = [...organizer, ...attendees].filter(({ email }) => !isCalendarAddress(email))
+  return dedupeContacts(people, selfEmail ? [selfEmail] : [])
 }
 
 export const collectMailContactsForCopy = (recipients: readonly string[]): readonly CopyContact[] =>

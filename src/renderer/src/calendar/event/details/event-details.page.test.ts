@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
@@ -104,6 +104,24 @@ test('a guest has a reminder of their own, but not in a calendar that keeps it i
   await expect.element(reminder).toBeVisible()
   shown.event = { ...shown.event, id: 'other', source: 'caldav' }
   await expect.element(reminder).not.toBeInTheDocument()
+})
+
+test('everybody else in an event is copied at once, but no meeting room', async () => {
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  onTestFinished(() => copied.mockRestore())
+  openDetails({
+    organizerEmail: 'mira@example.com',
+    organizerName: 'Mira',
+    attendees: [
+      ...GUESTS,
+      { email: 'ada@example.com', optional: false },
+      { email: 'room4@resource.calendar.google.com', name: 'Room 4', optional: false },
+    ],
+  })
+  await button('Ben <ben@example.com>').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy all 3 addresses' }).click()
+  const list = 'Mira <mira@example.com>, Ben <ben@example.com>, Cleo <cleo@example.com>'
+  await expect.poll(() => copied.mock.calls).toEqual([[list]])
 })
 
 test('hundreds of guests are folded, and each group unfolds by itself', async () => {
