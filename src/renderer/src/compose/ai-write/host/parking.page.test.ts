@@ -147,9 +147,12 @@ test('an unused panel that a reply has opened by itself comes back without the k
   await expect.element(prompt).toHaveFocus()
   const parked = api().captureAiWriteState()
   if (!parked) throw new Error('No panel')
-  await show(BODY, { ...parked, session: { ...parked.session, initialMode: 'reply_suggestions' } })
-  await expect.element(prompt).toBeVisible()
-  await expect.element(editor).toHaveFocus()
+  // Another device can have changed the text meanwhile.
+  for (const body of [BODY, '<p>Hello again,</p>']) {
+    await show(body, { ...parked, session: { ...parked.session, initialMode: 'reply_suggestions' } })
+    await expect.element(prompt).toBeVisible()
+    await expect.element(editor).toHaveFocus()
+  }
 })
 
 test('a signature that was picked beside an answer comes into the message once that is settled', async () => {

@@ -78,7 +78,11 @@ export const createAiWriteParking = (
       if (!parked || !body || aiSession.isOpen) return
       actions.skipAutoReplyOpen()
       const isWhole = showParkedBody(body, parked)
-      if (!isWhole) aiSession.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+      if (!isWhole) {
+        // One that an answer has opened by itself leaves the keyboard in the text.
+        const trigger = parked.session.initialMode === 'reply_suggestions' ? 'auto_reply' : 'toolbar'
+        aiSession.open({ trigger, savedRange: null, hasSelection: false })
+      }
       actions.syncBody()
       state.bodyIsEmpty = !actions.bodyHasContent()
 
