@@ -11,6 +11,7 @@ import { recordOf } from '#shared/outside-values.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
+import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { describeMailCommands } from '../mail-commands.ts'
@@ -178,6 +179,20 @@ test('a chosen draft also opens when the message before it is saved for the firs
   held.release()
   await opening
   expect(workspace.state.composer).toMatchObject({ mode: 'draft', originMail: { subject: 'Stored' } })
+})
+
+test('the message that is being written is the selected one again when a chosen draft cannot be read', async () => {
+  const { workspace, store, draft, compose, write, main } = await openWithDraft()
+  await compose('new')
+  write('Written')
+  main.intercept('readEmail', () => FAILURE)
+  const held = main.holdNext('getPendingDraft')
+  const opening = workspace.selectEmail(draft)
+  await expect.poll(() => workspace.state.composerEmailId).not.toBeNull()
+  expect(store.selectedEmailId).toBe(draft.id)
+  held.release()
+  await opening
+  await expect.poll(() => store.selectedEmailId).toBe(workspace.state.composerEmailId)
 })
 
 test('a draft that is opened again at once is sent from the address that was chosen last', async () => {

@@ -123,15 +123,22 @@ export const createDraftSaving = (context: Context) => {
     return { session, content, payload, lostAccountId: snapshot.accountId, lostEmailId }
   }
 
-  const showNewDraft = async ({ mode, originMail }: DraftSession, saved: SavedDraft): Promise<void> => {
+  const showNewDraft = async (saved: SavedDraft): Promise<void> => {
     state.composerEmailId = saved.emailId
     state.composerDraftId = saved.draftId
-    // The user has chosen another message, which takes the composer's place once it has been read.
-    if (store.detailLoading) return
-    store.markSelectedById(saved.emailId, mode === 'new' ? null : (originMail?.threadId ?? null))
+    await selectOpenDraft()
+  }
+
+  /** Another message that the user has chosen takes the composer's place once it has been read. */
+  const selectOpenDraft = async (): Promise<void> => {
+    const { emailId, mode, originMail } = state.session ?? {}
+    if (!emailId || emailId === store.selectedEmailId || store.detailLoading) return
+    store.markSelectedById(emailId, mode === 'new' ? null : (originMail?.threadId ?? null))
     await nextTick()
     list.value?.scrollSelectedIntoView()
   }
+  // It could not be read. The buttons above the composer must not mean it.
+  watch(() => store.detailLoading, selectOpenDraft)
 
   const save = async ({ session, content, payload }: UnsavedDraft): Promise<boolean> => {
     const isCurrent = () => state.session === session
@@ -149,7 +156,7 @@ export const createDraftSaving = (context: Context) => {
         session.emailId = saved.emailId
         session.draftId = saved.draftId
         actions.moveParkedAiWriteToDraft(session, saved.emailId)
-        if (isCurrent()) void showNewDraft(session, saved)
+        if (isCurrent()) void showNewDraft(saved)
       }
       if (isCurrent()) store.scheduleUnreadCountsRefresh()
       return true
