@@ -543,6 +543,13 @@ test('the answer of a guest shows beside the address, and a message there leaves
   expect(intents).toEqual([{ kind: 'mail.composeTo', target: 'mail', payload }])
 })
 
+test('the addresses of all guests are copied at once', async () => {
+  const attendees = ['ben@example.com', 'cleo@example.com'].map(email => ({ email, optional: false }))
+  await openCard({ event: edit({ attendees }) }, { attendees })
+  await page.getByRole('button', { name: 'ben@example.com', exact: true }).click({ button: 'right' })
+  await expect.element(page.getByRole('menuitem', { name: 'Copy all 2 addresses' })).toBeVisible()
+})
+
 test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {
   const attendees = [{ email: 'ben@example.com', optional: false }]
   const seed = seedForAddGuests(exampleEvent({ attendees }), ZONE, { inPlace: false })
