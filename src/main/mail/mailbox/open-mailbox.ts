@@ -5,6 +5,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { OpsDrainSuccess, OpsDrainSummary } from '#shared/types/op-queue.ts'
 import {
   createCalendarStorageProxy,
@@ -258,13 +259,14 @@ const startQueue = (
  */
 const createRefusalWatch = (mailbox: MailboxContext): (() => void) => {
   let listedAt: readonly number[] = []
-  return () => {
+  // Many changes can be refused in the same moment.
+  return repeatWhileAsked(async () => {
     const now = mailbox.elapsedMs()
     listedAt = listedAt.filter(time => now - time < REFUSAL_WINDOW_MS)
     if (listedAt.length >= LISTS_AFTER_REFUSALS) return
     listedAt = [...listedAt, now]
-    void refreshAccountsFromServer(mailbox, { force: true, reason: 'needs_reauth' })
-  }
+    await refreshAccountsFromServer(mailbox, { force: true, reason: 'needs_reauth' })
+  })
 }
 
 /** Perhaps because another device has renamed or deleted the folder. It would go on offering itself. */

@@ -15,15 +15,15 @@ const QUIET = { messagesPerMailbox: 20, longPollOptions: { enabled: false } }
 const BACKED_OFF_SWEEP_MS = 150_000
 
 /** Leaves a change in the queue without waking its worker. */
-const enqueueStar = async ({ mail, stores }: Awaited<ReturnType<typeof openMailbox>>) => {
+const enqueueStar = async ({ mail, stores }: Awaited<ReturnType<typeof openMailbox>>, isStarred = true) => {
   const gmail = mail.of('gmail')
-  const { id: emailId } = gmail.deliver()
+  const { id: emailId } = gmail.deliver({ starred: !isStarred })
   await stores().opQueueStorage.enqueue({
     accountId: gmail.accountId,
     accountEmail: gmail.owner.address,
     emailId,
     opType: 'star',
-    apply: { isStarred: true },
+    apply: { isStarred },
   })
   return () => gmail.find(emailId)?.starred
 }
@@ -97,6 +97,39 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   opened.query('UPDATE op_queue SET next_retry_at = next_retry_at - ?', RETRY_DELAYS.reauthMs)
   await service.refreshAccountsFromServer({ force: true })
   await waitFor('the refused change to arrive', isRefusedStarred)
+})
+
+test('a refused change gets its list of the accounts also after many were refused in one moment', async () => {
+  const opened = await openMailbox(QUIET)
+  const { service, backend, pushed, stores } = opened
+  const refuse = (count: number) =>
+    backend.faults.plan(STAR_ROUTE, { answer: refusal(401, 'needs_reauth') }, count)
+  const holdLists = () => {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    backend.faults.plan(ACCOUNTS_ROUTE, { heldUntil: promise })
+    return resolve
+  }
+  const untilRefused = (count: number) =>
+    waitFor(`refusal ${count}`, () => pushed('onOpsReauthNeeded').length === count)
+
+  await service.refreshAccountsFromServer({ force: true })
+  refuse(8)
+  const endFirstHold = holdLists()
+  // Each goes in a request of its own, because its neighbours say the opposite.
+  for (let index = 0; index < 8; index++) await enqueueStar(opened, index % 2 === 0)
+  await stores().opsService.retryAwaitedServers()
+  await untilRefused(8)
+  endFirstHold()
+  for (let time = 0; time < 3; time++) await service.refreshAccountsFromServer({ force: true })
+
+  refuse(1)
+  const endSecondHold = holdLists()
+  await enqueueStar(opened)
+  await stores().opsService.retryAwaitedServers()
+  await untilRefused(9)
+  const isStarred = await enqueueStar(opened)
+  endSecondHold()
+  await waitFor('the queued change to arrive', isStarred)
 })
 
 test.each([
