@@ -180,9 +180,8 @@ const hideThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange):
     return 'unchanged'
   }
   assertLease(lease)
-  return (await sync.storage.removeThreadFromFolder(threadId, accountId, folderId)) > 0
-    ? 'hidden'
-    : 'unchanged'
+  const hiddenIds = await sync.storage.reapplySnoozeHides(accountId, folderId)
+  return hiddenIds.includes(threadId) ? 'hidden' : 'unchanged'
 }
 
 const acknowledgeThread = async (

@@ -11,7 +11,7 @@ import { applyLocalReadUpdate, applyLocalStarUpdate } from '../accounts/local-ch
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { _reassertResurfaceFloors } from '../reading/snooze-guards.ts'
+import { _reassertResurfaceFloors, reassertSnoozeHides } from '../reading/snooze-guards.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
 
@@ -97,8 +97,11 @@ const announceArrival = async (
   folderId: string,
   context: string,
 ): Promise<void> => {
-  if (folderId === _resolveInboxFolderId(mailbox, accountId))
+  if (folderId === _resolveInboxFolderId(mailbox, accountId)) {
+    // The user may have snoozed the conversation since.
+    await reassertSnoozeHides(mailbox, accountId)
     await _reassertResurfaceFloors(mailbox, accountId, context)
+  }
   _emitAccountEmails(mailbox, accountId, folderId)
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { ok } from '#local-backend/answers.ts'
 import { snoozes, stateOf } from '#local-backend/mail/snoozes.ts'
 import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
@@ -20,17 +21,18 @@ const HOUR_MS = 3_600_000
 
 const inHours = (hours: number): string => new Date(Date.now() + hours * HOUR_MS).toISOString()
 
-/** A Gmail inbox of two conversations, the newer one on top. */
-const openInbox = async () => {
+/** An inbox of two conversations, the newer one on top. */
+const openInbox = async (platform: 'gmail' | 'outlook' = 'gmail') => {
   switchSnooze(true)
   const opened = await openMailCalls()
-  const server = opened.mail.of('gmail')
+  const server = opened.mail.of(platform)
   const { accountId } = server
+  const inboxId = server.folderId('inbox')
   const deliver = (hoursAgo: number) => server.deliver({ date: Date.now() - hoursAgo * HOUR_MS })
   const [older, newer] = [deliver(5), deliver(2)]
-  await opened.pull(accountId, 'INBOX')
+  await opened.pull(accountId, inboxId)
   const list = async ({ storage } = opened.stores()) =>
-    (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 50 })).emails.map(({ id }) => id)
+    (await storage.getEmailsForFolder(accountId, inboxId, { limit: 50 })).emails.map(({ id }) => id)
   const kept = opened.backend.store.of(snoozes)
   return {
     ...opened,
@@ -39,8 +41,9 @@ const openInbox = async () => {
     kept,
     older,
     newer,
-    thread: { accountId, platform: 'gmail', threadId: older.threadId },
-    sync: () => opened.stores().syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true }),
+    inboxId,
+    thread: { accountId, platform, threadId: older.threadId },
+    sync: () => opened.stores().syncManager.updateFolder(accountId, inboxId, { bypassThrottle: true }),
     bringBack(): void {
       const snooze = kept.find(server, older.threadId)
       if (!snooze) throw new Error('It is not snoozed')
@@ -80,6 +83,37 @@ test('a snoozed conversation leaves the inbox, returns on top, and keeps its bad
   expect([await badges(), await list()]).toEqual([[true], [older.id, newer.id]])
   expect((await dataOf(call.listSnoozedEmails(thread))).total).toBe(0)
 })
+
+test.each([
+  ['gmail', 'here'],
+  ['outlook', 'here'],
+  ['gmail', 'on another device'],
+] as const)(
+  '%s: archived and taken back just before, a conversation that is snoozed %s leaves the inbox and stays away',
+  async (platform, place) => {
+    const { call, thread, older, newer, server, inboxId, list, sync, kept, untilSettled, query, stores } =
+      await openInbox(platform)
+    const { accountId, threadId } = thread
+    const { opIds } = await dataOf(call.archive({ accountId, emailId: older.id, folderId: inboxId }))
+    await untilSettled()
+    await dataOf(call.undoRemoval({ kind: 'archive', opIds }))
+    await untilSettled()
+    expect(await list()).toEqual([newer.id, older.id])
+
+    if (place === 'here') await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+    else {
+      const mailbox = { accountId, provider: platform, address: server.owner.address }
+      kept.start(mailbox, threadId, Date.now() + HOUR_MS)
+      await sync()
+    }
+    expect(await list()).toEqual([newer.id])
+    // After five minutes the way back to the inbox is written once more, unless the feed has told of the message since.
+    stores().syncManager.context.feedNews.clear()
+    query(`UPDATE op_queue SET confirmed_at = confirmed_at - ${CONFIRMED_TTL_MS}`)
+    await stores().opsService.sweepExpiredConfirmed()
+    expect(await list()).toEqual([newer.id])
+  },
+)
 
 test('ended by the user, a snooze leaves the conversation where its date puts it', async () => {
   const { call, thread, older, newer, list, sync } = await openInbox()

@@ -56,7 +56,7 @@ export const snoozeThread = async (
   assertLease(isCurrent)
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
   // Another device may have brought it back while this answer was on its way.
-  if (isNewest) await mailbox.storage?.removeThreadFromFolder(threadId, accountId, inboxId)
+  if (isNewest) await mailbox.storage?.reapplySnoozeHides(accountId, inboxId)
   _notifySnoozeListChanged(mailbox, accountId)
   return record
 }
