@@ -51,7 +51,7 @@ export const listWindow = (store: StoreContext) => {
   const readAbove = (
     pairs: readonly FolderPair[],
     options: WindowView,
-    lower: WindowCursor,
+    lower: WindowCursor | null,
     limit: number,
   ): Range => getAggregateEmailsRange(pairs, { ...options, limit, upper: null, lower, cut: 'top' })
 
@@ -66,7 +66,9 @@ export const listWindow = (store: StoreContext) => {
       return { rows: [...preroll.rows, ...rows], truncated }
     }
     const target = locateAggregateCursor(pairs, targetIndex, options)
-    return target && readBetween(pairs, options, target)
+    if (target) return readBetween(pairs, options, target)
+    // Waiting changes hide all that is left from there on, so the list ends above it.
+    return { rows: readAbove(pairs, options, null, limit).rows, truncated: false }
   }
 
   const hasRowsBelow = (

@@ -173,6 +173,26 @@ test('the scrollbar counts what is stored, and a jump lands on the newest messag
   expect(mail.locateAggregateCursor(pairs, 0, { floorDate: 1e13 })).toBeNull()
 })
 
+test('a jump to the end shows the last rows, also while waiting changes hide the oldest mail', () => {
+  const { mail, insert } = openOpQueue()
+  for (let n = 0; n < 5; n++)
+    mail.setEmail({ id: `m${n}`, accountId: 'a0', date: new Date(1_000_000 - n).toISOString() }, ['INBOX'])
+  for (const email_id of ['m3', 'm4'])
+    insert('op_queue', queuedChange('archive', {}, { account_id: 'a0', email_id, source_folder: 'INBOX' }))
+  const window = mail.readListWindow([{ accountId: 'a0', folderId: 'INBOX' }], {
+    op: 'jump',
+    targetIndex: 4,
+    limit: 2,
+    floorDate: null,
+    threadViews: new Map(),
+  })
+  expect(window).toMatchObject({
+    rows: [{ id: 'm1' }, { id: 'm2' }],
+    hasRowsBelow: false,
+    geometry: { total: 5, aboveTop: 1 },
+  })
+})
+
 test('counts and ranges stay right while the window moves and the list, its floor and the mail change', () => {
   const { mail } = openOpQueue()
   const random = seededRandom(7)
