@@ -186,6 +186,15 @@ test('after the deadline a consent binds nothing, but a redeem that began before
   expect(world.outcomes().slice(2)).toEqual(['ok'])
 })
 
+test('a deadline that passes while the page of the next attempt opens does not spoil that one', async () => {
+  const world = await openAdding()
+  await world.addAccount('google')
+  world.browser.onOpen = () => world.addingClock.advance(ADD_ACCOUNT_TIMEOUT_MS)
+  await world.addAccount('google')
+  await world.follow(await world.consent())
+  expect([world.outcomes(), world.mailbox.accounts.has(NEW_ID)]).toEqual([['timeout', 'ok'], true])
+})
+
 test.for([
   ['the start', START, false],
   ['the user token', USER_TOKEN, true],

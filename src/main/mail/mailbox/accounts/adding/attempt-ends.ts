@@ -52,7 +52,8 @@ export const _onAddAccountTimeout = (
   const { attempt, bindFlow, bindPoller, clock, funnelClosedAttempts } = mailbox.adding
   const claimRemainingMs = Math.max(0, (bindFlow.pending?.expiresAt ?? 0) - clock.now())
   const isKillingLivePoll = bindPoller.activeAttemptId !== null && claimRemainingMs > 0
-  bindFlow.clear()
+  // A later attempt whose page is just opening has no deadline yet, and keeps its verifier.
+  if ((bindFlow.pending?.attemptId ?? 0) <= (attempt.lastAttemptId ?? 0)) bindFlow.clear()
   bindPoller.stop()
   mailbox.log.warn(
     `addAccount timed_out provider:${provider} timeout_ms:${ADD_ACCOUNT_TIMEOUT_MS} live_poll_killed:${isKillingLivePoll} claim_remaining_ms:${claimRemainingMs}`,
