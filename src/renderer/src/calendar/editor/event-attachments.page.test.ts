@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { type App, defineComponent, h, ref } from 'vue'
 import { ATTACHMENT_PREVIEW_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
 import type { EventAttachmentResult } from '#shared/types/calendar-accounts.ts'
@@ -39,6 +40,7 @@ const Preview = defineComponent({
 
 const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
   const shown = ref(opened)
+  const isScreenShown = ref(true)
   const changes: (string | undefined)[] = []
   const busy: boolean[] = []
   const [writes, opens, downloads] = [recordCalls(), recordCalls(), recordCalls()]
@@ -74,12 +76,16 @@ const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
     onBusy: (isBusy: boolean) => busy.push(isBusy),
   }
   showComponent(
-    { render: () => h(EventAttachmentsList, { event: shown.value, ...listeners }) },
+    defineComponent(() => {
+      provideScreenShown(() => isScreenShown.value)
+      return () => h(EventAttachmentsList, { event: shown.value, ...listeners })
+    }),
     {},
     (app: App) => (hasPreview ? app.provide(ATTACHMENT_PREVIEW_COMPONENT_KEY, Preview) : app),
   )
   return {
     shown,
+    isScreenShown,
     changes,
     busy,
     server,
@@ -216,3 +222,12 @@ test.each([
     expect(page.getByRole('button').elements()).toHaveLength(opens ? 1 : 0)
   },
 )
+
+test('the preview does not lie over another screen', async () => {
+  const { isScreenShown } = showFiles(eventWith([PLAN]))
+  await fileNamed('Plan.pdf').click()
+  const preview = page.getByRole('dialog')
+  await expect.element(preview).toBeVisible()
+  isScreenShown.value = false
+  await expect.element(preview).not.toBeInTheDocument()
+})

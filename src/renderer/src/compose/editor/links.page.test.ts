@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, onBeforeUnmount, onMounted, ref, shallowRef } from 'vue'
+import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -147,8 +149,10 @@ const showHost = async (html: string) => {
   const events = recordCalls<[name: string, properties: Record<string, unknown>]>()
   openPageBridge({ tracking: { event: events.answer } })
   const canOpen = ref(true)
+  const isScreenShown = ref(true)
   const body = shallowRef<HTMLElement | null>(null)
   const host = defineComponent(() => {
+    provideScreenShown(() => isScreenShown.value)
     const range = shallowRef<Range | null>(null)
     const open = (next: Range | null) => {
       range.value = next ?? (body.value && captureRangeIn(body.value))
@@ -184,7 +188,7 @@ const showHost = async (html: string) => {
   showComponent(host)
   const editor = body.value
   if (!editor) throw new Error('The editor is not there')
-  return { editor, canOpen, events }
+  return { editor, canOpen, isScreenShown, events }
 }
 
 const card = page.getByRole('dialog')
@@ -248,4 +252,13 @@ test('Escape, the shortcut and a press elsewhere close the card and change nothi
   expect(outerKeys.calls.filter(([{ key }]) => key === 'Escape' || key === 'k')).toEqual([])
   expect(document.activeElement).toBe(editor)
   expect(getSelection()?.toString()).toBe('a link')
+})
+
+test('the card does not lie over another screen', async () => {
+  const { editor, isScreenShown } = await showHost(`<p><a href="${OLD}">a link</a></p>`)
+  menuFunction('Action')('edit', ...centerOf(editor.querySelector('a') as Element))
+  await expect.element(card).toBeVisible()
+  isScreenShown.value = false
+  await expect.element(card).not.toBeInTheDocument()
+  expect(areShortcutsSuspended.value).toBe(false)
 })
