@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { filedEmail, folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { fanOutMarkRead } from './read-fan-out.ts'
 
 /** A read message with an unread and a read answer in Gmail, and one alone in Outlook. */
@@ -39,6 +39,19 @@ test('the mail of completed to-dos is marked read once, and what cannot be found
     { ...gone, code: 'email_not_found', reason: expect.any(String) },
   ])
   expect(queued()).toEqual(Object.values(ids).sort())
+})
+
+test('no server is asked for a message that the device has listed', async () => {
+  const { mailbox, mail, stores, queued, backend } = await openToDos()
+  for (const change of ['mark-read', 'mark-read-batch'])
+    backend.faults.plan(`POST /api/vu-zodar/emails/${change}`, { heldUntil: new Promise(() => undefined) }, 9)
+  const { accountId, owner } = mail.of('outlook')
+  const inbox = folderOf(mailbox, accountId, 'inbox')
+  await stores().storage.setEmails([filedEmail(inbox, 'listed', Date.now(), { unread: true })])
+  // The server would not find it.
+  const anchor = { accountEmail: owner.address, messageId: 'listed' }
+  expect(await fanOutMarkRead(mailbox, [anchor])).toEqual({ failed: [] })
+  expect(queued()).toEqual(['listed'])
 })
 
 test('a conversation that cannot be read leaves the message itself, and a change that cannot be queued is told for each', async () => {

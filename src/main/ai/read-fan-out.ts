@@ -6,7 +6,7 @@ import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
 import { markReadBatchViaOps } from '#main/mail/mailbox/changes/batch-actions.ts'
 import type { MailboxContext } from '#main/mail/mailbox/mailbox-context.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
-import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { findEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { getLocalThreadMembers } from '#main/mail/mailbox/reading/thread-members.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -85,7 +85,7 @@ const findEmailsOf = async (
   { id: accountId, email: accountEmail }: Account,
   { messageId, threadId: namedThreadId }: ReadFanOutItem,
 ): Promise<readonly string[]> => {
-  const { email } = await openEmail(mailbox, { emailId: messageId, accountId, accountEmail })
+  const email = await findEmail(mailbox, { emailId: messageId, accountId, accountEmail })
   const threadId = email.threadId || namedThreadId
   if (!threadId) return [email.id]
   try {

@@ -6,7 +6,7 @@ import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
 import { findFolderIdByKey, listTopLevelFolders } from '#main/mail/mailbox/folder-lookups.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
-import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { findEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -39,7 +39,7 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     const account = findAccountOfMessage(mailbox, { accountEmail, messageId })
     if (!account) throw new Error('account_not_registered')
     const target = { accountId: account.id, accountEmail: account.email }
-    const { email } = await openEmail(mailbox, { emailId: messageId, ...target }).catch(error => {
+    const email = await findEmail(mailbox, { emailId: messageId, ...target }).catch(error => {
       throw isSettledAsGone(error) ? new Error('email_not_found') : error
     })
     const folderIds = email.folderId ? [email.folderId] : await cachedFolderIds(account.id, email.id)

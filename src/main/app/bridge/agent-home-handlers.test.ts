@@ -3,7 +3,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { AgentTodo, TodoMeta } from '#shared/types/agent-todo.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { dataOf } from '#tests/support/data-of.ts'
-import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
+import { filedEmail, folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { agentCleanupHandler } from './agent-cleanup-handler.ts'
 import { agentHomeHandlers } from './agent-home-handlers.ts'
@@ -96,6 +96,18 @@ test('a clean-up archives what it finds, and does nothing else', async () => {
     { ...gone, reason: 'email_not_found' },
   ])
   expect(queued()).toEqual([ids[0]])
+})
+
+test('a clean-up asks no server for a message that the device has listed', async () => {
+  const { handlers, queued, accountEmail, mailbox, mail, stores } = await openToDos()
+  const inbox = folderOf(mailbox, mail.of('gmail').accountId, 'inbox')
+  await stores().storage.setEmails([filedEmail(inbox, 'listed', Date.now())])
+  // The server would not find it.
+  const items = [{ accountEmail, messageId: 'listed' }]
+  expect(await dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))).toEqual({
+    failed: [],
+  })
+  expect(queued()).toEqual(['listed'])
 })
 
 test.each(['first', 'last'])(

@@ -56,6 +56,10 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
   return _buildLocalOpenResponse(mailbox, cached, params)
 }
 
+/** For a change, which needs no text: a server is asked only for a message that the device does not know. */
+export const findEmail = async (mailbox: MailboxContext, params: OpenParams): Promise<EmailRow> =>
+  (await mailbox.cache?.getEmail(params.emailId)) ?? (await openEmail(mailbox, params)).email
+
 /** For a conversation every folder of an IMAP server is searched. The text does not wait for that. */
 const openBeforeConversation = async (
   mailbox: MailboxContext,
