@@ -18,6 +18,8 @@ import type { PanelContext } from './panel-context.ts'
 type Refresh = Readonly<{
   /** Shows no sign of loading. */
   quiet?: boolean
+  /** What the user has just tried, and could not do. It stays in sight. */
+  refusal?: string
 }>
 
 export const panelRefresh = ({
@@ -64,7 +66,7 @@ export const panelRefresh = ({
     const typesAsked = ++typesVersion
     const bookingsRequest = ++latestBookingsRequest
     if (!options.quiet) state.loading = true
-    state.error = ''
+    state.error = options.refusal ?? ''
     const [eventTypes, schedules, bookings, linkInfo] = await Promise.all([
       callMain(main => main.calendar?.listSchedulingEventTypes()),
       callMain(main => main.calendar?.listSchedulingSchedules()),
@@ -84,9 +86,10 @@ export const panelRefresh = ({
     actions.syncScheduleDraft()
 
     // What the user has tried meanwhile, and could not do, stays in sight.
+    const refusal = state.error
     state.error ||= describeFailures({ types: eventTypes, availability: schedules, bookings })
     state.loading = false
-    await refreshIfOwed()
+    await refreshIfOwed(refusal)
   }
 
   /** Beside lists that are there, it names those that are not. */
@@ -101,8 +104,8 @@ export const panelRefresh = ({
     return [...names, ...new Set(failures.map(({ reason }) => reason))].join(' · ')
   }
 
-  const refreshIfOwed = async (): Promise<void> => {
-    if (owed && !state.hostMutationBusy) await refresh(owed)
+  const refreshIfOwed = async (refusal = ''): Promise<void> => {
+    if (owed && !state.hostMutationBusy) await refresh({ ...owed, refusal })
   }
   watch(
     () => state.hostMutationBusy,

@@ -156,15 +156,20 @@ test('a meeting app that is connected in the browser counts once the user is bac
   await expect.poll(isZoomConnected).toBe(true)
 })
 
-test('a save that is refused while the lists are read anew is still told afterwards', async () => {
-  const { panel, state, backend, openSaturday, refuse } = await openPanel()
+test.each<[string, Endpoint, (panel: SchedulingPanel, link: SchedulingEventType) => Promise<void>]>([
+  ['a save of hours', CHANGE_SCHEDULE, panel => panel.saveSchedule()],
+  ['the publication of a link', CHANGE_LINK, (panel, link) => panel.toggleTypeStatus(link)],
+])('%s that is refused while the lists are read is still told afterwards', async (_, endpoint, save) => {
+  const { panel, state, backend, link, openSaturday, refuse } = await openPanel({
+    prepare: ({ createLink }) => createLink({ status: 'inactive' }),
+  })
   await expect.poll(() => state.loading).toBe(false)
   const held = Promise.withResolvers<void>()
   backend.faults.plan(BOOKINGS, { heldUntil: held.promise })
   const refreshed = panel.refresh({ quiet: true })
   openSaturday()
-  refuse(CHANGE_SCHEDULE)
-  await panel.saveSchedule()
+  refuse(endpoint)
+  await save(panel, link())
   const told = state.error
   held.resolve()
   await refreshed
