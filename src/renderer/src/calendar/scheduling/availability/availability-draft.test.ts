@@ -59,6 +59,14 @@ test('a schedule that is saved unchanged stays as it is, and so do its mailboxes
   }
 })
 
+test('a day that was switched off with an empty time can be saved, and keeps its other hours', async () => {
+  const { api } = await openCalendarApi()
+  const windows = [window('', '12:00'), window('13:00', '17:45')]
+  const week = toWeeklyDraft().map(day => ({ ...day, windows }))
+  const saved = await api.createSchedulingSchedule({ name: 'Hours', weeklyHours: fromWeeklyDraft(week) })
+  expect(toWeeklyDraft(saved)[0]).toMatchObject({ enabled: false, windows: [window('13:00', '17:45')] })
+})
+
 test('times of other forms become those of a time field', () => {
   const weeklyHours = {
     monday: { enabled: true, windows: [window('9:00', '12:00:00'), window('13:00', '24:00')] },

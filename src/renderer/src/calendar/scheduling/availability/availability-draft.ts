@@ -80,9 +80,13 @@ export const toWeeklyDraft = (schedule?: SchedulingSchedule | null): WeeklyDayDr
     }
   })
 
+/** Without times that are none: a day can be switched off with them, and the server would refuse the whole week. */
 export const fromWeeklyDraft = (week: readonly WeeklyDayDraft[]): SchedulingSchedule['weeklyHours'] =>
   Object.fromEntries(
-    week.map(({ key, enabled, windows }) => [key, { enabled, windows: windows.map(copyOf) }]),
+    week.map(({ key, enabled, windows }) => [
+      key,
+      { enabled, windows: windows.filter(window => Number.isFinite(lengthOf(window))).map(copyOf) },
+    ]),
   )
 
 const copyOf = (window: AvailabilityWindow): AvailabilityWindow => ({ ...window })
