@@ -284,6 +284,19 @@ test('half an address of a host stops the saving and stays in its field', async 
   await expect.poll(() => created).toEqual(['Garden talk'])
 })
 
+test('an address of a host that was only typed is kept while hours for the link are made on the way', async () => {
+  await showPanel()
+  await page.getByRole('button', { name: 'New link' }).click()
+  await page.getByRole('button', { name: 'Several people' }).click()
+  const address = page.getByPlaceholder('Email address of another host')
+  await address.fill('elif@example.com')
+  await page.getByRole('combobox', { name: 'Hours', exact: true }).click()
+  await page.getByRole('option', { name: 'New schedule…' }).click()
+  await expect.element(address).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Cancel', exact: true }).click()
+  await expect.element(address).toHaveValue('elif@example.com')
+})
+
 test('nobody is invited to half an address that an input method still writes', async () => {
   const ownLink = link('Call', { assignmentMode: 'collective', status: 'inactive' })
   const { invited } = await showPanel({ ownLink, cohostV2: false })

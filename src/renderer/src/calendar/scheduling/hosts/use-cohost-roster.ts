@@ -55,6 +55,8 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
   const notices = useEventNotices()
   const draft = shallowRef<RosterDraft>(emptyRosterDraft)
   const isDirty = computed(() => !isRosterDraftEmpty(draft.value))
+  /** The address of another host, before it is added. */
+  const typed = ref('')
   const rowErrors = ref(new Map<string, string>())
   const sectionErrorKey = ref<string | null>(null)
   const gateOff = ref(false)
@@ -78,6 +80,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
   const reset = (): void => {
     generation++
     draft.value = emptyRosterDraft
+    typed.value = ''
     sectionErrorKey.value = null
     gateOff.value = false
     for (const keys of [resending, resent, copying, copied]) keys.value.clear()
@@ -207,6 +210,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
   return reactive({
     draft,
     isDirty,
+    typed,
     rowErrors,
     sectionErrorKey,
     gateOff,
