@@ -272,6 +272,7 @@ test('half an address of a host stops the saving and stays in its field', async 
   await saveButton.click()
   await expect.element(page.getByText('Enter a whole email address.')).toBeVisible()
   await expect.element(address).toHaveValue('elif@')
+  await expect.element(address).toHaveFocus()
   expect(created).toEqual([])
 
   await page.getByRole('button', { name: 'Only you' }).click()
