@@ -162,12 +162,16 @@ test('whoever the server refuses hears of a failure and then of the end', async 
   }
 })
 
-test('whoever speaks to a server that does not answer hears of it', async () => {
-  const silent = createServer(() => undefined).on('upgrade', () => undefined)
+test.each(['server', 'proxy'])('whoever speaks to a %s that does not answer hears of it', async kind => {
+  const silent = createServer(() => undefined)
+    .on('upgrade', () => undefined)
+    .on('connect', (_request, client) => afterUse(() => client.destroy()))
   await once(silent.listen(0, '127.0.0.1'), 'listening')
   afterUse(() => silent.close())
-  const { port } = silent.address() as AddressInfo
-  openVoice(`http://127.0.0.1:${port}`, 50).start('one')
+  const address = `127.0.0.1:${(silent.address() as AddressInfo).port}`
+  if (kind === 'proxy') setProxyResolver(async () => `PROXY ${address}`)
+  afterUse(() => setProxyResolver(async () => 'DIRECT'))
+  openVoice(`http://${address}`, 50).start('one')
   await hear('closed')
   expect(typesOf()).toEqual(['error', 'closed'])
 })

@@ -153,12 +153,8 @@ export class VoiceRealtimeService {
     if (this.#admissions.get(sessionId) !== admission) return
     this.#admissions.delete(sessionId)
     if (!admitted) return
-    const options = {
-      headers: admitted.headers,
-      agent: this.#proxy,
-      handshakeTimeout: this.#connectLimitMs,
-    }
-    this.#open(sessionId, url => new WebSocket(url, options))
+    const options = { headers: admitted.headers, agent: this.#proxy }
+    this.#open(sessionId, url => endUnlessOpen(new WebSocket(url, options), this.#connectLimitMs))
     for (const audio of admission.audio) this.#sendAudio(sessionId, audio)
   }
 
@@ -217,6 +213,13 @@ export class VoiceRealtimeService {
     this.#sessions.delete(sessionId)
     void this.#findProxy()
   }
+}
+
+/** The library's own limit begins only once a proxy has answered. */
+const endUnlessOpen = (socket: WebSocket, limitMs: number): WebSocket => {
+  const timer = setTimeout(() => socket.terminate(), limitMs).unref()
+  for (const event of ['open', 'close']) socket.once(event, () => clearTimeout(timer))
+  return socket
 }
 
 const isOpen = ({ socket }: Session): boolean => socket.readyState === socket.OPEN
