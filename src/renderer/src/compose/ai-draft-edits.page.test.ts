@@ -3,7 +3,8 @@ import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { recordAiDraftEditFireAndForget } from './ai-draft-edits.ts'
 
 const DRAFT = {
-  aiOriginalHtml: '<p>Dear Ben</p><p class="email-signature">A.</p>',
+  aiOriginalHtml:
+    '<p>Dear Ben</p><img src="data:image/png;base64,iVBORw0KGgo="><p class="email-signature">A.</p>',
   finalHtml: '<p>Hi Ben</p><div id="vedovud-signature">Ada</div><div data-vdv-sig="1">Sent with</div>',
   mode: 'replyAll',
   subject: 'Lunch',
@@ -13,7 +14,7 @@ const DRAFT = {
   firstRecipientName: 'Ben',
 }
 
-test('the assistant gets both texts without signatures, and a failure reaches only the log', async () => {
+test('the assistant gets only the words of both texts, and a failure reaches only the log', async () => {
   const recordAiDraftEdit = vi
     .fn()
     .mockResolvedValueOnce({ success: true })
@@ -26,7 +27,7 @@ test('the assistant gets both texts without signatures, and a failure reaches on
   recordAiDraftEditFireAndForget({ ...DRAFT, mode: 'other' }, log, 'Composer')
   expect(recordAiDraftEdit).toHaveBeenNthCalledWith(1, {
     ...DRAFT,
-    aiOriginalHtml: '<p>Dear Ben</p>',
+    aiOriginalHtml: '<p>Dear Ben</p><img src="">',
     finalHtml: '<p>Hi Ben</p>',
     mode: 'reply_all',
   })

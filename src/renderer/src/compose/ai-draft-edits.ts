@@ -5,6 +5,7 @@ import type { getLogger } from '#renderer/core/logger.ts'
 import { composerModeToWire } from '#shared/mail/write-mode.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AiDraftEdit } from '#shared/types/email-brain.ts'
+import { leaveOutEmbeddedPictures } from './ai-write/embedded-pictures.ts'
 import { stripSignaturesForEvidence } from './signatures/signature-placement.ts'
 
 /** With the composer's own mode, and the signatures still in both texts. */
@@ -19,8 +20,8 @@ export const recordAiDraftEditFireAndForget = (draft: EditedDraft, log: Log, sou
     const edit: AiDraftEdit = {
       ...draft,
       mode: composerModeToWire(draft.mode) ?? 'compose',
-      aiOriginalHtml: stripSignaturesForEvidence(draft.aiOriginalHtml),
-      finalHtml: stripSignaturesForEvidence(draft.finalHtml),
+      aiOriginalHtml: evidenceOf(draft.aiOriginalHtml),
+      finalHtml: evidenceOf(draft.finalHtml),
     }
     const words = `source:${source} mode:${edit.mode}`
     log.info(
@@ -33,3 +34,5 @@ export const recordAiDraftEditFireAndForget = (draft: EditedDraft, log: Log, sou
     log.warn(`${TAG} setup threw source:${source} err:${messageOf(error)}`)
   }
 }
+
+const evidenceOf = (html: string): string => stripSignaturesForEvidence(leaveOutEmbeddedPictures(html))
