@@ -52,6 +52,10 @@ export const notReadyOr =
 export const isAnswerLost = (error: unknown): boolean =>
   error instanceof VURaziError && ['ConnectionTimeout', 'NetworkError'].includes(error.errorCode)
 
+/** The server no longer has, in this form, what the request was about. */
+export const isAboutOldItem = (error: unknown): boolean =>
+  error instanceof VURaziError && (error.status === 404 || error.status === 409)
+
 /** For answers that take the place of what the user has: a gateway's page, or nothing at all, must not. */
 export const requireContent = (answer: WireRecord, failure: string): WireRecord => {
   if (Object.keys(answer).length === 0) throw new Error(failure)

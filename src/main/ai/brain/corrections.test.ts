@@ -196,6 +196,22 @@ test('what was corrected and forgotten shows also when the answers were lost', a
   expect(await brain.readItems()).toMatchObject([{ id: 'tone', value: expect.stringContaining('Formal') }])
 })
 
+test('a row that another device has forgotten goes once it is changed here', async () => {
+  const { start } = await openBrain()
+  const [brain, other] = [start(), start('laptop')]
+  const changes = {
+    tone: () => brain.setWritingRule({ itemId: 'tone', enabled: false }),
+    dates: () => brain.fixItem({ sectionId: SECTION, itemId: 'dates', prompt: 'Formal' }),
+  }
+  for (const [itemId, change] of Object.entries(changes)) {
+    await brain.refresh('open')
+    await other.forgetItem({ sectionId: SECTION, itemId })
+    await expect(change()).rejects.toMatchObject({ code: 'item_not_found' })
+    await brain.untilRefreshed()
+    expect((await brain.readItems()).map(({ id }) => id)).not.toContain(itemId)
+  }
+})
+
 test('an answer without a persona does not blank what is known', async () => {
   const { backend, start } = await openBrain()
   const brain = start()

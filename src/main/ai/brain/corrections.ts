@@ -3,7 +3,7 @@
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 import type { PersonaFixResult, PersonaItemKey, StructuredProfile } from '#shared/types/email-brain.ts'
-import { isAnswerLost } from './api-errors.ts'
+import { isAboutOldItem, isAnswerLost } from './api-errors.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 
 type FixRequest = PersonaItemKey & Readonly<{ prompt: string }>
@@ -57,7 +57,10 @@ export const forgetPersonaItem = async (
   })
 }
 
-/** Of a change whose answer was lost, only the persona itself tells whether it was made. */
+/**
+ * Of a change whose answer was lost, only the persona itself tells whether it was made. An item that is gone would stay
+ * on screen, and be refused again and again.
+ */
 export const orReadAnew = async <Answer>(
   context: BrainContext,
   user: BrainUser,
@@ -66,7 +69,8 @@ export const orReadAnew = async <Answer>(
   try {
     return await request
   } catch (error) {
-    if (isAnswerLost(error) && !user.over.aborted) void context.refreshAnew(user)
+    const isOutdated = isAnswerLost(error) || isAboutOldItem(error)
+    if (isOutdated && !user.over.aborted) void context.refreshAnew(user)
     throw error
   }
 }
