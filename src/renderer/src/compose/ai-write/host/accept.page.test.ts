@@ -190,11 +190,13 @@ test('nobody is added to a message that leaves while a name is looked up', async
   await expect.poll(recipients).toBe('Cy <cy@mail.test> | ida@mail.test | ')
 })
 
-test('a message stays when the answer that is accepted by sending it names somebody without an address', async () => {
+test('a message stays when the answer that is accepted by sending it replaces its people by a mere name', async () => {
   const { accept, composer, state, recipients } = await openComposer()
   Object.assign(state, { fromAccountId: exampleAccount('gmail', []).id, bodyIsEmpty: false })
   await expect.poll(() => composer.canSend).toBe(true)
   state.isCommittingForSend = true
+  accept({ metadata: { bcc: 'Ida' } })
+  expect([composer.canSend, state.bcc]).toEqual([true, []])
   accept({ metadata: { to: 'Ida', cc: 'di@mail.test', recipients_updated: 'true' } })
   state.isCommittingForSend = false
   expect([composer.canSend, composer.stopAtOpenName()]).toEqual([false, true])

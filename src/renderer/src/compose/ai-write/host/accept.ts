@@ -120,6 +120,14 @@ export const createAiWriteAccept = (
       return missing.length > 0 ? [{ field, names: missing }] : []
     })
     if (unknown.length === 0) return
+    // Whoever is only added by name stays out of a message that leaves. Without those who replace the others it must not.
+    if (state.isCommittingForSend && metadata.recipients_updated !== 'true') {
+      reportUnresolved(
+        unknown.flatMap(({ names }) => names),
+        'send_commit',
+      )
+      return
+    }
     state.aiLookupsRunning++
     const lookups = unknown.map(({ field, names }) => addPeopleByName(field, names, isWanted))
     void Promise.allSettled(lookups).then(() => {
