@@ -20,12 +20,13 @@ const openService = () => {
   const deleted: string[] = []
   const user = { id: 'anna' as string | null }
   const clock = manualClock()
+  const computer = { sleptMs: 0 }
   const service = new QevPrewarmService({
     auth: { getSessionId: () => user.id },
     environment: { getURL: path => path, httpDomain: '' },
     readClientId: () => 'client',
     deleteProject: id => void deleted.push(id),
-    clock,
+    clock: { ...clock, now: () => clock.now() + computer.sleptMs },
     createSession: events => {
       const boot = Promise.withResolvers<void>()
       const closedFor: string[] = []
@@ -36,7 +37,7 @@ const openService = () => {
   })
   /** The newest one. */
   const last = () => hidden.at(-1) as (typeof hidden)[number]
-  return { service, hidden, last, deleted, user, clock }
+  return { service, hidden, last, deleted, user, clock, computer }
 }
 
 test('typing boots one sandbox, which lives ten minutes at most', async () => {
@@ -53,6 +54,15 @@ test('typing boots one sandbox, which lives ten minutes at most', async () => {
   expect(deleted).toEqual(['p1'])
   await clock.advance(120_000)
   expect(last().closedFor).toEqual(['prewarm_expired'])
+})
+
+test('a sandbox whose time has run out while the computer slept is not taken', async () => {
+  const { service, last, deleted, computer } = openService()
+  service.arm()
+  last().mint('p1')
+  computer.sleptMs = 180_000
+  expect(await service.claim()).toBeUndefined()
+  expect(deleted).toEqual(['p1'])
 })
 
 test('a claim takes the project as soon as it is there, and only one does', async () => {

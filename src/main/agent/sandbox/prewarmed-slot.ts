@@ -42,6 +42,7 @@ type Slot = {
   /** Whose session it was booted with. */
   readonly identity: string
   readonly lifetime: SingleTimer
+  expiresAt: number
   /** Resolves when the project is there, and when the slot ends without one. */
   readonly decided: PromiseWithResolvers<void>
   phase: 'booting' | 'ready' | 'consumed' | 'aborted' | 'expired' | 'failed'
@@ -87,10 +88,9 @@ export class QevPrewarmService {
     if (slot?.projectType === projectType) {
       slot.isAbandoned = false
       this.#extendLife(slot)
-      if (isLive(slot)) return
-    } else if (slot) {
-      this.#end(slot, 'aborted')
+      return
     }
+    if (slot) this.#end(slot, 'aborted')
     this.#boot(projectType, identity)
   }
 
@@ -117,12 +117,14 @@ export class QevPrewarmService {
     if (slot) this.#end(slot, 'aborted')
   }
 
-  /** A slot does not survive a change of user. */
+  /** A slot does not survive a change of user, nor its time while the computer sleeps and no timer runs. */
   #liveSlot(): Slot | undefined {
     const slot = this.#slot
     if (!slot || !isLive(slot)) return undefined
-    if (slot.identity === this.#options.auth.getSessionId()) return slot
-    this.#end(slot, 'aborted', { reason: 'identity_stale' })
+    if (slot.identity !== this.#options.auth.getSessionId())
+      this.#end(slot, 'aborted', { reason: 'identity_stale' })
+    else if (this.#clock.now() >= slot.expiresAt) this.#end(slot, 'expired')
+    else return slot
     return undefined
   }
 
@@ -136,6 +138,7 @@ export class QevPrewarmService {
       bootStartedAt: this.#clock.now(),
       identity,
       lifetime: new SingleTimer(this.#clock),
+      expiresAt: Number.POSITIVE_INFINITY,
       decided: Promise.withResolvers(),
       phase: 'booting',
       projectId: undefined,
@@ -243,16 +246,12 @@ export class QevPrewarmService {
 
   #extendLife(slot: Slot): void {
     if (slot.isShared) return
-    const remainingMs = PREWARM_MAX_AGE_MS - this.#ageOf(slot)
-    if (remainingMs <= 0) {
-      this.#end(slot, 'expired')
-      return
-    }
     slot.refreshes += 1
-    this.#limitLife(slot, Math.min(remainingMs, PREWARM_TTL_MS))
+    this.#limitLife(slot, Math.min(PREWARM_MAX_AGE_MS - this.#ageOf(slot), PREWARM_TTL_MS))
   }
 
   #limitLife(slot: Slot, ms: number): void {
+    slot.expiresAt = this.#clock.now() + ms
     slot.lifetime.arm(ms, () => this.#end(slot, 'expired'))
   }
 
