@@ -1,4 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { WebSocketServer } from 'ws'
 import type { ClientFrame } from '#local-backend/agent/client-frames.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { sessions } from '#local-backend/sessions.ts'
@@ -241,6 +244,47 @@ test('a turn that went with its sandbox ends, and one that only lost its connect
     await waitFor('the end', () => endings().length > index)
   }
   expect(endings()).toEqual(['completed', 'sandbox_failed'])
+})
+
+test('a turn of which only the end comes after a reconnect is not reported as lost later', async () => {
+  const sandbox = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  afterUse(() => sandbox.close())
+  afterUse(() => vi.useRealTimers())
+  await once(sandbox, 'listening')
+  let askId: string | undefined
+  sandbox.on('connection', socket => {
+    const say = (type: string, payload = {}) => socket.send(JSON.stringify({ type, payload }))
+    socket.on('message', data => {
+      const { type, payload } = JSON.parse(String(data))
+      if (type === 'sys.attach') {
+        if (askId) vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldClearNativeTimers: true })
+        say('sys.ready')
+        if (askId) say('qev.ask.ended', { ask_id: askId })
+      }
+      if (type !== 'qev.ask') return
+      askId = payload.ask_id
+      say('qev.ack', { ask_id: askId })
+      socket.close()
+    })
+  })
+  const frames: QevFrame[] = []
+  const ended = Promise.withResolvers<void>()
+  const session = new QevSession({
+    auth: { getSessionId: () => 'anna' },
+    environment: { httpDomain: `http://127.0.0.1:${(sandbox.address() as AddressInfo).port}` },
+    clientId: 'client',
+    onFrame: frame => {
+      frames.push(frame)
+      if (frame.type === 'qev.ask.ended') ended.resolve()
+    },
+    timings: QUICK,
+  })
+  afterUse(() => session.close())
+  await session.connectAndAttach({ projectId: 'p' })
+  session.ask({ prompt: 'hello' })
+  await ended.promise
+  vi.advanceTimersByTime(3_600_000)
+  expect(frames.filter(({ type }) => type === 'sys.error')).toEqual([])
 })
 
 test('a prompt on a dead connection is not taken for the turn that another device has begun', async () => {

@@ -236,6 +236,7 @@ export class QevSession implements AgentSession {
     connection.confirm(stopSubject(askId))
     // The end of the turn before can cross the next prompt, which is not over then.
     if (connection.isUnconfirmed(askSubject(this.#activeAskId))) return
+    connection.believeTurn()
     this.#activeAskId = undefined
     if (this.#finishLeaving()) return
     this.#report('ready')
