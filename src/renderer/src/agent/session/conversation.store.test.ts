@@ -96,6 +96,30 @@ test.for([true, false])(
   },
 )
 
+test('a view that closes while it takes a running turn back leaves the agent at its work', async () => {
+  const { agent, open } = await openConversations()
+  const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const pause = async () => {
+    isHalfway.resolve()
+    await halfway.promise
+  }
+  agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+  const [first, second, third] = [open(), open(), open()]
+  first.startNew('long')
+  await isHalfway.promise
+  const projectId = await waitFor('the project', () => first.projectId.value)
+  await second.resumeProject(projectId, { knownGenerating: true })
+  await waitFor('the running turn', () => second.canInteract.value)
+  await first.catchUp(() => true)
+  first.dispose()
+
+  await third.resumeProject(projectId, { knownGenerating: true })
+  await waitFor('the running turn', () => third.canInteract.value)
+  halfway.resolve()
+  await third.untilIdle()
+  expect(third.messages.value.at(-1)?.content.split('word after word')).toHaveLength(201)
+})
+
 test.for([true, false])(
   'a message that the agent has not got yet goes along to another view, and is nowhere twice; it is the first: %s',
   async isFirst => {

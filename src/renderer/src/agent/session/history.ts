@@ -144,7 +144,10 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
       const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId }))
       if (!isCurrent() || state.started) return
       if (answer.success) folding.appendHistory(answer.data.messages)
-      if (isWanted()) await retryConnection()
+      if (!isWanted()) return
+      // A view that closes before it is connected leaves the agent at its work. That of a team may have been stopped.
+      if (state.executionTarget === null) state.busy = true
+      await retryConnection()
     },
 
     /** Looks again at a conversation whose agent works on by itself. */
