@@ -36,6 +36,8 @@ const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploade
         kept = prompts
         return { success: true, data: true }
       },
+      // The server takes its time.
+      recentsDelete: () => new Promise<never>(() => {}),
     },
   })
   const shown = shallowReactive({ chat: {} as Chat, number: 0 })
@@ -86,11 +88,19 @@ test('what nobody has got is in the next view of the same conversation, once', a
   expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
 })
 
-test('what was being written in a conversation that another device has deleted waits in a new one', async () => {
+test.each<[string, (shell: ReturnType<typeof useNativeAgentShellStore>) => void]>([
+  [
+    'another device has deleted',
+    shell => {
+      shell.lastDeletedRecentId = 'gone'
+    },
+  ],
+  ['the user deletes', shell => void shell.deleteRecent('gone')],
+])('what was being written in a conversation that %s waits in a new one', async (_, deleteIt) => {
   const { open } = await openChats()
   await open({ projectId: 'gone' })
   await box.fill('Half a thought')
-  useNativeAgentShellStore().lastDeletedRecentId = 'gone'
+  deleteIt(useNativeAgentShellStore())
   expect(await open()).toBe('Half a thought')
 })
 

@@ -97,7 +97,7 @@ export const useUnsentPrompt = (conversationView: View): void => {
   const ofProject = (prompt: UnsentPrompt): UnsentAgentPrompt => ({
     ...prompt,
     // Nobody opens a deleted conversation again. Its words wait for a new one.
-    projectId: projectId.value === shell.lastDeletedRecentId ? null : projectId.value,
+    projectId: projectId.value !== null && shell.isDeleted(projectId.value) ? null : projectId.value,
   })
 
   onMounted(async () => {

@@ -25,6 +25,9 @@ export const changeRecents = ({
   }
 
   return {
+    /** Also while the server has not answered yet: its view on the agent's own screen closes at once. */
+    isDeleted: (id: string): boolean => id === state.lastDeletedRecentId || internal.pendingDeletes.has(id),
+
     /** Answers whether the new name is saved. */
     async renameRecent(id: string, newName: string): Promise<boolean> {
       const name = newName.trim()
