@@ -161,6 +161,19 @@ test('the list of all files stays beside the one that is chosen from it', async 
   ])
 })
 
+test('a file that is chosen from an old list comes with an address that has not ended', async () => {
+  const { shell } = await openWindow()
+  shell.openProject(PROJECT)
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 46 * 60_000)
+  await shell.openBrowser(PROJECT)
+  now.mockRestore()
+  const drawings = shell.paneFiles.find(({ name }) => name === DRAWINGS)
+  if (!drawings) throw new Error('The sample has lost its files')
+  await shell.selectBrowseFile(drawings)
+  expect([shell.paneFile?.name, shell.paneLoading]).toEqual([DRAWINGS, false])
+  expect(shell.chatFiles.map(({ downloadUrl }) => downloadUrl)).toContain(shell.paneFile?.downloadUrl)
+})
+
 test('a list of files that cannot be read is no empty list: the user is told', async () => {
   const { shell, main } = await openWindow()
   main.intercept('homeProjectFiles', async () => ({ success: false, error: 'offline' }))

@@ -57,6 +57,9 @@ export const sidePane = ({
 
   const closePane = (): void => void begin({})
 
+  /** Of the files that the user looks through. */
+  let listedAtMs = 0
+
   return {
     paneOpen: computed(() => state.paneFile !== null || state.paneFiles.length > 0 || state.paneLoading),
     closePane,
@@ -97,6 +100,7 @@ export const sidePane = ({
     async openBrowser(projectId: string): Promise<void> {
       if (!projectId) return
       const isOvertaken = begin({ isLoading: true })
+      listedAtMs = Date.now()
       const files = await readRoster(projectId)
       if (isOvertaken()) return
       fill({ files: files ?? [] })
@@ -108,18 +112,24 @@ export const sidePane = ({
     /** The list of files stays beside it. */
     async selectBrowseFile({ name, path, kind, size, downloadUrl }: ProjectFileEntry): Promise<void> {
       const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
+      const hasOldAddress = Date.now() - listedAtMs > ROSTER_URL_MAX_AGE_MS
       const isOvertaken = begin({
         ...(needsText && state.paneFile && { file: state.paneFile }),
         files: state.paneFiles,
         selectedName: name,
-        isLoading: needsText,
+        isLoading: needsText || hasOldAddress,
       })
       const file = { name, path, kind, downloadUrl }
-      if (!needsText) return show({ ...file, ...openProject() })
       const findFreshUrl = async () => {
         if (!state.chatProjectId) return
         const files = await actions.refreshChatFiles(state.chatProjectId)
         return findRosterFile(files, { name, path })?.downloadUrl
+      }
+      if (!needsText) {
+        // A picture cannot ask for another address itself.
+        const freshUrl = hasOldAddress ? await findFreshUrl() : undefined
+        if (!isOvertaken()) show({ ...file, downloadUrl: freshUrl || downloadUrl, ...openProject() })
+        return
       }
       await awaitWriteBack(state.chatProjectId, { name, path })
       const freshUrl = isDraft({ name }) && !isOvertaken() ? await findFreshUrl() : undefined
