@@ -96,7 +96,7 @@ test('each connector has one card, whatever lists name it', () => {
 
 test('cards are counted by category, and found by title, description and key', () => {
   const catalog = [
-    entry('hubspot', { title: 'Customers', description: 'Deals and companies' }),
+    entry('hubspot', { title: 'Customers', description: 'Deals and cafés' }),
     entry('new', { title: 'Neu' }),
   ]
   const installed = { customTools: [], mcpTools: [tool('mcp_00000001', 'Tides', true)] }
@@ -108,7 +108,7 @@ test('cards are counted by category, and found by title, description and key', (
   expect(views.map(view => countCards(cards, view))).toEqual([4, 1, 1, 2, 0])
   const find = (search: string) => filterCards(cards, 'all', search).map(({ key }) => key)
   expect(find(' HUBSPOT ')).toEqual(['hubspot', 'hubspot_token'])
-  expect(find('deals and')).toEqual(['hubspot'])
+  expect(find('deals and cafe')).toEqual(['hubspot'])
   expect(filterCards(cards, 'other', 'tides')).toEqual([])
   expect(cards[2]?.icon).toBe(`${ORIGIN}/user-upload-image/manual/icons/custom_tools/hubspot_icon.svg`)
 })

@@ -1,5 +1,6 @@
 // Which connectors the panel shows, of what the server knows and of our own tables.
 
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type {
   ConnectorAllowlist,
   ConnectorCatalogEntry,
@@ -166,10 +167,8 @@ export const filterCards = (
   view: CardView,
   search: string,
 ): readonly ConnectorCard[] => {
-  const wanted = search.trim().toLowerCase()
+  const wanted = search.trim()
   return cards.filter(
-    card =>
-      isInView(card, view) &&
-      `${card.title} ${card.description ?? ''} ${card.key}`.toLowerCase().includes(wanted),
+    card => isInView(card, view) && holdsTyped(`${card.title} ${card.description ?? ''} ${card.key}`, wanted),
   )
 }

@@ -52,6 +52,11 @@ test.each<[string, Partial<DestinationSource>, readonly string[]]>([
   ['each channel once', { ...FULL, mode: 'channel' }, ['channel:srv:c1', 'channel:srv:c2']],
   ['channels by their bare name', { ...FULL, mode: 'channel', query: '#des' }, ['channel:srv:c1']],
   [
+    'names that are typed without their accents',
+    { mode: 'all', agents: [agent('cafe', 'Café')], channels: [channel('c3', '#CAFÉ')], query: 'cafe' },
+    ['channel:srv:c3', 'agent:srv:cafe'],
+  ],
+  [
     'agents to mention by their name only',
     { ...FULL, mode: 'mention', query: 'plans' },
     ['= people', 'human:elif'],

@@ -1,5 +1,6 @@
 // What the destination picker lists, and which of it can be chosen.
 
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type {
   DezarudAgent,
   DezarudChannel,
@@ -42,16 +43,14 @@ export const filterDezarudChannelRows = (
   channels: readonly DezarudChannelRow[],
   query: string,
 ): readonly DezarudChannelRow[] => {
-  const wanted = bareChannelName(query)
+  const wanted = channelLabel(query)
   const byKey = new Map(channels.toReversed().map(row => [channelKey(row), row]))
   return channels.filter(
-    row => byKey.get(channelKey(row)) === row && bareChannelName(row.channel.name).includes(wanted),
+    row => byKey.get(channelKey(row)) === row && holdsTyped(channelLabel(row.channel.name), wanted),
   )
 }
 
 const channelKey = ({ workspace, channel }: DezarudChannelRow): string => `${workspace.id}:${channel.id}`
-
-const bareChannelName = (name: string): string => channelLabel(name).toLocaleLowerCase()
 
 /** In the order in which they are shown, and the arrows reach them. */
 export const buildDezarudNavItems = (
@@ -79,11 +78,9 @@ const filterAgents = (
   query: string,
   mode: DestinationMode,
 ): readonly DezarudAgent[] => {
-  const wanted = query.trim().toLocaleLowerCase()
+  const wanted = query.trim()
   return agents.filter(({ displayName, description, serverName }) =>
-    (mode === 'mention' ? displayName : [displayName, description, serverName].join(' '))
-      .toLocaleLowerCase()
-      .includes(wanted),
+    holdsTyped(mode === 'mention' ? displayName : [displayName, description, serverName].join(' '), wanted),
   )
 }
 

@@ -91,14 +91,15 @@ test('people are found at once the next time, the last ones first, and once for 
 
   const last = byName.filter(({ serverId }) => serverId === WORKSPACES[0]).at(-1)
   if (!last) throw new Error('The sample has no people')
-  const renamed = { ...last, displayName: 'Ada Renamed' }
+  const renamed = { ...last, displayName: 'Áda Renamed' }
   await members.refreshDezarudMembers(WORKSPACES, 'renamed', 8, async () => [renamed])
 
   window.restartWindow()
   const next = useDezarudMemberStore()
   await next.hydrateDezarudMemberSearchCache()
-  expect(known('a')).toEqual(['Ada Renamed', ...namesOf(byName.filter(person => person !== last))])
+  expect(known('a')).toEqual(['Áda Renamed', ...namesOf(byName.filter(person => person !== last))])
   expect(next.cachedDezarudMembers(WORKSPACES, 'a', 1)).toEqual([renamed])
+  expect(known('ada ren')).toEqual(['Áda Renamed'])
 })
 
 test('whoever joins a search hears of its failure', async () => {

@@ -7,6 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { isRecord, listOf, messageOf, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type { DezarudMember } from '#shared/types/dezarud.ts'
 
 type People = readonly DezarudMember[]
@@ -101,10 +102,10 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
 
     /** Without a wait. */
     cachedDezarudMembers(serverIds: readonly string[], query: string, limit = 8): People {
-      const wanted = query.trim().toLocaleLowerCase()
+      const wanted = query.trim()
       if (!wanted) return []
       const known = serverIds.flatMap(recentOf)
-      const found = known.filter(({ displayName }) => displayName.toLocaleLowerCase().includes(wanted))
+      const found = known.filter(({ displayName }) => holdsTyped(displayName, wanted))
       return withoutRepeats(found).slice(0, limit)
     },
 

@@ -16,7 +16,7 @@ const skill = (slug: string, label: string, group: SkillCommand['group']): Skill
 const COMMANDS: readonly SlashCommand[] = [
   skill('find-it', 'Find it for me', 'email'),
   skill('tides', 'When is high water?', 'other'),
-  skill('client-update', 'Update for a client', 'email'),
+  skill('client-update', 'Update for a café', 'email'),
   skill('new', 'Lift the bridge', 'other'),
   { action: 'command', name: 'new', label: 'New conversation', sub: '' },
 ]
@@ -32,6 +32,7 @@ test.each<[query: string, isUnfolded: boolean, keys: readonly unknown[]]>([
   ['/', false, ['h:email', FIND, UPDATE, 'toggle:other', NEW]],
   ['/', true, ['h:email', FIND, UPDATE, 'toggle:other', TIDES, BRIDGE, NEW]],
   ['/FOR', false, [FIND, UPDATE]],
+  ['/cafe', false, [UPDATE]],
   ['/i', false, ['h:email', FIND, UPDATE, 'h:other', TIDES, BRIDGE]],
   ['/tides', false, ['h:other', TIDES]],
   ['/ne', false, ['h:other', BRIDGE, NEW]],

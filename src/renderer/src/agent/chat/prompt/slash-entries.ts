@@ -1,5 +1,6 @@
 // The rows of the menu behind "/".
 
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type { SkillCommand, SlashCommand } from './composer-state.ts'
 
 export type SlashMenuEntry =
@@ -35,7 +36,7 @@ export const listSlashEntries = (
 /** Skills are found by any part of their name, commands by how they begin. */
 const matches = (command: SlashCommand, searched: string): boolean =>
   command.action === 'skill'
-    ? [command.label, command.slug].some(name => name.toLowerCase().includes(searched))
+    ? [command.label, command.slug].some(name => holdsTyped(name, searched))
     : command.name.startsWith(searched)
 
 const headOfOthers = (searched: string, count: number): SlashMenuEntry =>
