@@ -80,7 +80,7 @@ test.for(PLACES)(
       projectId: PROJECT,
       content: 'as it was sent',
     })
-    openStep('Drawings as built.pdf')
+    openStep('Drawings as built.pdf', 'PDF read successfully')
     await expect
       .poll(shown)
       .toMatchObject({ name: 'Drawings as built.pdf', downloadUrl: expect.stringContaining('http') })

@@ -13,7 +13,7 @@ import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { ProducedFile } from '../cards/delivered-file.ts'
 import { deckFile } from '../decks/deck-file.ts'
-import { draftKindOf, previewType } from '../files/file-kind.ts'
+import { draftKindOf, isTextType, previewType } from '../files/file-kind.ts'
 import type { OpenOutcome } from '../files/open-delivered-file.ts'
 import type { InboxRules } from '../inbox-rules/use-inbox-rules.ts'
 import type { AgentPaneFile } from '../session/types.ts'
@@ -125,9 +125,9 @@ export const createFileActions = (
   }
 }
 
-/** A step of the agent shows the file as it was then, if it knows the text. What a tool tells of a picture is none. */
+/** A step shows the file as it was then, if it knows the text. What a tool tells of a picture or PDF is none. */
 const hasOwnText = ({ name, content }: AgentPaneFile): boolean =>
-  content !== undefined && previewType(name) !== 'image' && !draftKindOf(name)
+  content !== undefined && isTextType(previewType(name)) && !draftKindOf(name)
 
 /** Its name and path may tell of the user, and the log can leave the machine. */
 const reportFailure = (file: ProducedFile, reason: Failure): void => {
