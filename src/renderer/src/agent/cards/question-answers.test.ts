@@ -9,6 +9,7 @@ test('received answers are read from JSON and from quoted pairs', () => {
       [['Friday'], [String.raw`so "loud" \\`]],
     ],
     ['"Day"="Friday\nor later"', [['Friday\nor later']]],
+    ['"Who is "Ada""="A friend", "Day"="Friday"', [['A friend'], ['Friday']]],
     ['{"answers":{}}', []],
     ['No "pairs" here="', []],
   ] as const)

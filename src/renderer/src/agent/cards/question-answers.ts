@@ -29,7 +29,8 @@ export type DraftAnswer = Readonly<{
 export type QuestionDraft = Readonly<{ step: number; answers: readonly DraftAnswer[] }>
 
 const NO_ANSWER: DraftAnswer = { chosen: [], own: '', usesOwn: false }
-const QUOTED_PAIR = /"[^"]+"="((?:\\.|[^"\\])*)"/gs
+/** A question can itself end with a quotation. */
+const QUOTED_PAIR = /"[^"]+"+="((?:\\.|[^"\\])*)"/gs
 
 export const readQuestions = (toolCall: WebToolCall): readonly AskedQuestion[] =>
   wireList(parseArgs(toolCall).questions).map(entry => {
