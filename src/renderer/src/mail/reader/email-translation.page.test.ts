@@ -133,10 +133,13 @@ test('another language begins with the original, nothing of the first one follow
   await expect.poll(() => printed.join()).toContain('<p>uno</p><p>zwei</p>')
 })
 
-test('a sentence ends at its end, also when it is translated from a language that is read from the right', async () => {
-  const { translate, start } = await openMessage('<div dir="rtl">שלום.</div>')
-  await start(() => button('Translate').click())
-  translate(() => 'Hello.')
+test.each([
+  ['English', '<div dir="rtl">שלום.</div>', 'Hello.', 'right'],
+  ['Hebrew', '<div dir="ltr">Zudar has sent it.</div>', 'Zudar שלחה.', 'left'],
+])('a sentence in %s ends at its end, whatever it begins with', async (language, html, translation, end) => {
+  const { translate, start, pickLanguage } = await openMessage(html)
+  await start(() => pickLanguage(language))
+  translate(() => translation)
   const text = bodyOf()?.querySelector('div')?.firstChild as Text
   const leftOf = (index: number): number => {
     const range = text.ownerDocument.createRange()
@@ -144,7 +147,7 @@ test('a sentence ends at its end, also when it is translated from a language tha
     range.setEnd(text, index + 1)
     return range.getBoundingClientRect().left
   }
-  expect(leftOf(text.data.indexOf('.'))).toBeGreaterThan(leftOf(0))
+  expect(leftOf(text.data.indexOf('.')) > leftOf(0) ? 'right' : 'left').toBe(end)
 })
 
 test('a run that fails puts the original back and says so, until the next one', async () => {

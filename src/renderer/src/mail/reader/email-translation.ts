@@ -18,6 +18,7 @@ import {
 import { getLogger } from '#renderer/core/logger.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { useTranslationRun } from '#renderer/core/translation-run.ts'
+import { localeDir } from '#shared/locales/registry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { TRANSLATED_ATTRIBUTE } from './body/frame-document.ts'
 import { waitUntilParsed } from './body/frame-listeners.ts'
@@ -106,7 +107,7 @@ export const useEmailTranslation = (
       return log.warn(`[${TAG}] translate skipped reason:no_text_nodes`)
     }
     originalTextNodes = new Map(texts.map((node, index) => [`n-${index}`, { node, text: node.data }]))
-    setAttribute(getDocumentPart(shown, 'documentElement'), TRANSLATED_ATTRIBUTE, '')
+    setAttribute(getDocumentPart(shown, 'documentElement'), TRANSLATED_ATTRIBUTE, localeDir(target.code))
     const { id: emailId, accountId } = openEmail
     track('mail_translate_started', {
       source: 'email_detail',

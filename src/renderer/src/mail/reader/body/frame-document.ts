@@ -15,7 +15,7 @@ export const BODY_ROOT_ID = 'vdv-body-root'
 /** The cascade layer of the frame's own styles. */
 export const FRAME_LAYER = 'vdv-frame'
 
-/** On the root while the text is a translation. */
+/** On the root while the text is a translation. Tells from which side that is read. */
 export const TRANSLATED_ATTRIBUTE = 'data-vdv-translated'
 
 export type FrameLook = Readonly<{
@@ -87,6 +87,8 @@ const PANE_STYLES = `@media screen {
   body > :last-child { margin-block-end: 0; }
 }`
 
+const TEXT_BLOCKS = ':is(body, p, div, table, td, th, ul, ol, li, pre, blockquote, h1, h2, h3, h4, h5, h6)'
+
 /** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
 const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => `
   html { color-scheme: ${theme} !important; scrollbar-width: thin; }
@@ -99,9 +101,8 @@ const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => 
   /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
   body:dir(ltr) div[dir="rtl" i]:has(table) { height: auto !important; overflow: auto hidden; }
   /* Many mails fix the direction of their language, and a translation may be read from the other side. */
-  html[${TRANSLATED_ATTRIBUTE}] :is(body, p, div, td, th, li, pre, blockquote, h1, h2, h3, h4, h5, h6) {
-    unicode-bidi: plaintext;
-  }
+  html[${TRANSLATED_ATTRIBUTE}] ${TEXT_BLOCKS} { direction: ltr !important; }
+  html[${TRANSLATED_ATTRIBUTE}="rtl"] ${TEXT_BLOCKS} { direction: rtl !important; }
   img { max-width: 100%; object-fit: contain; }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
