@@ -68,6 +68,10 @@ test('the catalogue and the connected tools read alike in every form that the se
     answer: json({ tool_ids: ['a', 1], is_admin: 'true', is_explicit_allowlist: true }),
   })
   expect(await connectors.getAllowlist()).toEqual({ toolIds: ['a'], isAdmin: false, isExplicit: true })
+
+  // A gateway answers in place of the server.
+  backend.faults.plan(INSTALLED, { answer: { status: 200, body: '<html>' } })
+  await expect(connectors.listInstalled()).rejects.toMatchObject({ code: 'ENETWORK' })
 })
 
 test.for<[what: string, answer: Answer, message: string]>([

@@ -19,6 +19,7 @@ import type {
   InstalledConnectors,
   InstalledConnectorTool,
 } from '#shared/types/agent-connectors.ts'
+import { checkHttpStatus } from './http-status.ts'
 
 export type NativeAgentConnectorsService = ReturnType<typeof createNativeAgentConnectorsService>
 
@@ -34,7 +35,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
     const client = clientWith()
     await client.get(environment.getURL(path))
     _ensureOk(client, 'request')
-    return client.data
+    return checkHttpStatus(client, 'GET', path).data
   }
 
   const webOrigin = (): string => new URL(environment.getURL('/')).origin

@@ -2,18 +2,20 @@ import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { extractJsonBody } from '#main/session/json-answer.ts'
 
-/** Answers the client. Throws for a status that is no success. */
+/** Answers the client. Throws for a status that is no success, and for a page in place of an answer. */
 export const checkHttpStatus = (client: VURaziClient, method: string, path: string): VURaziClient => {
   const { ok, status } = client
-  if (ok) return client
-  const message = `${method} ${path} failed (http ${status})`
-  if (isOfGateway(client)) throw new VURaziError('NetworkError', message, { code: 'ENETWORK', method })
+  const isByGateway = isOfGateway(client)
+  if (ok && !isByGateway) return client
+  const message = `${method} ${path} ${ok ? 'answered no JSON object' : `failed (http ${status})`}`
+  if (isByGateway) throw new VURaziError('NetworkError', message, { code: 'ENETWORK', method })
   const code = 'HttpStatusError'
   throw new VURaziError(code, message, { code, method, status })
 }
 
-/** It refuses whoever it has given no pass, as during an outage, and knows nothing of what the user may do. */
+/** It answers whoever it has given no pass, as during an outage, and knows nothing of what the user may do. */
 const isOfGateway = (client: VURaziClient): boolean => {
-  const { status, edgeNotDelivered, dataAsText } = client
+  const { ok, status, data, edgeNotDelivered, dataAsText } = client
+  if (ok) return typeof data === 'string' && data.trimStart().startsWith('<')
   return status === 403 && (edgeNotDelivered || (dataAsText !== '' && !extractJsonBody(client)))
 }

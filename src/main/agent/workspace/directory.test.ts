@@ -101,6 +101,9 @@ test('incomplete entries are left out, and a channel that cannot be read is offe
   const stored = await team.cachedAgents()
   backend.faults.plan(AGENTS, { answer: json({}, 503) })
   await expect(team.refreshAgents()).rejects.toMatchObject({ status: 503 })
+  // A gateway answers in place of the server.
+  backend.faults.plan(SERVERS, { answer: { status: 200, body: '<html>' } })
+  await expect(team.refreshAgents()).rejects.toMatchObject({ code: 'ENETWORK' })
   expect(await team.cachedAgents()).toEqual(stored)
 })
 

@@ -101,7 +101,8 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
     messages.map(message => (message as Asking).tool_calls?.[0]).find(Boolean),
   )
   // So does the answer of the user, and its first repetition.
-  backend.faults.plan(ACTION, { answer: json({}, 503) }, 2)
+  backend.faults.plan(ACTION, { answer: json({}, 503) })
+  backend.faults.plan(ACTION, { answer: { status: 200, body: '<html>' } })
   session.answerQuestion(JSON.parse(call.function.arguments).request_id, [['Short']])
   await until('ready')
   expect(heard).toEqual([

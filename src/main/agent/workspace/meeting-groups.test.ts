@@ -136,6 +136,12 @@ test('each refusal of an invitation has a reason that the user understands', asy
     const { failed } = await team.inviteCalendarGroupAttendees('s', 'c', ['a@x.example'])
     expect(failed, `${status} ${text}`).toEqual([{ email: 'a@x.example', reason }])
   }
+  // A gateway answers in place of the server.
+  backend.faults.plan(INVITE, { answer: { status: 200, body: '<html>' } })
+  expect(await team.inviteCalendarGroupAttendees('s', 'c', ['a@x.example'])).toEqual({
+    invited: [],
+    failed: [{ email: 'a@x.example', reason: 'failed' }],
+  })
   await expect(team.inviteCalendarGroupAttendees('s', ' ', [])).rejects.toThrow('target is required')
   expect(await team.inviteCalendarGroupAttendees('s', 'c', [' '])).toEqual({ invited: [], failed: [] })
 })

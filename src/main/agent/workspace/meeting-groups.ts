@@ -12,6 +12,7 @@ import {
   wireList,
 } from '#shared/read-fields.ts'
 import type { GroupInviteOutcome, GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
+import { checkHttpStatus } from '../http-status.ts'
 import type { DezarudContext } from './dezarud-context.ts'
 
 type FailedInvite = GroupInviteOutcome['failed'][number]
@@ -76,7 +77,9 @@ export const meetingGroupOperations = ({ requests }: DezarudContext) => ({
       const client = requests.clientWith()
       try {
         await client.post(address, { email, channel_id: channel })
-        return client.ok ? undefined : reasonOf(client.status, client.dataAsText)
+        if (!client.ok) return reasonOf(client.status, client.dataAsText)
+        checkHttpStatus(client, 'POST', address)
+        return undefined
       } catch {
         return 'failed'
       }
