@@ -254,7 +254,11 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
   })
   const create = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupCreate']>>(async () => ({
     success: true,
-    data: { ...SERVER, channelId: 'c1', unresolvedAttendees: ['ben@example.com', 'cleo@example.com'] },
+    data: {
+      ...SERVER,
+      channelId: 'c1',
+      unresolvedAttendees: ['ben@example.com', 'room@resource.calendar.google.com', 'cleo@example.com'],
+    },
   }))
   const { shown, pick } = openGroup({
     dezarudCalendarGroup: lookUp,

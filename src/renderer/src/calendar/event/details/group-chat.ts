@@ -6,6 +6,7 @@ import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { MEETING_GROUP_GUESTS_MAX, MEETING_GROUP_TITLE_MAX } from '#shared/calendar/meeting-group-limits.ts'
+import { isCalendarAddress } from '#shared/mail/addresses.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { GroupInviteOutcome, MeetingGroup } from '#shared/types/meeting-group.ts'
@@ -124,7 +125,8 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     showCreated(created, attendees.length, async () => {
       if (!(await open(serverId, icalUid)) && isSameUser()) showUnavailable()
     })
-    state.pendingInvites = created.unresolvedAttendees ?? []
+    // A meeting room reads no mail.
+    state.pendingInvites = (created.unresolvedAttendees ?? []).filter(address => !isCalendarAddress(address))
   }
 
   const showCreated = (created: MeetingGroup, guestCount: number, onClick: () => unknown): void => {
