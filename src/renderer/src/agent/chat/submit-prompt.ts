@@ -2,7 +2,7 @@
 
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
-import { buildCalendarContextBlock } from '../context/calendar-block.ts'
+import { askAboutEvent } from '../context/calendar-block.ts'
 import { buildEmailContextBlock } from '../context/email-block.ts'
 import { toDezarudMentionRef } from '../dezarud/destination.ts'
 import { ensureAgentPromptAnchors } from '../prompt-context.ts'
@@ -11,11 +11,14 @@ import type { EmailAttachmentRef, SendExtras } from '../session/types.ts'
 import { buildDezarudHandoff } from './dezarud-handoff.ts'
 import type { AgentSubmitPayload } from './prompt/composer-state.ts'
 import { foldSkillIntoSeed, toSkillRef } from './prompt/fold-skill.ts'
+import { MAXIMUM_TEAM_TEXT_LENGTH } from './prompt/submit.ts'
 
 type Surroundings = Readonly<{
   /** The event that the composer has attached. */
   event: CalendarAttachPayload | null | undefined
   agentLanguage: string
+  /** An agent of a team gets it. */
+  isForTeam: boolean
   t: (key: string, values?: Readonly<Record<string, string>>) => string
 }>
 
@@ -25,7 +28,8 @@ type Outgoing = Readonly<{ prompt: string; extras: SendExtras }>
 
 export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroundings): Outgoing => {
   const { text, images, files, skill, attachContext, dezarudDestination: selection } = payload
-  const { event, agentLanguage, t } = surroundings
+  const { event, agentLanguage, isForTeam, t } = surroundings
+  const maximumLength = isForTeam ? MAXIMUM_TEAM_TEXT_LENGTH : Number.POSITIVE_INFINITY
   const request = foldSkillIntoSeed(text, skill, agentLanguage)
   const skillLabel = skill && t('agent.home.runSkill', { skill: skill.displayName })
 
@@ -57,11 +61,11 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
         emailAttachment: attachment,
         displayText: text || skillLabel || attachment.subject || undefined,
       }
-      return send(aboutEmail(request, attachment), extras, { hasEmailContext: true })
+      return send(aboutEmail(request, attachment, maximumLength), extras, { hasEmailContext: true })
     }
     case 'calendar':
       if (!event) return sendAlone()
-      return send(joinParts(request, buildCalendarContextBlock(event)), {
+      return send(askAboutEvent(request, event, maximumLength), {
         displayText: text || skillLabel || event.title || t('agent.chat.calendarEvent'),
       })
   }
@@ -69,7 +73,11 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
 
 const joinParts = (...parts: readonly string[]): string => parts.filter(Boolean).join('\n\n')
 
-const aboutEmail = (request: string, email: EmailAttachmentRef): string =>
-  email.threadContext?.length
-    ? joinParts(request, buildEmailContextBlock(email, email.threadContext))
+const aboutEmail = (request: string, email: EmailAttachmentRef, maximumLength: number): string => {
+  const { threadContext: thread = [] } = email
+  const withThread = thread.length > 0 && joinParts(request, buildEmailContextBlock(email, thread))
+  // The agent can read the messages itself.
+  return withThread && withThread.length <= maximumLength
+    ? withThread
     : ensureAgentPromptAnchors(request, email)
+}

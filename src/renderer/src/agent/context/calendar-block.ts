@@ -38,6 +38,19 @@ export const buildCalendarContextBlock = (event: CalendarAttachPayload): string 
   ].join('\n')
 }
 
+/** The request and the event. A description that is too long stays out: the agent can read the event itself. */
+export const askAboutEvent = (
+  request: string,
+  event: CalendarAttachPayload,
+  maximumLength: number,
+): string => {
+  const ask = (told: CalendarAttachPayload): string =>
+    [request, buildCalendarContextBlock(told)].filter(Boolean).join('\n\n')
+  const whole = ask(event)
+  if (whole.length <= maximumLength) return whole
+  return ask({ ...event, description: undefined, description_html: undefined })
+}
+
 const jsonLine = (label: string, value: unknown): readonly string[] =>
   value === undefined || value === null ? [] : [`- ${label}: ${JSON.stringify(value)}`]
 

@@ -167,6 +167,18 @@ test('a team gets a thread that is longer than its messages may be by its ids', 
   expect(textFor(false)).toContain('--- Message 4')
 })
 
+test('a team gets an event without a description that is longer than its messages may be', () => {
+  const event = { ...EVENT, description_html: 'a'.repeat(24_000) }
+  const textFor = (isForTeam: boolean) => {
+    const { prompt, send } = openHome({ isForTeam })
+    prompt.attachEvent(event)
+    return send('Move it')?.text
+  }
+  expect(textFor(true)).toMatch(/^Move it\n\nAbout this calendar event:\n- Title: Review\n/)
+  expect(textFor(true)).not.toContain('aaa')
+  expect(textFor(false)).toContain('aaa')
+})
+
 test('an e-mail from another screen takes the place of a proposed text, never of what the user has written', async () => {
   const { prompt, shell, box, boxText } = openHome()
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })

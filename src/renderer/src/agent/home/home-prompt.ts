@@ -16,7 +16,7 @@ import type {
   SkillSelection,
 } from '../chat/prompt/composer-state.ts'
 import { MAXIMUM_TEAM_TEXT_LENGTH } from '../chat/prompt/submit.ts'
-import { buildCalendarContextBlock } from '../context/calendar-block.ts'
+import { askAboutEvent } from '../context/calendar-block.ts'
 import { buildEmailContextBlock } from '../context/email-block.ts'
 import { todoBriefForChatSeed } from '../context/todo-seed.ts'
 import { buildEmailAttachment, ensureAgentPromptAnchors } from '../prompt-context.ts'
@@ -142,15 +142,15 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       prepared = null
       const { text, skill } = payload
       const label = text || (skill ? t('agent.home.runSkill', { skill: skill.displayName }) : '')
+      const maximumLength = isForTeam()
+        ? MAXIMUM_TEAM_TEXT_LENGTH - SPARE_TEAM_TEXT - (skill?.bodyMd.length ?? 0)
+        : Number.POSITIVE_INFINITY
       if (context?.kind === 'calendar') {
         const { event } = context
         const displayText = label || event.title || t('agent.home.calendarEvent')
-        submit({ ...payload, text: joinParts(text, buildCalendarContextBlock(event)), displayText, event })
+        submit({ ...payload, text: askAboutEvent(text, event, maximumLength), displayText, event })
       } else if (context) {
         const displayText = label || context.meta.subject
-        const maximumLength = isForTeam()
-          ? MAXIMUM_TEAM_TEXT_LENGTH - SPARE_TEAM_TEXT - (skill?.bodyMd.length ?? 0)
-          : Number.POSITIVE_INFINITY
         submit({
           ...payload,
           text: describeTodo(text, context, maximumLength),

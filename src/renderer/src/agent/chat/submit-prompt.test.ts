@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import type { AttachContext } from './prompt/composer-state.ts'
+import { composePrompt } from './submit-prompt.ts'
+
+const WORDS = { text: 'Count', images: [], files: [], skill: null, dezarudDestination: null }
+const event = {
+  event_id: 'e1',
+  source: 'google',
+  title: 'Review',
+  description_html: 'How many? '.repeat(2400),
+} as CalendarAttachPayload
+const attachment = {
+  subject: 'Lamps',
+  from: 'Ann',
+  messageId: 'm2',
+  threadId: '',
+  platform: 'gmail',
+  accountEmail: '',
+  threadContext: Array(4).fill({ body: 'How many? '.repeat(700) }),
+}
+
+test.each<[string, AttachContext]>([
+  ['event_id=e1', { kind: 'calendar', title: 'Review' }],
+  ['message_id=m2', { kind: 'email', title: 'Lamps', attachment }],
+])('a team gets what is longer than its messages may be by its ids: %s', (id, attachContext) => {
+  const payload = { ...WORDS, attachContext }
+  const promptFor = (isForTeam: boolean) =>
+    composePrompt(payload, { event, agentLanguage: 'en-US', isForTeam, t: key => key }).prompt
+  expect(promptFor(true)).toMatch(/^Count\n/)
+  expect(promptFor(true)).toContain(id)
+  expect(promptFor(true)).not.toContain('How many?')
+  expect(promptFor(false)).toContain('How many?')
+})
