@@ -92,7 +92,8 @@ const readRefusal = (action: Action, status: number, body: unknown): ReferralApi
     message: filledText(error.message) ?? `Referral ${action} failed.`,
     status,
     code,
-    retryable: wireBoolean(error.retryable),
+    // A gateway that gives up does not know what the server has done: the invitations may be on their way.
+    retryable: wireBoolean(error.retryable) ?? status >= 500,
     action: filledText(error.action),
     retryAfterMs: finiteNumber(error.retry_after_ms),
     details: isRecord(error.details) ? error.details : undefined,

@@ -136,6 +136,7 @@ test('how a send ends decides what is said, who stays chosen and whether the sam
   const cases = [
     [refusal('retry', 'busy', true), 'send', ['r1'], true],
     [json({ status: 0 }), 'send', ['r1'], true],
+    [{ status: 502, body: '<html>' }, 'send', ['r1'], true],
     [refusal('none', 'closed'), 'unavailable', [], false],
     [refusal('reload_overview', 'roster_stale'), 'rosterChanged', ['r0', 'r1', 'r2'], false],
     [refusal('refresh_overview', 'other'), 'unavailable', ['r0', 'r1', 'r2'], false],
