@@ -112,7 +112,9 @@ export const useAnswerDraft = (
       reportFailure('mail.toast.sendFailed', snapshot.subject)
     }
     await Promise.race([running.value, ...(maxWaitMs ? [promiseTimeout(maxWaitMs)] : [])])
-    return !isWanted || running.value !== null || !isSameUser() || save(snapshot)
+    if (!isWanted || !isSameUser()) return true
+    // The save takes longer than a quit can wait, and may lack the last words.
+    return running.value ? !isDirty : save(snapshot)
   }
 
   const saveLateFiles = async (left: Composer, uploads: Promise<readonly unknown[]>): Promise<void> => {

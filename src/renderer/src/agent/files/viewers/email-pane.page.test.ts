@@ -217,6 +217,20 @@ test('a draft that cannot be saved keeps its composer open, and a quit hears of 
   await expect.element(dialog.getByRole('region', { name: 'Open message' })).toHaveFocus()
 })
 
+test('a quit hears of words that came after the beginning of a save that hangs', async () => {
+  const { open, answers, saves, wouldQuitLoseWords } = await openDialog()
+  const held = Promise.withResolvers<void>()
+  answers.save = () => held.promise
+  open('m1')
+  await answer('One')
+  await button('Save draft').click()
+  await expect.poll(() => saves.length).toBe(1)
+  await editor.click()
+  await userEvent.keyboard(' two')
+  expect(await wouldQuitLoseWords()).toBe(true)
+  held.resolve()
+})
+
 test('the e-mail leads to its mailbox, but not while it is answered', async () => {
   const { modal, open, reads } = await openDialog()
   open('m1', '')
