@@ -312,6 +312,29 @@ test('a draft whose text was deleted opens without it', async () => {
   expect([htmlBody ?? '', snippet]).toEqual(['', ''])
 })
 
+test('text that was deleted from a draft stays away also while its server still has it', async () => {
+  const gmail = await openDrafts('gmail')
+  const uploadedId = await gmail.upload({ body: '<p>Old</p>' })
+  gmail.backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' })
+  await gmail.save({ emailId: uploadedId, body: '' })
+
+  const imap = await openImapMailCalls()
+  await (await imap.connectOtherClient()).append('Drafts', plainMessage('Theirs'), ['\\Draft'])
+  await imap.pull(imap.accountId, 'Drafts')
+  const [theirId = ''] = await imap.shownIds(imap.accountId, 'Drafts')
+  await dataOf(imap.call.upsertDraft(composeData({ accountId: imap.accountId, emailId: theirId, body: '' })))
+  await imap.untilSettled()
+
+  for (const [{ call, accountId }, emailId] of [
+    [gmail, uploadedId],
+    [imap, theirId],
+  ] as const) {
+    const read = await dataOf(call.readEmail({ accountId, emailId }))
+    const { email: opened } = await dataOf(call.openEmail({ accountId, emailId }))
+    for (const { htmlBody, textBody } of [read, opened]) expect(htmlBody || textBody || '').toBe('')
+  }
+})
+
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
   const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()

@@ -14,6 +14,10 @@ export const FROM_SERVER = { sparesDraftAtWork: true } as const
 
 export const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)
 
+/** Also that of a draft whose text the user has deleted, while its server still has an older one. */
+export const hasPresentBody = async ({ storage }: MailboxContext, email: EmailRow): Promise<boolean> =>
+  hasBody(email) || (email.isDraft && (await storage?.isDraftAtWork(email.id)) === true)
+
 /**
  * Whether a message without a body is known to have none. Of a large IMAP message the text was only left out; an
  * invitation comes together with it.

@@ -16,6 +16,7 @@ import {
   findCachedFolderId,
   formatRefreshFailure,
   hasBody,
+  hasPresentBody,
   isKnownTextless,
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
@@ -44,7 +45,7 @@ export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Pr
     return cached
       ? _buildLocalOpenResponse(mailbox, cached, params)
       : refuseUnsyncedDraft(mailbox, 'openEmail', emailId)
-  if (!cached || !hasBody(cached)) {
+  if (!cached || !(await hasPresentBody(mailbox, cached))) {
     const open = isImapAccountId(accountId) ? openBeforeConversation : _performOpenEmailNetwork
     return open(mailbox, params, isCurrent).catch(error => {
       if (!cached || !isKnownTextless(cached) || !isCurrent() || isSettledAsGone(error)) throw error

@@ -13,7 +13,7 @@ import {
   FROM_SERVER,
   findCachedFolderId,
   formatRefreshFailure,
-  hasBody,
+  hasPresentBody,
   isKnownTextless,
   refuseUnsyncedDraft,
 } from './cached-messages.ts'
@@ -66,7 +66,7 @@ const readKnownEmail = async (mailbox: MailboxContext, query: ReadParams): Promi
 
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const cached = params.forceRemote ? null : await mailbox.cache?.getEmail(emailId)
-  if (cached && hasBody(cached)) {
+  if (cached && (await hasPresentBody(mailbox, cached))) {
     if (!params.skipSilentRefresh && isCurrent())
       _scheduleSilentRefresh(mailbox.silentRefreshes, accountId, () =>
         _refreshDetailSilently(mailbox, params, cached, isCurrent),
