@@ -57,9 +57,9 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
 
 /** A download that fills the disk would keep the mail from being stored, with every attempt anew. */
 const requireSpace = async (folder: string, archiveBytes: number): Promise<void> => {
-  const { blocks, bavail, bsize } = await statfs(folder)
-  // Some network disks do not tell their size.
-  if (blocks > 0 && bavail * bsize < archiveBytes * SPACE_FACTOR)
+  // Some network disks do not tell their size, or refuse the question.
+  const disk = await statfs(folder).catch(() => undefined)
+  if (disk && disk.blocks > 0 && disk.bavail * disk.bsize < archiveBytes * SPACE_FACTOR)
     throw new UpdaterError('There is too little space on the disk for the update')
 }
 

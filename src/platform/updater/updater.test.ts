@@ -2,10 +2,11 @@ import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
+import * as files from 'node:fs/promises'
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { fetch } from 'undici'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createVersion, writeFiles } from '#tests/support/small-version.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -15,6 +16,8 @@ import { updateUntilKilled } from './fixtures/update-until-killed.ts'
 import { isNewer } from './fixtures/versions.ts'
 import { signRelease } from './signed-release.ts'
 import { openUpdater } from './updater.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const CHANNEL = 'linux-x64'
 const ARCHIVE = '/archive'
@@ -51,8 +54,6 @@ type Publication = Readonly<{
   channel?: string
   key?: string
   url?: string
-  /** As it is announced. */
-  size?: number
   /** What the server sends in place of the archive. */
   sent?: Buffer
 }>
@@ -63,11 +64,10 @@ const feedOf = ({
   channel = CHANNEL,
   key = privateKey,
   url = ARCHIVE,
-  size = archive.length,
 }: Publication) => {
   const sha512 = createHash('sha512').update(archive).digest('base64')
-  const signature = signRelease({ channel, version, size, sha512 }, key)
-  const file = `  - url: ${url}\n    size: ${size}\n    sha512: ${sha512}`
+  const signature = signRelease({ channel, version, size: archive.length, sha512 }, key)
+  const file = `  - url: ${url}\n    size: ${archive.length}\n    sha512: ${sha512}`
   return `version: ${version}\nfiles:\n${file}\nsignature: ${signature}\n`
 }
 
@@ -153,11 +153,6 @@ test('no release that is forged, damaged or broken ever takes the place of the r
       { archive: good, sent: Buffer.concat([good, good]) },
       'The download is larger than announced',
     ],
-    [
-      'file larger than the disk',
-      { archive: good, size: 999_999_999_999 },
-      'There is too little space on the disk for the update',
-    ],
     ['older version', { archive: good, version: '0.9.0' }, 'upToDate 0.9.0'],
     [
       'other content',
@@ -200,6 +195,19 @@ test('no release that is forged, damaged or broken ever takes the place of the r
   }
   server.answer(`/${CHANNEL}.yml`, response => void response.writeHead(204).end())
   expect(await update()).toBe('The update server answered with HTTP status 204')
+})
+
+test('nothing is downloaded to a disk that is nearly full, but to one that does not tell', async () => {
+  const server = await startServer()
+  const { update } = startUpdater(createInstallation('1.0.0'), server.url)
+  server.publish({ archive: good })
+  const downloads = () => server.requests.filter(({ path }) => path === ARCHIVE).length
+  const disk = await files.statfs(temporaryFolder())
+  vi.mocked(files.statfs).mockResolvedValueOnce({ ...disk, blocks: 9, bsize: 1, bavail: good.length * 2 })
+  expect(await update()).toBe('There is too little space on the disk for the update')
+  expect(downloads()).toBe(0)
+  vi.mocked(files.statfs).mockRejectedValueOnce(new Error('ENOSYS: function not implemented'))
+  expect(await update()).toBe('updateStaged 2.0.0')
 })
 
 test('a release that does not start here is downloaded once, and the next one is tried again', async () => {
