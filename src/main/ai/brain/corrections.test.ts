@@ -79,6 +79,25 @@ test('a forgotten row that the device has not seen yet stays away, also when a r
   expect((await brain.readItems()).map(({ id }) => id)).toEqual(['dates'])
 })
 
+test('what is new on the server shows also when the user corrects something while it is being read', async () => {
+  const { backend, start } = await openBrain()
+  const [brain, other] = [start(), start('laptop')]
+  await brain.refresh('open')
+  await other.addWritingRule({ text: 'Sign with Mara' })
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(PERSONA, { heldUntil: held.promise })
+  const count = backend.requests.to(PERSONA).length
+  const refreshing = brain.refresh('open')
+  await backend.requests.waitFor(PERSONA, count + 1)
+  await brain.forgetItem({ sectionId: SECTION, itemId: 'tone' })
+  held.resolve()
+  await refreshing
+  await brain.untilRefreshed()
+  const values = (await brain.readItems()).map(({ value }) => value)
+  expect(values).toContain('Sign with Mara')
+  expect(values).toHaveLength(2)
+})
+
 test('corrections of one moment all reach the file, each at its place', async () => {
   const { backend, start } = await openBrain()
   const brain = start()

@@ -45,7 +45,12 @@ export const refreshOperations = (context: BrainContext) => {
     const isStored = await changePersona(user, () =>
       user.corrections === corrections ? { persona, fetchedAt: Date.now() } : undefined,
     )
-    if (!isStored || user.over.aborted) return null
+    if (user.over.aborted) return null
+    if (!isStored) {
+      // The answer is older than what the user has corrected meanwhile. What else is new in it is read again.
+      user.needsRefresh = true
+      return null
+    }
     trackEvent('emailbrain_refresh_succeeded', {
       source,
       duration_ms: elapsedSince(startMs),
