@@ -330,6 +330,28 @@ test('the assistant rewrites only what the server holds', async () => {
   expect(server.saves).toHaveLength(1)
 })
 
+test('what the assistant has rewritten is no change of the user, and gives way to a newer one', async () => {
+  const server = openServer()
+  const editor = showEditor()
+  await expect.poll(shownNames).toHaveLength(LETTERS.length)
+  await names.nth(1).fill('Mine')
+  expect(editor().isDirty).toBe(true)
+  await page
+    .getByRole('button', { name: /rewrite/ })
+    .nth(1)
+    .click()
+  await userEvent.keyboard('Shorter')
+  await button('Rewrite').click()
+  await expect.poll(shownNames).toEqual(['A', 'Rewritten', 'C', 'D'])
+  await expect.poll(() => editor().isDirty).toBe(false)
+
+  const newest = LETTERS.with(1, category('Elsewhere', { id: 'id-B' }))
+  server.snapshot = { ...server.snapshot, categories: newest }
+  await names.nth(0).fill('My A')
+  await button('Save').click()
+  await expect.poll(() => namesOf(server.saves[0])).toEqual(['My A', 'Elsewhere', 'C', 'D'])
+})
+
 test('what the assistant rewrites during a save is saved next', async () => {
   const server = openServer()
   const editor = showEditor()

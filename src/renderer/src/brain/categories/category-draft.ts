@@ -204,7 +204,9 @@ export const useCategoryDraft = () => {
     const index = findSender(rows.value, sender)
     const row = rows.value[index]
     if (!row) return 'not_found'
-    rows.value = rows.value.with(index, { ...row, ...rewritten, id: rewritten.id || row.id })
+    const stored = { ...rewritten, id: rewritten.id || row.id }
+    rows.value = rows.value.with(index, { ...row, ...stored })
+    known.value = known.value.map(category => (category.id === sender.id ? stored : category))
     return 'applied'
   }
 
