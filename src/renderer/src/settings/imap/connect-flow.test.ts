@@ -214,6 +214,19 @@ test('servers that are found only after an impatient “Connect” leave nothing
   expect(flow.snapshot).toMatchObject({ uiErrorKind: null, endpointErrors: [] })
 })
 
+test('servers that are found while the user looks at the preparations again are in the form afterwards', () => {
+  const flow = openForm('custom', { email: LOGIN.email })
+  flow.beginDiscovery()
+  flow.backToPrepare()
+  flow.applyDiscovery('firm.test', found())
+  prepare(flow)
+  expect(flow.snapshot).toMatchObject({
+    step: 'credentials',
+    fields: { imapHost: 'in.host.test', smtpHost: 'out.host.test' },
+    discovery: { applied: true },
+  })
+})
+
 test('a failed attempt tells how its servers came into the form', () => {
   const flow = openForm('custom', LOGIN)
   flow.beginDiscovery()

@@ -385,8 +385,9 @@ export const createImapConnectFlow = (options: Options = {}) => {
         set({ discovery: IDLE_DISCOVERY })
         return
       }
-      const canFill =
-        result.kind === 'custom' && state.step === 'credentials' && getProfile()?.showsCustomEndpoints
+      // Whoever looks at the preparations again meanwhile comes back to the same form.
+      const isFormKept = state.step === 'credentials' || isPreparing()
+      const canFill = result.kind === 'custom' && isFormKept && getProfile()?.showsCustomEndpoints
       if (canFill) {
         const { filled, marks: newMarks } = fillFromLookup(state.fields, marks, result)
         marks = newMarks
