@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { setTheme } from '#renderer/core/preferences/theme.ts'
@@ -148,6 +148,25 @@ test.each([
     return range.getBoundingClientRect().left
   }
   expect(leftOf(text.data.indexOf('.')) > leftOf(0) ? 'right' : 'left').toBe(end)
+})
+
+test('the header of a printed translation is read from its own side', async () => {
+  const { printed, translate, end, start, pickLanguage } = await openMessage('<p>eins</p>')
+  await start(() => pickLanguage('Hebrew'))
+  translate(() => 'אחת')
+  end()
+  await button('More').click()
+  await page.getByRole('menuitem', { name: 'Print' }).click()
+  await expect.poll(() => printed).toHaveLength(1)
+  const sheet = document.createElement('iframe')
+  sheet.srcdoc = printed.join()
+  onTestFinished(() => sheet.remove())
+  await new Promise(resolve => document.body.appendChild(sheet).addEventListener('load', resolve))
+  const directions = ['h1', 'td', 'p'].map(name => {
+    const element = sheet.contentDocument?.querySelector(name)
+    return element && getComputedStyle(element).direction
+  })
+  expect(directions).toEqual(['ltr', 'ltr', 'rtl'])
 })
 
 test('a run that fails puts the original back and says so, until the next one', async () => {

@@ -87,7 +87,9 @@ const PANE_STYLES = `@media screen {
   body > :last-child { margin-block-end: 0; }
 }`
 
-const TEXT_BLOCKS = ':is(body, p, div, table, td, th, ul, ol, li, pre, blockquote, h1, h2, h3, h4, h5, h6)'
+/** Without the header of a printed message, which is no part of the translation. */
+const TEXT_BLOCKS =
+  ':is(body, p, div, table, td, th, ul, ol, li, pre, blockquote, h1, h2, h3, h4, h5, h6):not([class^="vdv-print-"])'
 
 /** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
 const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => `
