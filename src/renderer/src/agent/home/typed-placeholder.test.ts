@@ -50,7 +50,7 @@ test('while nobody is at the computer, the whole suggestion stays', () => {
 test('without open to-dos it waits for some, and a pause or the end leaves no timer', async () => {
   const { scope, todos, isRunning, after } = startTyping([])
   expect(after(400)).toBeUndefined()
-  todos.value = [{ ...openTodo('Call'), status: 'completed' }]
+  todos.value = ['completed', 'dismissed'].map(status => ({ ...openTodo('Call'), status }))
   expect(after(500)).toBeUndefined()
   todos.value = [...todos.value, openTodo('Pay')]
   expect(after(100)).toBe('P')

@@ -7,7 +7,7 @@ import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { isShownDone } from './feed/todo-facts.ts'
 
 type Placeholder = Readonly<{
-  /** What is done is not suggested. */
+  /** What is done or dismissed is not suggested. */
   todos: () => readonly Pick<AgentTodo, 'text' | 'status' | 'staleReason'>[]
   /** While it is false, no timer runs and the words stand still. */
   isRunning: () => boolean
@@ -26,7 +26,7 @@ export const useTypedPlaceholder = ({ todos, isRunning, isUserAway }: Placeholde
 
   /** Answers in how many milliseconds the next step follows. */
   const step = (): number => {
-    const list = todos().filter(todo => !isShownDone(todo))
+    const list = todos().filter(todo => !isShownDone(todo) && todo.status !== 'dismissed')
     if (list.length === 0) {
       shown.value = undefined
       return 500
