@@ -114,6 +114,17 @@ test('the keyboard stays on a skill whose text cannot be read', async () => {
   await expect.element(skill).toHaveFocus()
 })
 
+test('after a failure of the server, the to-dos show as soon as it answers again', async () => {
+  const { answerIdentity, push } = await openHome()
+  answerIdentity(failure('HTTP_503'))
+  await expect.element(page.getByText('Your to-dos cannot be shown')).toBeVisible()
+  answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: true, hasPersona: true }))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText('Answer Ben')).toBeVisible()
+})
+
 test('a user without access sees no to-dos, and can try again', async () => {
   const { answerIdentity } = await openHome()
   answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: false, hasPersona: false }))
