@@ -101,7 +101,7 @@ const VIEWS: BlockViews = {
   'step-group': ({ key, items }, chat) =>
     h(StepGroup, {
       items,
-      isAsking: chat.runningStepsKey.value === key,
+      isAsking: chat.isAwaited(key),
       autoCollapseOnDone: true,
       onOpenFile: chat.openFile,
     }),

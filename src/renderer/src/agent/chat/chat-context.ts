@@ -103,9 +103,7 @@ export type CardContext = ChatContext &
   Readonly<{
     /** The message that grows, or null. */
     growingMessageId: Readonly<Ref<string | null>>
-    /** Of the steps that the agent is at, or null. */
-    runningStepsKey: Readonly<Ref<string | null>>
-    /** The turn that runs has this helper or result. Nothing comes any more of one that was stopped. */
+    /** The turn that runs has these steps, this helper or result. Nothing comes any more of one that was stopped. */
     isAwaited: (key: string) => boolean
     /** Of the last block while a turn runs, or null. */
     runningEndKey: Readonly<Ref<string | null>>

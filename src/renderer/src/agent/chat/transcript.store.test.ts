@@ -102,6 +102,30 @@ test('a team agent that works on a later message is not given the answer to an e
   expect([again.lines().at(-1), transcript?.question.value]).toEqual(['assistant: [search]', null])
 })
 
+test('all steps that the agent has begun together run, also those on the other side of a helper', async () => {
+  const { agent, open } = await openConversations()
+  const work = () => new Promise<string>(() => {})
+  agent.scenes.push({
+    name: 'look around',
+    async play(turn) {
+      await Promise.all([
+        turn.callTool('webfetch', { url: 'https://tides.example' }, work),
+        turn.delegate({ description: 'Look', prompt: 'Look for a dry day', helper: 'searcher' }, work),
+        turn.callTool('glob', { pattern: '*.md' }, work),
+      ])
+    },
+  })
+  const conversation = open()
+  const transcript = useTranscriptOf(conversation)
+  const groups = () =>
+    transcript?.blocks.value.flatMap(({ type, key }) =>
+      type === 'step-group' ? transcript.isAwaited(key) : [],
+    )
+  conversation.startNew('look around')
+  await waitFor('both groups', () => groups()?.length === 2)
+  expect(groups()).toEqual([true, true])
+})
+
 test('a helper of a turn that was stopped does not seem to work again in the next one', async () => {
   const { agent, open, relay } = await openConversations()
   agent.scenes.push({

@@ -6,9 +6,12 @@ import { liveInteractiveCallIds, resolveProgressIndicator } from '../blocks/live
 import { createTranscriptBlocks } from '../blocks/transcript-blocks.ts'
 import { forgetQuestionAnswered, loadQuestionAnswered } from '../cards/card-records.ts'
 import { requestIdOf } from '../cards/tool-request.ts'
-import type { AgentMessage, WebToolCall } from '../session/types.ts'
+import type { AgentMessage, TranscriptBlock, WebToolCall } from '../session/types.ts'
 import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
+
+/** Blocks of calls that say whether their results still come. */
+const AWAITED_TYPES: readonly TranscriptBlock['type'][] = ['step-group', 'task', 'render-result']
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
   const { messages, busy, canInteract, isTurnReturned, waitingMessageIds } = conversation
@@ -66,15 +69,10 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
   const turnStart = computed(() =>
     begunBlocks.value.findLastIndex(block => block.type === 'user' && !block.injected),
   )
-  const runningStepsKey = computed(() => {
-    if (!busy.value) return null
-    const index = begunBlocks.value.findLastIndex(({ type }) => type === 'step-group')
-    return index > turnStart.value ? (begunBlocks.value[index]?.key ?? null) : null
-  })
   /** As one text, for the same reason as `liveCallIds`. */
   const awaitedKeys = computed(() =>
     (busy.value ? begunBlocks.value.slice(turnStart.value + 1) : [])
-      .map(({ type, key }) => (type === 'task' || type === 'render-result' ? `${key}\n` : ''))
+      .map(({ type, key }) => (AWAITED_TYPES.includes(type) ? `${key}\n` : ''))
       .join(''),
   )
 
@@ -85,7 +83,6 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     markAnswered: (callId: string): void => void answeredHere.add(callId),
     question,
     growingMessageId,
-    runningStepsKey,
     isAwaited: (key: string): boolean => awaitedKeys.value.split('\n').includes(key),
     /** Of the last block while a turn runs, or null. */
     runningEndKey: computed(() => (busy.value && begunBlocks.value.at(-1)?.key) || null),
