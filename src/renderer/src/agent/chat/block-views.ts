@@ -102,7 +102,6 @@ const VIEWS: BlockViews = {
     h(StepGroup, {
       items,
       isAsking: chat.isAwaited(key),
-      autoCollapseOnDone: true,
       onOpenFile: chat.openFile,
     }),
 

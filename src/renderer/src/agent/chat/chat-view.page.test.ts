@@ -83,6 +83,30 @@ test('a result that the agent has not finished is said to be on its way only whi
   await expect.element(drawing).not.toBeInTheDocument()
 })
 
+test('what the agent does stays in one line until the user opens it', async () => {
+  const args = JSON.stringify({ description: 'Count the boats', command: 'ls boats' })
+  const call = { id: 'c', function: { name: 'bash', arguments: args } }
+  const messages = [
+    { id: 'u', role: 'user', content: 'How many boats are there?' },
+    { id: 'a', role: 'assistant', content: '', tool_calls: [call] },
+  ]
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+      resume: resumed.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  push('nativeAgent', 'onEvent', { reqId, kind: 'status', state: 'ready' })
+  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+  const step = page.getByRole('button', { name: 'Count the boats' })
+  await expect.element(step).toHaveAttribute('aria-expanded', 'false')
+})
+
 test('a message that the agent has not taken can still be sent again after a later one', async () => {
   const starts: AgentStartRequest[] = []
   const sent = recordCalls<[AgentSendRequest]>()
