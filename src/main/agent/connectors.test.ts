@@ -119,6 +119,16 @@ test('a service is connected by a key and disconnected, and a refused key is now
   await expect(own.connectLight(login)).rejects.toThrow('connects no services to your own mail')
 })
 
+test('nothing is connected or removed when a gateway answers in place of the server', async () => {
+  const { backend, connectors } = await openConnectors()
+  const page = { answer: { status: 200, body: '<html>' } }
+  backend.faults.plan('POST /api/oauth/{connector}/connect', page)
+  backend.faults.plan('DELETE /api/mcp/{id}', page)
+  const login = { connector: 'stripe', credentials: { api_key: 'right' } }
+  await expect(connectors.connectLight(login)).rejects.toMatchObject({ code: 'ENETWORK' })
+  await expect(connectors.uninstallMcp('mcp_4b1d09ce')).rejects.toMatchObject({ code: 'ENETWORK' })
+})
+
 test.for([
   [WWW, '/api/oauth/notes/revoke', `${WWW}/api/oauth/notes/revoke`],
   [WWW, 'https://viriroro.example/revoke', 'https://viriroro.example/revoke'],

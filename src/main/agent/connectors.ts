@@ -124,18 +124,20 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
     /** No log line and no message holds the credentials, even when the server repeats them in its refusal. */
     async connectLight({ connector, credentials, connectPath }: ConnectorLogin): Promise<void> {
       if (!connector) throw new Error('missing connector')
+      const path = connectPath || `/api/oauth/${pathSegment(connector)}/connect`
       const client = clientWith({ logsRefusal: false })
-      await client.post(_safeUrl(connectPath || `/api/oauth/${pathSegment(connector)}/connect`), {
-        credentials,
-      })
+      await client.post(_safeUrl(path), { credentials })
       _ensureOk(client, 'connect', Object.values(credentials))
+      checkHttpStatus(client, 'POST', path)
     },
 
     async uninstallMcp(mcpId: string): Promise<void> {
       if (!mcpId) throw new Error('missing mcp id')
+      const path = `/api/mcp/${pathSegment(mcpId)}`
       const client = clientWith()
-      await client.delete(_safeUrl(`/api/mcp/${pathSegment(mcpId)}`))
+      await client.delete(_safeUrl(path))
       _ensureOk(client, 'uninstall')
+      checkHttpStatus(client, 'DELETE', path)
     },
   }
 }
