@@ -138,6 +138,28 @@ test('whoever is about to write goes on in the same place when the newest versio
   await expect.element(description).toHaveTextContent('Bri!ng cups')
 })
 
+test('a newer version waits while half a time is typed, or a word with an input method', async () => {
+  const { host, change } = openHost()
+  const reload = page.getByRole('button', { name: 'Show the newest version' })
+  host.open(EVENT, 'modify')
+  const start = page.getByRole('combobox', { name: 'Start time' })
+  await start.fill('1')
+  change({ ...EVENT, etag: '2', title: 'Second' })
+  await expect.element(reload).toBeVisible()
+  await expect.element(start).toHaveValue('1')
+  await reload.click()
+  await expect.element(title).toHaveValue('Second')
+
+  await title.click()
+  const field = title.element() as HTMLInputElement
+  field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }))
+  field.value = 'に'
+  field.dispatchEvent(new InputEvent('input', { bubbles: true, isComposing: true }))
+  change({ ...EVENT, etag: '3', title: 'Third' })
+  await expect.element(reload).toBeVisible()
+  await expect.element(title).toHaveValue('に')
+})
+
 test('the newest version keeps what the user has written where nobody else has changed anything', async () => {
   const { host, server, change } = openHost()
   const [cleo, dan, eve] = ['cleo', 'dan', 'eve'].map(name => ({

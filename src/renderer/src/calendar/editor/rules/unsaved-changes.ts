@@ -7,7 +7,7 @@ import { hasTitleOfItsType } from './out-of-office.ts'
 import { untouchedState } from './seeding.ts'
 
 /** Only an event that is being edited can lose something when a newer version takes its place. */
-export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boolean => {
+export const hasUnsavedChanges = (card: Card, isHalfTyped: boolean): boolean => {
   const { state } = card
   if (state.phase === 'done' || !isEditForm(state)) return false
   if (state.review || state.pendingDraft) return true
@@ -27,7 +27,7 @@ export const hasUnsavedChanges = (card: Card, hasHalfTypedGuest: boolean): boole
   ).some(field => edited[field] !== untouched[field])
   return (
     isFieldChanged ||
-    hasHalfTypedGuest ||
+    isHalfTyped ||
     effectiveLocation(state) !== baseline.wholeLocation ||
     optionalAttendees.symmetricDifference(untouchedOptional).size > 0 ||
     JSON.stringify(state.guestPermissions) !== JSON.stringify(baseline.guestPermissions) ||
