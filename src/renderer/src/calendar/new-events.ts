@@ -9,6 +9,8 @@ export const useNewEvents = (createNonce: () => number, card: () => ActionCardHo
   const { t } = useI18n()
   const target = useCreateTarget()
   watch(createNonce, () => {
+    // The keyboard reaches the buttons for it also below an open card.
+    if (card()?.isOpen) return
     const logKey = 'calendar.others.noCalendarAccount'
     if (target.isMissing.value) showToast({ tone: 'info', text: t(logKey), logKey })
     else card()?.openSeed(target.seedForNow())
