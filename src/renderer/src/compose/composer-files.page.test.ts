@@ -277,7 +277,7 @@ test('a forward takes its own files along and offers those of the conversation o
   await userEvent.keyboard('{Delete>3/}')
   expect(files()).toEqual([['other', 'b', '<other>']])
   const lineCount = editor.element().childElementCount
-  await userEvent.keyboard('{Delete}')
+  await userEvent.keyboard('{Delete>9/}')
   expect(files()).toEqual([])
   await expect.element(editor).toHaveFocus()
   expect(editor.element().childElementCount).toBe(lineCount)

@@ -386,9 +386,11 @@ test('the keyboard removes any recipient but a locked one, and goes on with the 
   // Also while the key is held.
   await userEvent.keyboard('{Backspace>3/}')
   await expect.element(chip(C)).toHaveFocus()
-  await userEvent.keyboard('{Backspace}')
+  await userEvent.keyboard('{Backspace>3/}')
   await expect.element(input).toHaveFocus()
   await expect.element(input).toHaveValue('ode')
+  await userEvent.keyboard('{Backspace>2/}')
+  await expect.element(input).toHaveValue('o')
   chip(A).element().focus()
   await userEvent.keyboard('{Delete}')
   expect(rows.to).toEqual([A])

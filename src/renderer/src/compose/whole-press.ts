@@ -1,0 +1,16 @@
+/**
+ * For a key that removes what has the focus. The same press would go on where the focus moves, and delete the text there,
+ * all of it while the key is held.
+ */
+export const takeWholePress = (press: KeyboardEvent): void => {
+  press.preventDefault()
+  const end = new AbortController()
+  const options = { capture: true, signal: end.signal }
+  const takeRepeat = (event: KeyboardEvent) => {
+    if (!event.repeat) return end.abort()
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener('keydown', takeRepeat, options)
+  window.addEventListener('keyup', () => end.abort(), options)
+}
