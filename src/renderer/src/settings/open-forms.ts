@@ -9,6 +9,15 @@ import type { AiShortcut } from '#shared/types/ai-write.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { Signature } from '#shared/types/signature.ts'
 
+/** It goes on while the settings are closed, and may have failed by the time that they open again. */
+type Saving = {
+  isSaving: boolean
+  /** Why it has failed, in the user's words. */
+  saveError: string
+}
+
+const NOT_SAVED_YET: Readonly<Saving> = { isSaving: false, saveError: '' }
+
 export type SignatureDraft = {
   /** Null for a new one. */
   readonly signature: Signature | null
@@ -18,7 +27,7 @@ export type SignatureDraft = {
   content: string
   /** As the editor last said. */
   isTooLong: boolean
-}
+} & Saving
 
 export type TemplateDraft = {
   /** Null for a new one. */
@@ -28,7 +37,7 @@ export type TemplateDraft = {
   body: string
   /** As the editor last said. */
   isTooLong: boolean
-}
+} & Saving
 
 export type PromptDraft = Pick<AiShortcut, 'name' | 'instruction' | 'category'> & {
   /** Null for a new one. */
@@ -46,7 +55,7 @@ const createOpenForms = () => ({
   /** Null while the form is closed. */
   signature: shallowRef<SignatureDraft | null>(null),
   template: shallowRef<TemplateDraft | null>(null),
-  prompt: { form: reactive(emptyPrompt()), isFormOpen: ref(false) },
+  prompt: { form: reactive(emptyPrompt()), isFormOpen: ref(false), isSubmitting: ref(false) },
 })
 
 const OPEN_FORMS: InjectionKey<ReturnType<typeof createOpenForms>> = Symbol('open forms')
@@ -93,6 +102,7 @@ export const draftSignature = (signature: Signature | null): SignatureDraft =>
     appliedAccount: signature?.appliedAccounts[0] ?? '',
     content: signature?.content ?? '',
     isTooLong: false,
+    ...NOT_SAVED_YET,
   })
 
 export const draftTemplate = (template: MailTemplate | null): TemplateDraft =>
@@ -102,4 +112,5 @@ export const draftTemplate = (template: MailTemplate | null): TemplateDraft =>
     subject: template?.subject ?? '',
     body: template?.bodyHtml ?? '',
     isTooLong: false,
+    ...NOT_SAVED_YET,
   })

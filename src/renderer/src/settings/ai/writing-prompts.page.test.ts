@@ -18,6 +18,7 @@ const showPrompts = (...names: readonly string[]) => {
     isDown: false,
     /** A change is stored then, but answers no list. */
     isForgetful: false,
+    untilCreated: Promise.resolve(),
     prompts: names.map(
       (name, order): AiShortcut => ({
         id: name,
@@ -42,7 +43,10 @@ const showPrompts = (...names: readonly string[]) => {
         server.isDown
           ? { success: false, error: { message: 'down' } }
           : { success: true, data: server.prompts },
-      create: shortcut => change(shortcut, () => [...server.prompts, { ...shortcut, id: 'new', order: 9 }]),
+      async create(shortcut) {
+        await server.untilCreated
+        return change(shortcut, () => [...server.prompts, { ...shortcut, id: 'new', order: 9 }])
+      },
       update: ({ id, patch }) =>
         server.prompts.some(prompt => prompt.id === id)
           ? change({ id, ...patch }, () =>
@@ -105,6 +109,30 @@ test('what another device has made of a prompt shows when the settings open agai
   await expect.poll(rowTexts).toEqual([])
   isOpen.value = true
   await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it anew')])
+})
+
+test('a prompt that is still being saved when its page opens again is saved once', async () => {
+  const { server } = showPrompts()
+  const isOpen = ref(true)
+  showComponent({
+    setup() {
+      provideOpenForms()
+      return () => (isOpen.value ? h(AiWriteShortcutsPanel) : null)
+    },
+  })
+  const created = Promise.withResolvers<void>()
+  server.untilCreated = created.promise
+  await button('Add a prompt').click()
+  await userEvent.fill(field('Name'), 'Thanks')
+  await userEvent.fill(field('Instruction'), 'Thank them')
+  await button('Save').click()
+  isOpen.value = false
+  await expect.element(field('Name')).not.toBeInTheDocument()
+  isOpen.value = true
+  await expect.element(button('Save')).toBeDisabled()
+  created.resolve()
+  await expect.element(button('Add a prompt')).toBeVisible()
+  expect(server.changes).toHaveLength(1)
 })
 
 test('a prompt that another device deletes while it is changed here is saved as a new one', async () => {

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { h, shallowRef } from 'vue'
 import type { Signature } from '#shared/types/signature.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { provideOpenForms } from '../open-forms.ts'
 import SignatureCard from './signature-card.vue'
 import SignatureSettings from './signatures-tab.vue'
 
@@ -69,6 +71,34 @@ test('a signature that another device deletes while it is changed here is saved 
   await button('Save').click()
   await expect.element(button('Save')).not.toBeInTheDocument()
   expect(created.calls).toEqual([[expect.objectContaining({ name: 'Old', ...APPLIED })]])
+})
+
+test('a signature that is still being saved when the settings open again waits for that, and hears of a failure', async () => {
+  const saved = Promise.withResolvers<void>()
+  openPageBridge({
+    mail: {
+      listSignatures: () => answer,
+      updateSignature: () =>
+        saved.promise.then(() => ({ success: false, error: { message: 'The server is down' } })),
+    },
+  })
+  const isOpen = shallowRef(true)
+  showComponent({
+    setup() {
+      provideOpenForms()
+      return () => (isOpen.value ? h(SignatureSettings, { accounts: [] }) : null)
+    },
+  })
+  await button('More options: Old').click()
+  await page.getByRole('menuitem', { name: 'Edit' }).click()
+  await button('Save').click()
+  isOpen.value = false
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  isOpen.value = true
+  await expect.element(button('Save')).toBeDisabled()
+  saved.resolve()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(button('Save')).toBeEnabled()
 })
 
 test('Escape asks before it drops a signature that is being written', async () => {

@@ -189,6 +189,28 @@ test('a picture is uploaded, and one that only this device has is refused', asyn
   ])
 })
 
+test('a template that is still being saved when the settings open again waits for that, and hears of a failure', async () => {
+  const { server, upload, isOpen } = showTemplates([
+    exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
+  ])
+  upload.isHeld = true
+  await choose('Pasted', 'Edit')
+  await button('Save').click()
+  await expect.poll(() => upload.waiting).toHaveLength(1)
+  isOpen.value = false
+  await expect.element(editor).not.toBeInTheDocument()
+  isOpen.value = true
+  await expect.element(button('Save')).toBeDisabled()
+  server.isDown = true
+  for (const release of upload.waiting) release()
+  await expect.element(editor.getByText(/The change was not saved/)).toBeVisible()
+  server.isDown = false
+  upload.isHeld = false
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(server.saves).toHaveLength(1)
+})
+
 test('a template whose pictures outlast its user is not stored for the next one', async () => {
   const { server, push, upload } = showTemplates([
     exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
