@@ -329,6 +329,16 @@ test.for([
   expect(failure.elements()).toEqual([])
 })
 
+test('the guests hear of it when the assistant proposes to delete a meeting of the user', async () => {
+  const values = { action: 'delete', provider: 'google', 'event-id': 'event' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server } = await openCard({ content: tags.join('\n') }, { capabilities: { canCancelForAll: true } })
+  await page.getByRole('button', { name: 'Cancel meeting' }).click()
+  await expect
+    .poll(() => server.confirmed)
+    .toMatchObject([{ deleteMode: 'cancel-for-all', notifyAttendees: true }])
+})
+
 test('a file can delete its event although the first answers about that have failed', async () => {
   const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

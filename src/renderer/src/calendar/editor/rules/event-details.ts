@@ -14,6 +14,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
+import { resolveDeleteMode } from '../../event/event-permissions.ts'
 import { calendarHostApi } from '../../host-api.ts'
 import { reminderToChoice } from '../../reminder-choice.ts'
 import { showsReminder } from '../confirm/reminder-save.ts'
@@ -224,11 +225,20 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
     state.namedEvent = event
     completeTimes(card, event)
     completeTexts(card, event)
+    completeDeletion(card, event)
     takeNewestVersion(card, event)
   } else if (lacksNamedEvent(card)) {
     state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
   }
   state.isNamedEventLoading = false
+}
+
+/** A file does not know whose event it is. The guests of the user's own meeting have to hear that it is off. */
+const completeDeletion = ({ state }: Card, event: CalendarEvent): void => {
+  const { action } = state
+  const { mode, canNotifyAttendees } = resolveDeleteMode(event)
+  if (action?.action === 'delete' && mode === 'cancel-for-all')
+    state.action = { ...action, deleteMode: mode, canNotifyAttendees }
 }
 
 /**
