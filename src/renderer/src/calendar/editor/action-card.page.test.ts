@@ -586,6 +586,12 @@ test('a forward of the assistant has no field but that of the guests, and leads 
   const values = { action: 'forward', provider: 'google', 'event-id': 'event', attendees: 'zoe@example.com' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const { server } = await openCard({ content: tags.join('\n') }, { title: 'Board meeting' })
+  await expect.element(save).toBeEnabled()
+  const guests = page.getByRole('combobox', { name: 'Add guests' })
+  await guests.click()
+  await userEvent.keyboard('{Backspace}')
+  await expect.element(save).toBeDisabled()
+  await guests.fill('zoe@example.com')
   await save.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
   await expect.element(page.getByRole('button', { name: 'Open in the calendar' })).toBeVisible()

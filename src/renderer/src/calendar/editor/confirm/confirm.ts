@@ -17,7 +17,7 @@ import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
 import { lacksNamedEvent, needsAgentScopeDetail } from '../rules/event-details.ts'
-import { hasUnreachableGuest, newGuestsOf, recipientsOf } from '../rules/guest-rules.ts'
+import { hasUnreachableGuest, recipientsOf } from '../rules/guest-rules.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { recurrenceProblem } from '../rules/recurrence-rules.ts'
 import { asksScope, chosenScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
@@ -56,8 +56,8 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   const hasBadGuest = !isOutOfOffice(card) && hasUnreachableGuest(state)
   if (hasBadGuest || recurrenceProblem(card)) return false
   if (verb === 'create') return Boolean(edited.startLocal && edited.endLocal && (account || targetCalendarId))
-  const hasNewGuest = newGuestsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
-  return !action.attendeeForward || hasNewGuest
+  // Sent to nobody, a forward would count as done.
+  return verb !== 'forward' || recipientsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
 }
 
 const isScopeSettled = (card: Card): boolean => {
