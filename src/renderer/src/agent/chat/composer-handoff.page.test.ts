@@ -54,6 +54,7 @@ test('a check is asked at once in place of what the host has attached, other que
   expect(submitted.splice(0)).toMatchObject([{ text: 'Check it', attachContext }])
 
   composer.setAttachContext(EVENT, { automatic: true })
+  composer.setSkill({ slug: 'sum-up', displayName: 'Sum up', bodyMd: 'Sum it up.' })
   await give(WRITING)
   await expect.element(box).toHaveValue('')
   expect(needsReplacement.value).toBe(true)
@@ -61,6 +62,7 @@ test('a check is asked at once in place of what the host has attached, other que
   await expect.element(box).toHaveValue('Make it shorter')
   await expect.element(box).toHaveFocus()
   await expect.element(page.getByText('Railing')).toBeVisible()
+  await expect.element(page.getByText('Sum up')).not.toBeInTheDocument()
   expect(submitted).toEqual([])
 })
 

@@ -33,7 +33,8 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
     const { kind = 'ai-write', question, title, context: content, files = [] } = pending.value
     // The user has already decided to ask this. What the assistant was asked to write they may still want to change.
     const isSentAtOnce = kind === 'send-check'
-    if (isSentAtOnce) prompt.prepareHandoff()
+    // The skill and the files of the prompt that gives way would go along with the question.
+    if (isSentAtOnce || replace) prompt.prepareHandoff()
     prompt.setText(question)
     prompt.setAttachContext(
       { kind, title, content, ...omitUndefined({ files: files.length > 0 ? files : undefined }) },
