@@ -6,7 +6,7 @@ import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
 import { findFolderIdByKey, listTopLevelFolders } from '#main/mail/mailbox/folder-lookups.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
-import { findEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -27,6 +27,15 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
   const cachedFolderIds = async (accountId: string, emailId: string): Promise<readonly string[]> =>
     (await mailbox.storage?.getFoldersForEmails(accountId, [emailId]))?.get(emailId) ?? []
 
+  /** A server is asked only where this device does not know the message, or not its place. */
+  const locate = async (emailId: string, target: Readonly<{ accountId: string; accountEmail: string }>) => {
+    const knownIds = await cachedFolderIds(target.accountId, emailId)
+    if (knownIds.length > 0) return { emailId, folderIds: knownIds }
+    const { email } = await openEmail(mailbox, { emailId, ...target })
+    const folderIds = email.folderId ? [email.folderId] : await cachedFolderIds(target.accountId, email.id)
+    return { emailId: email.id, folderIds }
+  }
+
   /** The server may not know yet what the user has done with it. */
   const isLeaving = async (
     place: Readonly<{ emailId: string; accountId: string; folderId: string }>,
@@ -39,10 +48,9 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     const account = findAccountOfMessage(mailbox, { accountEmail, messageId })
     if (!account) throw new Error('account_not_registered')
     const target = { accountId: account.id, accountEmail: account.email }
-    const email = await findEmail(mailbox, { emailId: messageId, ...target }).catch(error => {
+    const { emailId, folderIds } = await locate(messageId, target).catch(error => {
       throw isSettledAsGone(error) ? new Error('email_not_found') : error
     })
-    const folderIds = email.folderId ? [email.folderId] : await cachedFolderIds(account.id, email.id)
     const putAway = listTopLevelFolders(mailbox, account.id).filter(folder =>
       PUT_AWAY.includes(folderKeyOf(folder)),
     )
@@ -50,8 +58,8 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     const inboxId = findFolderIdByKey(mailbox, account.id, 'inbox')
     const sourceFolder = folderIds.find(id => id === inboxId) ?? folderIds[0] ?? inboxId
     if (!sourceFolder) throw new Error('no_source_folder')
-    if (await isLeaving({ emailId: email.id, accountId: account.id, folderId: sourceFolder })) return
-    await archiveViaOps(mailbox, { emailId: email.id, ...target, sourceFolder, todoId: filledText(todoId) })
+    if (await isLeaving({ emailId, accountId: account.id, folderId: sourceFolder })) return
+    await archiveViaOps(mailbox, { emailId, ...target, sourceFolder, todoId: filledText(todoId) })
   }
 
   return {

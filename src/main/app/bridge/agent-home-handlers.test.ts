@@ -132,12 +132,16 @@ test.each(['first', 'last'])(
 )
 
 test('a clean-up leaves mail alone that the user has put away meanwhile', async () => {
-  const { handlers, queued, mail } = await openToDos()
+  const { handlers, queued, mail, mailbox, stores } = await openToDos()
   const outlook = mail.of('outlook')
-  const items = (['trash', 'spam', 'archive'] as const).map(key => ({
+  const items = (['trash', 'trash', 'spam', 'archive'] as const).map(key => ({
     accountEmail: outlook.owner.address,
     messageId: outlook.deliver({ folderIds: [outlook.folderId(key)] }).id,
   }))
+  // With a conversation, a message can come here without its place.
+  const inbox = folderOf(mailbox, outlook.accountId, 'inbox')
+  const unfiled = filedEmail(inbox, items[0]?.messageId ?? '', Date.now())
+  await stores().storage.setEmails([{ ...unfiled, folders: [] }])
   const cleanUp = () => dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))
   expect(await cleanUp()).toEqual({ failed: [] })
   // This time the messages are cached.
