@@ -79,7 +79,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()], moreAnswers =
   }
 }
 
-test('the to-dos of this computer show at once, stay without network, and follow the server when it answers again', async () => {
+test('the to-dos of this computer show at once, stay without network and during an outage, and follow the server when it answers again', async () => {
   const { answerIdentity, library, push, feed } = await openHome()
   const todo = page.getByText('Answer Ben')
   await expect.element(todo).toBeVisible()
@@ -88,10 +88,19 @@ test('the to-dos of this computer show at once, stay without network, and follow
   await expect.element(notice).toBeVisible()
   await expect.element(todo).toBeVisible()
 
+  // The network is back before the server is well.
+  answerIdentity(failure('HttpStatusError'))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  const outage = page.getByText(/^The server did not answer\./)
+  await expect.element(outage).toBeVisible()
+  await expect.element(todo).toBeVisible()
+
   answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: true, hasPersona: true }))
   library.push({ slug: 'travel-plan', label: 'Plan a trip' } as NativeAgentSkill)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => notice.query()).toBeNull()
+  await expect.poll(() => outage.query()).toBeNull()
   await expect.element(page.getByText('Plan a trip')).toBeVisible()
 
   // Later the connection fails for a while.
@@ -112,17 +121,6 @@ test('the keyboard stays on a skill whose text cannot be read', async () => {
   text.resolve(failure('ENETWORK'))
   await expect.element(skill).toBeEnabled()
   await expect.element(skill).toHaveFocus()
-})
-
-test('after a failure of the server, the to-dos show as soon as it answers again', async () => {
-  const { answerIdentity, push } = await openHome()
-  answerIdentity(failure('HTTP_503'))
-  await expect.element(page.getByText('Your to-dos cannot be shown')).toBeVisible()
-  answerIdentity(success({ dorovId: 'ada', primaryEmail: '', hasAccess: true, hasPersona: true }))
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await nextTick()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(page.getByText('Answer Ben')).toBeVisible()
 })
 
 test('a user without access sees no to-dos, and can try again', async () => {

@@ -78,6 +78,7 @@ export const lifecycle = ({
       state.identity = null
       state.loadFailed = true
       state.loadErrorKind = answer.success ? 'server' : loadErrorKindOf(answer.error)
+      state.isAccessRefused = answer.success
       return
     }
     state.identity = answer.data

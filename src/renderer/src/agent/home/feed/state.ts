@@ -54,6 +54,8 @@ const createLoading = () => ({
   initializing: false,
   loadFailed: false,
   loadErrorKind: null as 'network' | 'server' | null,
+  /** The load has failed because the server does not let the user in. */
+  isAccessRefused: false,
   /** Null until the server has let the user in. */
   identity: null as AgentHomeIdentity | null,
   /** The connected mailboxes. */
