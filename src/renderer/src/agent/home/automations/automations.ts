@@ -61,6 +61,10 @@ export const useAutomations = () => {
     /** Those of the last load show at once. */
     rows: computed(() => (brain.skillsCache ?? []).map(skill => toRow(skill, uiLocale()))),
     canDelegate: computed(() => isAgentFeatureOn.value && state.isDelegationServed),
+    /** Nobody knows yet whether an agent may run a new rule. */
+    isDelegationUnknown: computed(
+      () => isAgentFeatureOn.value && !state.isDelegationServed && (state.isLoading || state.hasFailed),
+    ),
     load,
   })
 }

@@ -107,18 +107,38 @@ test('each automation says when it runs, and those that are known stay when they
 })
 
 test('the agent of the team that the user has chosen stays when the panel closes, and is named to the conversation', async () => {
-  const { shell, isOpen } = await openPanel({ canDelegate: true })
+  const { server, shell, isOpen } = await openPanel({ canDelegate: true })
   await page.getByRole('button', { name: /^Choose the agent/ }).click()
   await page.getByRole('button', { name: /^Drawing desk/ }).click()
   await expect.element(page.getByRole('button', { name: /^Choose the agent.*Drawing desk$/ })).toHaveFocus()
   await closePanel()
+  const skills = Promise.withResolvers<object>()
+  server.skills = skills.promise
   isOpen.value = true
   const field = page.getByRole('textbox', { name: 'What should happen with your mail by itself?' })
   await field.fill('Measure every plan')
+  // Whether the agent may run it is not known yet.
+  await userEvent.keyboard('{Enter}')
+  expect([isOpen.value, shell.view]).toEqual([true, 'home'])
+  skills.resolve(success([]))
+  await expect.element(page.getByRole('button', { name: 'Work out the details' })).toBeEnabled()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => isOpen.value).toBe(false)
   expect([shell.view, shell.chatSeedDisplay]).toEqual(['chat', 'Measure every plan'])
   expect(parseEmailRuleAgent(shell.chatSeed)).toEqual({ id: DESK.id, displayName: DESK.displayName })
+})
+
+test('the keyboard goes on in the request when the agent of the team is taken back before it is known whether it may run a rule', async () => {
+  const { server, isOpen } = await openPanel({ canDelegate: true })
+  const choice = page.getByRole('button', { name: /^Choose the agent/ })
+  await choice.click()
+  await page.getByRole('button', { name: /^Drawing desk/ }).click()
+  await closePanel()
+  server.skills = new Promise(() => {})
+  isOpen.value = true
+  await choice.click()
+  await page.getByRole('button', { name: /^Vedovud Agent/ }).click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
 test('without the feature nobody asks whether an agent of the team could run a rule', async () => {
