@@ -6,6 +6,7 @@ import type { RuleRunMode } from '#shared/types/email-rules.ts'
 import { type Answer, json } from '../../answers.ts'
 import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
+import { skillSchedules } from '../skills/schedules.ts'
 
 export type SmartRule = Readonly<{
   slug: string
@@ -70,6 +71,7 @@ export const commitRule = (
   { requestId, slug, expectedRevision, isTaken, content }: Commit,
 ): Answer => {
   const [rules, receipts] = [store.of(smartRules), store.of(ruleReceipts)]
+  const schedules = store.of(skillSchedules)
   const known = receipts.get(requestId)
   if (known) return json(known)
   const before = slug ? rules.get(slug) : undefined
@@ -99,6 +101,8 @@ export const commitRule = (
   store.transaction(() => {
     rules.set(rule.slug, rule)
     receipts.set(requestId, receipt)
+    // It runs by the clock or when mail comes, never both.
+    if (rule.runMode === 'auto_execute') schedules.delete(rule.slug)
   })
   return json(receipt)
 }

@@ -66,6 +66,29 @@ test('a skill runs by the clock or by itself, and a paused one for mail is resum
   })
 })
 
+test('a rule that is saved to run when mail comes no longer runs by the clock', async () => {
+  const { ask } = await openSkills()
+  const rules = '/api/inbox-brain/email-skill'
+  const scheduled = async () => {
+    const { skill } = await ask('GET', `${rules}/meeting-notes`)
+    return (skill as Readonly<{ schedule: object | null }>).schedule !== null
+  }
+  const save = (runMode: string) =>
+    ask('POST', `${rules}/rules/commit`, {
+      request_id: runMode,
+      confirmed: true,
+      title: 'Meeting notes',
+      trigger_condition: 'meeting',
+      action_body_md: '- sum it up',
+      run_mode: runMode,
+      slug: 'meeting-notes',
+    })
+  await save('on_demand')
+  expect(await scheduled()).toBe(true)
+  await save('auto_execute')
+  expect(await scheduled()).toBe(false)
+})
+
 test('a rule with the title of a skill gets a name and a schedule of its own', async () => {
   const { ask } = await openSkills()
   const rule = {
