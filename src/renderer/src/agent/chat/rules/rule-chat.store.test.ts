@@ -278,7 +278,7 @@ test('a change that one view of a conversation has saved is known in the other o
   expect(first.rule.saveState).toMatchObject({ saved: true, dirty: false })
 })
 
-test('a skill of the agent is saved as one text, each time over the one that was saved last', async () => {
+test('a skill of the agent is saved as one text, over the one that was saved last and none from elsewhere', async () => {
   const { openView, backend } = await openWorld()
   const skills = backend.store.of(ownSkills)
   const [skill] = skills.all()
@@ -294,6 +294,13 @@ test('a skill of the agent is saved as one text, each time over the one that was
     expect(rule.saveState).toMatchObject({ saved: true, dirty: false })
     expect(skills.get(slug)?.markdown).toBe(rule.draft?.body)
   }
+
+  const markdown = `${body}\nChanged elsewhere`
+  skills.set(slug, { ...skill, markdown })
+  conversation.send('rule Add the moon')
+  await conversation.untilIdle()
+  expect(await choose('save')).toBe('conflict')
+  expect(skills.get(slug)?.markdown).toBe(markdown)
 })
 
 test('a condition that could not be saved is saved by the next attempt, without the text', async () => {

@@ -160,7 +160,13 @@ export const useRuleEditing = (conversation: Conversation) => {
     if (!sameRuleBody(rule, body, originalBody)) {
       const edit = { slug, ownerDorovId, body, originalBody }
       const answer = await callMain(main => main.nativeAgent?.skillEdit(edit))
-      if (!answer.success) return false
+      if (!answer.success) {
+        // A text from elsewhere is never written over, however often the user tries.
+        const live = await readLiveRule(rule)
+        const isOurs = (text: string) => [originalBody, body].some(known => sameRuleBody(rule, text, known))
+        if (typeof live !== 'string' && !isOurs(live.body)) refusal.value = 'conflict'
+        return false
+      }
       savedBody.value = body
     }
     if (source === 'email' && !isSameCondition(when, savedWhen.value ?? rule.when)) {
