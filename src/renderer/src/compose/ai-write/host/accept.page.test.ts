@@ -114,6 +114,24 @@ test('the subject and the people that the user has typed while the answer arrive
   expect([state.subject, recipients()]).toEqual(['Supper', 'new@mail.test,ida@mail.test |  | '])
 })
 
+test('a name keeps everybody in their row, and brings nobody back whom the user has moved or taken out', async () => {
+  const { accept, composer, state, recipients } = await openComposer()
+  const acceptNames = async (metadata: AiWriteMetadata) => {
+    accept({ metadata: { ...metadata, recipients_updated: 'true' } })
+    await expect.poll(() => state.aiLookupsRunning).toBe(0)
+    return [recipients(), composer.stopAtOpenName()]
+  }
+  Object.assign(state, { to: ['Ann <work@mail.test>'], cc: ['Ann <home@mail.test>'] })
+  expect(await acceptNames({ to: 'Ann', cc: 'Ann' })).toEqual([
+    'Ann <work@mail.test> | Ann <home@mail.test> | ',
+    false,
+  ])
+
+  const before = { subject: '', to: ['Cy <cy@mail.test>', 'Ida <ida@mail.test>'], cc: [], bcc: [] }
+  Object.assign(state, { to: [], cc: ['Cy <cy@mail.test>'] })
+  expect(await acceptNames({ to: 'Cy, Ida', before })).toEqual([' | Cy <cy@mail.test> | ', false])
+})
+
 test.for([
   ['can mean two people', 'Ben'],
   ['only ends that of somebody else', 'tina'],

@@ -101,22 +101,28 @@ export const createAiWriteAccept = (
 
     const isMoved = movedSince(before, state)
     const people = [...new Set(RECIPIENT_FIELDS.flatMap(field => state[field]))]
+    const movedNames = [...RECIPIENT_FIELDS.flatMap(field => before[field]), ...people]
+      .filter(isMoved)
+      .map(displayNameOf)
     const unknown = RECIPIENT_FIELDS.flatMap(field => {
       const { emails, names } = splitAddressMetadata(metadata[field])
       // With the flag it is the whole list: whoever it leaves out must not get the message. A name can be that of somebody
       // from another row, whom no address book may know.
       if (emails.length > 0 || metadata.recipients_updated === 'true') {
-        const earlier = state[field]
+        const isNamed = (entry: string) => names.includes(displayNameOf(entry))
+        const kept = state[field].filter(entry => isMoved(entry) || isNamed(entry))
+        const keptNames = kept.map(displayNameOf)
         state[field] = [
           ...emails.filter(email => !isMoved(email)),
-          ...people.filter(entry =>
-            isMoved(entry) ? earlier.includes(entry) : names.includes(displayNameOf(entry)),
+          ...kept,
+          ...people.filter(
+            entry => isNamed(entry) && !isMoved(entry) && !keptNames.includes(displayNameOf(entry)),
           ),
         ]
         if (state[field].length > 0) showRow(field)
       }
-      const present = state[field].map(entry => displayNameOf(entry))
-      const missing = names.filter(name => !present.includes(name))
+      const settled = [...state[field].map(displayNameOf), ...movedNames]
+      const missing = names.filter(name => !settled.includes(name))
       return missing.length > 0 ? [{ field, names: missing }] : []
     })
     if (unknown.length === 0) return
