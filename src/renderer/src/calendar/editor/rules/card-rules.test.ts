@@ -14,7 +14,7 @@ import { hasUnreachableGuest, setAttendeeOptional } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
 import { selectEventType } from './out-of-office.ts'
 import { asksScope, offeredScopes, setScope } from './scopes.ts'
-import { seedCard } from './seeding.ts'
+import { completeTimes, seedCard } from './seeding.ts'
 import { hasWritten, isProposalEdited } from './unsaved-changes.ts'
 
 const LINK = 'https://zoom.us/j/123456789'
@@ -58,6 +58,29 @@ test('a proposal that names no start moves no event, and its card knows no time 
   const rules = confirmRulesOf(card)
   expect(card.state.edited).toMatchObject({ startLocal: '', endLocal: '' })
   expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject({ startTime: null, endTime: null })
+})
+
+const FROM_10_TO_12 = { isAllDay: true, startTime: '2024-06-10', endTime: '2024-06-12' }
+
+test.each<[times: Readonly<Record<string, string>>, sent: object]>([
+  [{ 'start-time': '2024-06-10' }, FROM_10_TO_12],
+  [{ 'start-time': '2024-06-10', 'all-day': 'true' }, FROM_10_TO_12],
+  [{ 'start-time': '2024-06-10T00:00', 'end-time': '2024-06-13T00:00' }, FROM_10_TO_12],
+  [{ 'end-time': '2024-06-07' }, { isAllDay: true, startTime: '2024-06-03', endTime: '2024-06-07' }],
+  [
+    { 'start-time': '2024-06-10T14:00', 'end-time': '2024-06-10T15:00' },
+    { isAllDay: false, startTime: '2024-06-10T14:00:00', endTime: '2024-06-10T15:00:00' },
+  ],
+])('whole days become what a proposal of %j says, and stay as they are otherwise', (times, sent) => {
+  const content = Object.entries({ action: 'modify', 'event-id': 'event', ...times })
+    .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+    .join('\n')
+  const card = openProposal(content)
+  const days = { allDay: true, startTime: '2024-06-03T00:00:00', endTime: '2024-06-06T00:00:00' }
+  completeTimes(card, exampleEvent(days))
+  const rules = confirmRulesOf(card)
+  expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject(sent)
+  expect(isProposalEdited(card.state)).toBe(false)
 })
 
 test.each<[what: string, change: (card: Card) => void]>([

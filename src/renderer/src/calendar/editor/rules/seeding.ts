@@ -10,7 +10,7 @@ import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { wordOf } from '#shared/read-fields.ts'
 import type { CalendarEvent, InvitationAnswer } from '#shared/types/calendar-event.ts'
-import { addDays } from '../../days.ts'
+import { addDays, daysBetween } from '../../days.ts'
 import type { CardState, EditedEvent } from '../card-state.ts'
 import { areTimesChanged, hasText, isEditForm } from '../confirm-request.ts'
 import { calendarDescriptionEditorHtml } from '../description-html.ts'
@@ -65,11 +65,13 @@ export const seedRecurrence = (card: Card): void => {
 }
 
 /** A proposal can name the new start alone, or the new end. Otherwise the event stays as it is and as long as it is. */
-export const completeTimes = ({ state }: Card, event: CalendarEvent): void => {
+export const completeTimes = (card: Card, event: CalendarEvent): void => {
+  const { state } = card
   const { action, edited } = state
-  if (action?.action !== 'modify' || action.allDay || event.allDay || areTimesChanged(state)) return
+  if (action?.action !== 'modify' || areTimesChanged(state)) return
+  if (event.allDay) completeDays(card, action, event)
   const { startTime, endTime } = action
-  if (Boolean(startTime) === Boolean(endTime)) return
+  if (action.allDay || event.allDay || Boolean(startTime) === Boolean(endTime)) return
   const [from, to] = [event.startTime, event.endTime].map(time => toClockTime(time, edited.timeZone))
   if (!from || !to) return
   const startLocal = edited.startLocal || from
@@ -78,6 +80,28 @@ export const completeTimes = ({ state }: Card, event: CalendarEvent): void => {
     : addMinutes(startLocal, minutesBetween(from, to))
   Object.assign(edited, { startLocal, endLocal })
   state.baseline = { ...state.baseline, startLocal, endLocal }
+}
+
+/** A proposal need not repeat that the event lasts whole days. With a time of day, it no longer does. */
+const completeDays = (card: Card, action: QorcalAction, event: CalendarEvent): void => {
+  const { state } = card
+  const { startTime, endTime } = action
+  const { timeZone } = state.edited
+  if (action.allDay === false || !(startTime || endTime)) return
+  const isMidnight = (time: string | null) => !time || toClockTime(time, timeZone).endsWith('T00:00')
+  const allDay = action.allDay ?? (isMidnight(startTime) && isMidnight(endTime))
+  if (!allDay && !startTime) return
+  state.action = { ...action, allDay }
+  if (!allDay) return
+  const firstDay = (startTime ?? event.startTime).slice(0, 10)
+  const dayCount = daysBetween(event.startTime.slice(0, 10), event.endTime.slice(0, 10))
+  // Without a word about whole days, midnight is where the event ends, and not one more day.
+  const endsAtMidnight = !action.allDay && endTime?.includes('T')
+  const statedDay = endTime && endsAtMidnight ? addDays(endTime.slice(0, 10), -1) : endTime
+  const lastDay = statedDay ?? addDays(firstDay, dayCount - 1)
+  const days = timesOf(card, { ...action, allDay, startTime: firstDay, endTime: lastDay }, timeZone)
+  Object.assign(state.edited, days)
+  state.baseline = { ...state.baseline, ...days }
 }
 
 /** What a proposal leaves out shows as the event has it. In an empty field, a note would replace all that is there. */
