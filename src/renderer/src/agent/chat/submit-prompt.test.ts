@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { withCanonicalDeliverable } from '../drafts/draft-saves.ts'
 import type { AttachContext } from './prompt/composer-state.ts'
 import { composePrompt } from './submit-prompt.ts'
 
@@ -31,4 +32,16 @@ test.each<[string, AttachContext]>([
   expect(promptFor(true)).toContain(id)
   expect(promptFor(true)).not.toContain('How many?')
   expect(promptFor(false)).toContain('How many?')
+})
+
+test('what a team gets has room for the note about the last draft', () => {
+  const lengthWith = (description: string): number => {
+    const payload = { ...WORDS, attachContext: { kind: 'calendar', title: 'Review' } as const }
+    const about = { event: { ...event, description_html: description }, agentLanguage: 'en-US', t: String }
+    const { prompt } = composePrompt(payload, { ...about, isForTeam: true })
+    return withCanonicalDeliverable(prompt, 'outputs/Evening at the lighthouse.vedovud').length
+  }
+  const lengths = Array.from({ length: 40 }, (_, index) => lengthWith('a'.repeat(22_000 + 50 * index)))
+  expect(Math.max(...lengths)).toBeGreaterThan(22_000)
+  expect(Math.max(...lengths)).toBeLessThanOrEqual(24_000)
 })

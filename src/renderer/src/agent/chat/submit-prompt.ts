@@ -26,10 +26,13 @@ type AboutMail = Pick<Parameters<typeof buildDezarudHandoff>[0], 'hasEmailContex
 
 type Outgoing = Readonly<{ prompt: string; extras: SendExtras }>
 
+/** For the note about the draft that the conversation has saved last. */
+const SPARE_TEAM_TEXT = 500
+
 export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroundings): Outgoing => {
   const { text, images, files, skill, attachContext, dezarudDestination: selection } = payload
   const { event, agentLanguage, isForTeam, t } = surroundings
-  const maximumLength = isForTeam ? MAXIMUM_TEAM_TEXT_LENGTH : Number.POSITIVE_INFINITY
+  const maximumLength = isForTeam ? MAXIMUM_TEAM_TEXT_LENGTH - SPARE_TEAM_TEXT : Number.POSITIVE_INFINITY
   const request = foldSkillIntoSeed(text, skill, agentLanguage)
   const skillLabel = skill && t('agent.home.runSkill', { skill: skill.displayName })
 
