@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -12,6 +13,16 @@ import AgentRoot from './agent-root.vue'
 import { useNativeAgentShellStore } from './agent-shell-store.ts'
 
 const EXAMPLE = exampleTodo({ updatedAt: new Date().toISOString() })
+const DESK: DezarudChatAgent = {
+  id: 'agent_drawing_desk',
+  serverId: 'srv',
+  serverSlug: 'studio',
+  serverName: 'Studio',
+  displayName: 'Drawing desk',
+  description: '',
+  runtime: 'cloud',
+  status: '',
+}
 const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: '' }
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
@@ -19,6 +30,7 @@ const success = <Data>(data: Data) => ({ success: true, data }) as const
 const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
   await page.viewport(width, 800)
   const viewed = recordCalls<[Readonly<{ projectId: string }>]>()
+  const started = recordCalls<[Readonly<{ prompt: string; dezarudTarget?: DezarudTarget }>]>()
   let recentsReads = 0
   const { push } = openPageBridge({
     userCenter: { getInfo: () => user as UserCenterInfo },
@@ -43,6 +55,8 @@ const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
         }),
       homeProjectFiles: () => success([FILE]),
       stampViewed: viewed.answer,
+      dezarudChatAgents: () => success({ ownerId: 'ada', agents: [DESK] }),
+      start: started.answer,
       recentsListCache() {
         recentsReads++
         const unnamed = { id: 'bridge', name: 'Untitled', updateTime: null, unread: false }
@@ -59,6 +73,7 @@ const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
   return {
     props,
     push,
+    started: () => started.calls.map(([{ prompt, dezarudTarget }]) => [prompt, dezarudTarget?.agentId]),
     /** The conversations that count as seen because of it. What is new is read again afterwards. */
     async seenThrough(change: () => void): Promise<readonly string[]> {
       const [calls, reads] = [viewed.calls.length, recentsReads]
@@ -130,6 +145,18 @@ test('a new automation that is half written stays while the user looks at a conv
   await button('agent.header.backToHome').click()
   await automations.click()
   await expect.element(request).toHaveValue('Star every letter about boats')
+})
+
+test('a rule is changed with the default agent, also when the user has chosen another one for conversations', async () => {
+  const { shell, started } = await openRoot(1300, { isDogfood: true })
+  await page.getByRole('button', { name: /^Choose the agent/ }).click()
+  await page.getByRole('button', { name: /^Drawing desk/ }).click()
+  shell.enterChat({ seed: 'Draw a boat' })
+  await expect.poll(started).toEqual([['Draw a boat', DESK.id]])
+  shell.backToHome()
+  await expect.element(page.getByRole('button', { name: /^Choose the agent.*Drawing desk$/ })).toBeVisible()
+  shell.enterChat({ seed: 'Change the rule', createSessionState: { creator_mode: false } })
+  await expect.poll(() => started()[1]).toEqual(['Change the rule', undefined])
 })
 
 test('with keys alone, files open beside the conversation, close again, and the focus is never lost', async () => {
