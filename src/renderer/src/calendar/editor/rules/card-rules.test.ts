@@ -9,7 +9,7 @@ import { buildConfirmPayload } from '../confirm-request.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import type { Card } from './card-mode.ts'
 import { confirmRulesOf } from './confirm-rules.ts'
-import { isTargetAvailable, pickTarget } from './create-targets.ts'
+import { chosenTargetLabel, isTargetAvailable, pickTarget } from './create-targets.ts'
 import { hasUnreachableGuest, setAttendeeOptional } from './guest-rules.ts'
 import { effectiveLocation, splitLocation } from './location-field.ts'
 import { selectEventType } from './out-of-office.ts'
@@ -111,6 +111,20 @@ const openNewEvent = (): Card => {
   pickTarget(card, `account:${GMAIL.id}|`)
   return card
 }
+
+test('a proposal for a calendar that is gone leaves the choice of another', () => {
+  const card = openProposal(`<qorcal-action>create</qorcal-action><qorcal-provider>caldav</qorcal-provider>
+    <qorcal-calendar-id>gone</qorcal-calendar-id>`)
+  card.state.isAccountLookupDone = true
+  // Where there is no other, the card says instead that a calendar is missing.
+  expect(chosenTargetLabel(card)).toBe('')
+  const team = { calendarId: 'team', name: 'Team', enabled: true, supportsEvents: true, canCreate: true }
+  const server = { sourceId: 's', kind: 'caldav', status: 'active', calendars: [team] }
+  Object.assign(card.calendar, { calendarSources: [server] })
+  expect(chosenTargetLabel(card)).toBe('gone')
+  pickTarget(card, 'caldav:team')
+  expect(isTargetAvailable(card)).toBe(true)
+})
 
 test('what the user has saved for guests is back after a look at a calendar that knows no such thing', () => {
   const saved = { 'google:ada@example.com': { guestsCanSeeOtherGuests: false } }

@@ -110,10 +110,12 @@ export const chosenTargetKey = (card: Card): string => {
 
 /** Also for a calendar that is in no list, such as before they are there. */
 export const chosenTargetLabel = (card: Card): string => {
-  const { account, targetCalendarId } = card.state
+  const { account, targetCalendarId, isAccountLookupDone } = card.state
   const options = targetGroups(card).flatMap(group => group.options)
   const chosen = options.find(({ key }) => key === chosenTargetKey(card))
-  if (chosen || !account) return chosen?.closedLabel ?? ''
+  if (chosen) return chosen.closedLabel
+  // It may be gone from its server. Without a label, the user could choose no other.
+  if (!account) return isAccountLookupDone && options.length > 0 ? targetCalendarId : ''
   const { name = targetCalendarId } = card.calendar.calendarEntryFor(account.id, targetCalendarId) ?? {}
   return defaultTargetLabel(accountDisplayEmail(account), { name })
 }
