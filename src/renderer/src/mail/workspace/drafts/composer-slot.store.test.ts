@@ -195,6 +195,15 @@ test('the message that is being written is the selected one again when a chosen 
   await expect.poll(() => store.selectedEmailId).toBe(workspace.state.composerEmailId)
 })
 
+test('nothing is selected beside a message that is still empty when a chosen draft cannot be read', async () => {
+  const { workspace, store, draft, compose, main } = await openWithDraft()
+  await compose('new')
+  main.intercept('readEmail', () => FAILURE)
+  await workspace.selectEmail(draft)
+  await expect.poll(() => store.selectedEmailId).toBeNull()
+  expect(workspace.state.composer?.mode).toBe('new')
+})
+
 test('a draft that is opened again at once is sent from the address that was chosen last', async () => {
   const { workspace, store, compose, write, gmail } = await openComposing()
   await compose('new')

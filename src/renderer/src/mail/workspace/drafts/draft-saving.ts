@@ -131,8 +131,11 @@ export const createDraftSaving = (context: Context) => {
 
   /** Another message that the user has chosen takes the composer's place once it has been read. */
   const selectOpenDraft = async (): Promise<void> => {
-    const { emailId, mode, originMail } = state.session ?? {}
-    if (!emailId || emailId === store.selectedEmailId || store.detailLoading) return
+    if (!state.session || store.detailLoading) return
+    const { emailId, mode, originMail } = state.session
+    if (emailId === store.selectedEmailId) return
+    // Nothing is written yet, so it has no line in the list.
+    if (!emailId) return store.clearSelection()
     store.markSelectedById(emailId, mode === 'new' ? null : (originMail?.threadId ?? null))
     await nextTick()
     list.value?.scrollSelectedIntoView()
