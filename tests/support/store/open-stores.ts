@@ -19,6 +19,7 @@ import {
   type PayloadOf,
 } from '#shared/bridge/table.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { LogoutReason } from '#shared/types/session.ts'
 import type { InboxAction } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
 import { createTestWindow } from '../app/test-window.ts'
@@ -166,9 +167,9 @@ export const openStores = ({
     restartWindow: createStores,
 
     /** These two tell the window only: the mailbox stays open. */
-    signOut(): void {
+    signOut(reason: LogoutReason = 'user_initiated'): void {
       userId = null
-      push(channelOf('auth', 'onLoggedOut'), { reason: 'user_initiated' })
+      push(channelOf('auth', 'onLoggedOut'), { reason })
     },
     signIn(nextUserId: string): void {
       userId = nextUserId

@@ -3,6 +3,7 @@
 import { useEventListener } from '@vueuse/core'
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { LogoutReason } from '#shared/types/session.ts'
 
 const PREFIX = 'vedovud.calendar.'
 
@@ -44,7 +45,7 @@ export const onStoredElsewhere = (names: readonly string[], readAgain: () => voi
 }
 
 /** Of all that is stored, what names the calendars and colleagues of the user. The next one must not find it. */
-export const forgetStoredUser = (): void => {
+const forgetStoredUser = (): void => {
   const { userId, visibility, defaultVisibility, colleagues } = STORED_NAMES
   for (const name of [userId, visibility, defaultVisibility, colleagues])
     try {
@@ -52,6 +53,11 @@ export const forgetStoredUser = (): void => {
     } catch (error) {
       log.warn(`[Calendar] stored value not removed name:${name} reason:${messageOf(error)}`)
     }
+}
+
+/** A session that the server has ended is mostly begun anew by the same user: the next sign-in tells. */
+export const endStoredUser = (reason: LogoutReason): void => {
+  if (reason === 'user_initiated') forgetStoredUser()
 }
 
 /**

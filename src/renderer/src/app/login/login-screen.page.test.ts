@@ -83,6 +83,8 @@ test('whoever signs in again finds their colleagues in the calendar, and the nex
   expect(colleagues()).toBeNull()
 
   addColleague()
+  push('auth', 'onLoggedOut', { reason: 'session_invalid' })
+  expect(colleagues()).toContain('ben@post.example')
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   expect(colleagues()).toBeNull()
   expect(localStorage.getItem('vedovud.calendar.workHours')).not.toBeNull()

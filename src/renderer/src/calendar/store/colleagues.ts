@@ -141,6 +141,11 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     fetchColleagueEvents,
     addColleague,
 
+    readSavedColleagues(): void {
+      const saved = readColleagues().filter(({ email }) => !find(email))
+      if (saved.length > 0) state.colleagueOverlays = [...saved, ...state.colleagueOverlays]
+    },
+
     previewColleague(
       address: string,
       avoidColors: readonly string[] = [],

@@ -26,6 +26,7 @@ export const liveRefresh = (
     | 'isRosterComplete'
     | 'pollCalendarSources'
     | 'readRosterChoices'
+    | 'readSavedColleagues'
     | 'refreshCalendarAccounts'
     | 'refreshCalendarSources'
     | 'refreshOldColleagues'
@@ -107,6 +108,7 @@ export const liveRefresh = (
   const start = (): void => {
     internal.isStarted = true
     actions.readRosterChoices()
+    actions.readSavedColleagues()
     user.listen(main => main.calendar?.onConnectionUpdated(status => void takeConnection(status)))
     user.listen(main => main.calendar?.onEventsChanged(takeEventsChange))
     user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void takeAccountsChange()))

@@ -74,6 +74,8 @@ export type SharedActions = Readonly<{
   /** Lets the server read those anew that are due. */
   pollCalendarSources(): Promise<void>
 
+  /** Adds those that the device keeps, and who do not show yet. */
+  readSavedColleagues(): void
   /** A quiet read that fails leaves what shows. */
   fetchColleagueEvents(email: string, load?: EventLoad): Promise<void>
   fetchHolidayEvents(countryCode: string): Promise<void>

@@ -56,3 +56,24 @@ test('the next user finds nothing of the last one, and their settings on this de
   expect(restarted.$state).toMatchObject({ referenceTz: 'America/New_York', viewMode: 'month' })
   expect([...restarted.disabledAccountIds]).toEqual(['gone'])
 })
+
+test('colleagues and hidden calendars outlive a session that the server has ended', async () => {
+  const { main } = await openCalendar()
+  const calendar = useCalendar()
+  await calendar.init()
+  await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
+  const [{ accountId = '', id = '' } = {}] = calendar.providerCalendars
+  calendar.toggleCalendarVisibility(accountId, id)
+  calendar.addColleague('ben@post.example')
+  await nextTick()
+  const choices = () => [
+    calendar.colleagueOverlays.map(({ email }) => email),
+    calendar.calendarVisibility.size,
+  ]
+
+  main.signOut('session_invalid')
+  expect(choices()).toEqual([[], 0])
+  main.signIn('ada')
+  await calendar.init()
+  expect(choices()).toEqual([['ben@post.example'], 1])
+})
