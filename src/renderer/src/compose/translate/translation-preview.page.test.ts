@@ -150,6 +150,16 @@ test('of two languages only the second fills in, and an edit closes the preview 
   await expect.element(preview).not.toBeInTheDocument()
 })
 
+test('a line in Hebrew is read from the right, also when it begins with a Latin name', async () => {
+  const { awaitRun, answer } = await writeDraft({ prefillBody: '<p>Zudar has sent it.</p>' })
+  await page.getByRole('button', { name: 'English', exact: true }).click()
+  await page.getByRole('menuitemradio', { name: 'Hebrew', exact: true }).click()
+  await awaitRun(1)
+  answer(() => 'Zudar שלחה.')
+  const line = preview.getByText('Zudar שלחה.')
+  await expect.element(line).toHaveStyle({ direction: 'rtl' })
+})
+
 test('an empty draft is not sent, and a failure is told', async () => {
   const { runs, awaitRun, end } = await writeDraft({})
   await translateButton.click()
