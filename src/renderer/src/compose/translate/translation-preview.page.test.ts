@@ -157,7 +157,9 @@ test('a line in Hebrew is read from the right, also when it begins with a Latin 
   await awaitRun(1)
   answer(() => 'Zudar שלחה.')
   const line = preview.getByText('Zudar שלחה.')
-  await expect.element(line).toHaveStyle({ direction: 'rtl' })
+  await expect.element(line).toBeVisible()
+  const { direction, textAlign } = getComputedStyle(line.element())
+  expect([direction, textAlign]).toEqual(['rtl', 'left'])
 })
 
 test('an empty draft is not sent, and a failure is told', async () => {
