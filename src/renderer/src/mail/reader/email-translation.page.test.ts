@@ -135,12 +135,13 @@ test('another language begins with the original, nothing of the first one follow
 
 test.each([
   ['English', '<div dir="rtl">שלום.</div>', 'Hello.', 'right'],
+  ['English', '<p><span dir="rtl">שלום.</span></p>', 'Hello.', 'right'],
   ['Hebrew', '<div dir="ltr">Zudar has sent it.</div>', 'Zudar שלחה.', 'left'],
 ])('a sentence in %s ends at its end, whatever it begins with', async (language, html, translation, end) => {
   const { translate, start, pickLanguage } = await openMessage(html)
   await start(() => pickLanguage(language))
   translate(() => translation)
-  const text = bodyOf()?.querySelector('div')?.firstChild as Text
+  const text = bodyOf()?.querySelector('[dir]')?.firstChild as Text
   const leftOf = (index: number): number => {
     const range = text.ownerDocument.createRange()
     range.setStart(text, index)

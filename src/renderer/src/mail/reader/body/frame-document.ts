@@ -103,7 +103,7 @@ const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => 
   /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
   body:dir(ltr) div[dir="rtl" i]:has(table) { height: auto !important; overflow: auto hidden; }
   /* Many mails fix the direction of their language, and a translation may be read from the other side. */
-  html[${TRANSLATED_ATTRIBUTE}] ${TEXT_BLOCKS} { direction: ltr !important; }
+  html[${TRANSLATED_ATTRIBUTE}="ltr"] :is(${TEXT_BLOCKS}, [dir="rtl" i]) { direction: ltr !important; }
   html[${TRANSLATED_ATTRIBUTE}="rtl"] ${TEXT_BLOCKS} { direction: rtl !important; }
   img { max-width: 100%; object-fit: contain; }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
