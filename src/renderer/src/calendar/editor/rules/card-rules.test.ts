@@ -78,6 +78,8 @@ test.each<[times: Readonly<Record<string, string>>, sent: object]>([
   const card = openProposal(content)
   const days = { allDay: true, startTime: '2024-06-03T00:00:00', endTime: '2024-06-06T00:00:00' }
   completeTimes(card, exampleEvent(days))
+  // When the network comes back meanwhile, the event is read twice.
+  completeTimes(card, exampleEvent(days))
   const rules = confirmRulesOf(card)
   expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject(sent)
   expect(isProposalEdited(card.state)).toBe(false)

@@ -90,16 +90,19 @@ const completeDays = (card: Card, action: QorcalAction, event: CalendarEvent): v
   if (action.allDay === false || !(startTime || endTime)) return
   const isMidnight = (time: string | null) => !time || toClockTime(time, timeZone).endsWith('T00:00')
   const allDay = action.allDay ?? (isMidnight(startTime) && isMidnight(endTime))
-  if (!allDay && !startTime) return
-  state.action = { ...action, allDay }
-  if (!allDay) return
+  if (!allDay) {
+    if (startTime) state.action = { ...action, allDay }
+    return
+  }
   const firstDay = (startTime ?? event.startTime).slice(0, 10)
   const dayCount = daysBetween(event.startTime.slice(0, 10), event.endTime.slice(0, 10))
   // Without a word about whole days, midnight is where the event ends, and not one more day.
   const endsAtMidnight = !action.allDay && endTime?.includes('T')
   const statedDay = endTime && endsAtMidnight ? addDays(endTime.slice(0, 10), -1) : endTime
   const lastDay = statedDay ?? addDays(firstDay, dayCount - 1)
-  const days = timesOf(card, { ...action, allDay, startTime: firstDay, endTime: lastDay }, timeZone)
+  const completed = { ...action, allDay, startTime: firstDay, endTime: lastDay }
+  const days = timesOf(card, completed, timeZone)
+  state.action = completed
   Object.assign(state.edited, days)
   state.baseline = { ...state.baseline, ...days }
 }
