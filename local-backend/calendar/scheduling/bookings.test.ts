@@ -92,3 +92,23 @@ test('a guest who declines the invitation has cancelled the booking, and is not 
   expect(() => book(first)).toThrow('no longer free')
   expect(book(other)).toMatchObject({ status: 'confirmed' })
 })
+
+test('nobody else gets a booked time, also when its calendar does not count or is no longer connected', async () => {
+  const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
+  const { scheduling, calendars } = await openCalendar(backend.store)
+  const [schedule = expect.unreachable()] = await api.listSchedulingSchedules()
+  await api.updateSchedulingSchedule(schedule.id, { busyAccountIds: [] })
+  const { id } = scheduling.createLink({ name: 'Tea', min_notice_hours: 0 })
+  const link = scheduling.context.links.get(id) ?? expect.unreachable()
+  let day = Temporal.Now.plainDateISO().add({ days: 2 })
+  while (slotsOn(scheduling.context, link, day).length === 0) day = day.add({ days: 1 })
+  const [slot = expect.unreachable()] = slotsOn(scheduling.context, link, day)
+  const book = (name: string) => scheduling.book(id, slot.startMs, { name, email: `${name}@quill.example` })
+  const booking = book('ada')
+  expect(() => book('bea')).toThrow('no longer free')
+
+  const { accountId } = calendars.mailboxOf(calendars.get(booking.eventId).event)
+  backend.store.of(mailboxes).disconnect(accountId)
+  expect(() => book('bea')).toThrow('no longer free')
+  expect(book('ada').id).toBe(booking.id)
+})

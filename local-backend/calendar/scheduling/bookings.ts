@@ -53,8 +53,11 @@ export const bookings = (context: SchedulingContext) => {
     ): Booking {
       const link = getLink(context, linkId)
       if (link.status !== 'active') throw notFound()
-      const earlier = standingBookings(context, link).find(
-        standing => standing.startMs === startMs && sameEmail(standing.booking.invitee_email, guest.email),
+      const earlier = standingBookings(context).find(
+        ({ booking, ...standing }) =>
+          booking.event_type_id === link.id &&
+          standing.startMs === startMs &&
+          sameEmail(booking.invitee_email, guest.email),
       )
       // The form was sent twice, as by a double click, and the browser shows the last answer.
       if (earlier) return earlier.booking

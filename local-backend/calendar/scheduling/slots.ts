@@ -29,11 +29,12 @@ export const isCalledOff = ({ guests }: Occurrence, { invitee_email: address }: 
   guests.some(guest => sameEmail(guest.address, address) && guest.response === 'declined')
 
 /** With their present times: the owner may have moved a meeting in the calendar, or deleted it there. */
-export const standingBookings = ({ calendars, bookings }: SchedulingContext, { id }: Link) =>
+export const standingBookings = ({ calendars, bookings }: SchedulingContext) =>
   [...bookings.values()].flatMap(booking => {
-    const event = calendars.find(booking.eventId)
-    if (!event || booking.event_type_id !== id || booking.status !== 'confirmed') return []
-    return isCalledOff(event, booking) ? [] : [{ booking, startMs: spanOf(event).startMs }]
+    // That of a mailbox which is not connected now still takes place.
+    const event = calendars.findStored(booking.eventId)
+    if (!event || booking.status !== 'confirmed' || isCalledOff(event, booking)) return []
+    return [{ booking, isFree: event.isFree, ...spanOf(event) }]
   })
 
 /** On one day of the schedule's zone, for somebody who looks at `nowMs`. */
@@ -48,8 +49,8 @@ export const slotsOn = (
   const [dayStart, dayEnd] = [day, day.add({ days: 1 })].map(
     date => date.toZonedDateTime(schedule.timezone).epochMilliseconds,
   ) as [number, number]
-  const booked = standingBookings(context, link).filter(
-    ({ startMs }) => startMs >= dayStart && startMs < dayEnd,
+  const booked = standingBookings(context).filter(
+    ({ booking, startMs }) => booking.event_type_id === link.id && startMs >= dayStart && startMs < dayEnd,
   )
   if (link.max_bookings_per_day && booked.length >= link.max_bookings_per_day) return []
 
@@ -120,26 +121,31 @@ const cutIntoSlots = (hours: Slot, link: Link): readonly Slot[] => {
   return slots
 }
 
-/** Of the user and of every host whose calendar counts, on a day and as far around it as any link keeps free. */
+/** On a day and around it: of the user and of every host whose calendar counts, and whatever is booked. */
 const busyTimes = (
-  { calendars, calendarOf, links, bookings }: SchedulingContext,
-  { cohosts }: Link,
+  context: SchedulingContext,
+  link: Link,
   { busy_account_ids: accountIds }: Schedule,
   dayStart: number,
   dayEnd: number,
 ): readonly BusyTime[] => {
-  const linkIds = new Map([...bookings.values()].map(booking => [booking.eventId, booking.event_type_id]))
-  const widestMs = Math.max(0, ...[...links.values()].flatMap(link => Object.values(buffersOf(link))))
+  const { calendars, calendarOf, links } = context
+  const { beforeMs, afterMs } = buffersOf(link)
   const own = calendars.mailboxes
     .filter(({ accountId }) => accountIds?.includes(accountId) ?? true)
     .map(({ owner }) => owner.address)
-  const checked = cohosts.filter(host => host.check_availability).map(host => host.invited_email)
-  return [...own, ...checked]
-    .flatMap(address => calendarOf(address)?.within(dayStart - widestMs, dayEnd + widestMs) ?? [])
+  const checked = link.cohosts.filter(host => host.check_availability).map(host => host.invited_email)
+  const events = [...own, ...checked]
+    .flatMap(address => calendarOf(address)?.within(dayStart - beforeMs, dayEnd + afterMs) ?? [])
     .filter(({ availability }) => availability !== 'free' && availability !== 'working_elsewhere')
-    .map(({ startMs, endMs, occurrence }) => ({
+    .map(({ startMs, endMs }) => ({ startMs, endMs, ...buffersOf() }))
+  // Also those in a calendar that does not count: nobody else gets a time that is booked.
+  const booked = standingBookings(context)
+    .filter(({ isFree }) => !isFree)
+    .map(({ booking, startMs, endMs }) => ({
       startMs,
       endMs,
-      ...buffersOf(links.get(linkIds.get(occurrence.event.id) ?? '')),
+      ...buffersOf(links.get(booking.event_type_id)),
     }))
+  return [...events, ...booked]
 }
