@@ -112,3 +112,16 @@ test('nobody else gets a booked time, also when its calendar does not count or i
   expect(() => book('bea')).toThrow('no longer free')
   expect(book('ada').id).toBe(booking.id)
 })
+
+test('without a calendar that could take a booking no time is offered', async () => {
+  const { backend } = await openCalendarApi({ messagesPerMailbox: 0 })
+  const { scheduling, calendars } = await openCalendar(backend.store)
+  const { id } = scheduling.createLink({ name: 'Tea', min_notice_hours: 0 })
+  const link = scheduling.context.links.get(id) ?? expect.unreachable()
+  const today = Temporal.Now.plainDateISO()
+  const listTimes = () =>
+    [1, 2, 3, 4, 5, 6, 7].flatMap(days => slotsOn(scheduling.context, link, today.add({ days })))
+  expect(listTimes()).not.toEqual([])
+  for (const { accountId } of calendars.mailboxes) backend.store.of(mailboxes).disconnect(accountId)
+  expect(listTimes()).toEqual([])
+})

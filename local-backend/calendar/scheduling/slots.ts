@@ -3,6 +3,7 @@
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { spanOf } from '../occurrences.ts'
 import type { Occurrence } from '../records.ts'
+import { mailboxOf } from './links.ts'
 import type { Booking, Link, Schedule, SchedulingContext } from './records.ts'
 
 export type Slot = Readonly<{ startMs: number; endMs: number }>
@@ -45,7 +46,7 @@ export const slotsOn = (
   nowMs = Date.now(),
 ): readonly Slot[] => {
   const schedule = scheduleOf(context, link)
-  if (!isOpenOn(link, day, schedule.timezone)) return []
+  if (!mailboxOf(context, link) || !isOpenOn(link, day, schedule.timezone)) return []
   const [dayStart, dayEnd] = [day, day.add({ days: 1 })].map(
     date => date.toZonedDateTime(schedule.timezone).epochMilliseconds,
   ) as [number, number]
