@@ -111,6 +111,8 @@ test('nobody else gets a booked time, also when its calendar does not count or i
   backend.store.of(mailboxes).disconnect(accountId)
   expect(() => book('bea')).toThrow('no longer free')
   expect(book('ada').id).toBe(booking.id)
+  // The meeting is still in that calendar, and the guest has heard nothing.
+  expect(await api.cancelSchedulingBooking(booking.id)).toEqual({ calendarSyncFailed: true })
 })
 
 test('without a calendar that could take a booking no time is offered', async () => {

@@ -130,16 +130,17 @@ export const bookings = (context: SchedulingContext) => {
       return found.slice(0, limit).map(({ eventId: _, ...record }) => record)
     },
 
-    /** The guest hears of it from the calendar. A calendar that does not answer keeps its event. */
+    /** The guest hears of it from the calendar. One that does not answer or is not connected keeps its event. */
     cancelBooking(id: string, reason?: string) {
       const booking = bookings.get(id)
       if (!booking) throw calendarRefusal(404, 'scheduling_not_found', 'There is no such booking')
       if (booking.status === 'cancelled') return { calendar_sync_failed: false }
       bookings.set(id, { ...booking, status: 'cancelled', cancellation_reason: reason ?? null })
-      const event = calendars.find(booking.eventId)
+      const event = calendars.findStored(booking.eventId)
       if (!event) return { calendar_sync_failed: false }
       const mailbox = calendars.mailboxOf(event.event)
-      if (store.of(accountTroubles).has(mailbox.accountId)) return { calendar_sync_failed: true }
+      if (!calendars.mailboxes.includes(mailbox) || store.of(accountTroubles).has(mailbox.accountId))
+        return { calendar_sync_failed: true }
       const platform = PLATFORMS[mailbox.provider]
       // The owner may have taken the guest off the meeting: then nobody is left to hear of it.
       if (event.guests.length === 0) events.deleteEvent(booking.eventId, platform, 'all')
