@@ -329,6 +329,16 @@ test.for([
   expect(failure.elements()).toEqual([])
 })
 
+test('a proposal for a calendar that is gone from its own server can go to that of a mailbox', async () => {
+  const values = { action: 'create', provider: 'caldav', 'calendar-id': 'gone', summary: 'Lunch' }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server } = await openCard({ content: tags.join('\n') })
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('menuitemradio', { name: ACCOUNT.email }).click()
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'google', account: ACCOUNT.email }])
+})
+
 test('the guests hear of it when the assistant proposes to delete a meeting of the user', async () => {
   const values = { action: 'delete', provider: 'google', 'event-id': 'event' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

@@ -91,12 +91,15 @@ const readViriroroGate = async ({ state }: Card): Promise<void> => {
 const resolveAccount = async (card: Card): Promise<void> => {
   const { state } = card
   const { action } = state
-  if (!action || ['caldav', 'ics'].includes(action.provider?.toLowerCase() ?? '')) return
+  const isForOwnServer = ['caldav', 'ics'].includes(action?.provider?.toLowerCase() ?? '')
+  if (!action || (isForOwnServer && !isCreate(card))) return
   const answer = await calendarHostApi.mail.listAccounts({ includeFolders: false })
   if (!answer.success || answer.data.length === 0) return
   const withCalendar = answer.data.filter(({ hasCalendarScope }) => hasCalendarScope)
   state.accounts =
     withCalendar.length > 0 ? withCalendar : answer.data.filter(({ id }) => !isImapAccountId(id))
+  // Only the user puts the new event elsewhere, such as when the proposed calendar is gone.
+  if (isForOwnServer) return
   // The user may have chosen one by now.
   state.account ??= (await findAccount(state.accounts, action)) ?? fallbackAccount(card)
 }
