@@ -67,6 +67,16 @@ test('a failure, a malformed row and empty folder lists cost no account, folder 
   }
 })
 
+test('the windows are told once of a mailbox that was added on another device', async () => {
+  const { service, backend, pushed } = await openMailbox(QUIET)
+  backend.faults.plan(ACCOUNTS_ROUTE, { answer: ok({ accounts: [] }) })
+  await service.refreshAccountsFromServer(FORCED)
+  expect(pushed('onAccountsChanged')).toEqual([])
+  await service.refreshAccountsFromServer(FORCED)
+  await service.refreshAccountsFromServer(FORCED)
+  expect(pushed('onAccountsChanged')).toHaveLength(1)
+})
+
 test('a list without any account empties the registry and keeps what is stored', async () => {
   const { service, mailbox, backend, gmail, mailOf } = await openWithMail()
   const [email, before] = [service.requireAccountEmail(gmail), mailOf(gmail)]

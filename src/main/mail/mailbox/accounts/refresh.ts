@@ -159,6 +159,9 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     log.info(
       `refreshAccountsFromServer ok reason:${reason} count:${accounts.length} ${summarizeUnread(mailbox)}`,
     )
+    // Added on another device, or by a consent whose answer was lost. The calendar asks anew only when told.
+    if (previousIds && accounts.some(({ id }) => !previous.has(id)))
+      mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
     _detectDuplicateMailboxes(mailbox, accounts)
     await _pruneOrphanedAccountRows(mailbox, accounts, previousIds, reason)
     return accounts

@@ -129,6 +129,7 @@ test('a mailbox whose redeem has worked is listed, and no failure told, also whe
   expect(world.mailbox.accounts.has(NEW_ID)).toBe(true)
   expect([world.outcomes(), world.reported()]).toEqual([[], ['succeeded landing', 'funnel true']])
   expect(world.pushed('onAddAccountPending').at(-1)).toEqual({ provider: null })
+  expect(world.pushed('onAccountsChanged')).toHaveLength(1)
 })
 
 test('of two clicks whose answers cross only the later opens a page', async () => {
