@@ -100,6 +100,9 @@ test('a double click saves a file once, and so does a key that is held down', as
   window.dispatchEvent(new KeyboardEvent('keydown', { key: 's', ctrlKey: true, repeat: true }))
   await press('{Control>}s{/Control}')
   expect(asked.saved).toHaveLength(2)
+  // On a Russian keyboard.
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: 'ы', code: 'KeyS', ctrlKey: true }))
+  await expect.poll(() => asked.saved).toHaveLength(3)
 })
 
 test('a table that an old program has written is readable', async () => {
