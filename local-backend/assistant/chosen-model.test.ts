@@ -106,6 +106,14 @@ test.each<[name: string, conduct: ModelConduct, reason: string]>([
     'The answer of the model breaks off',
   ],
   [
+    'reaches its limit',
+    response => {
+      sayPiece(response, '{"t0": "Hallo"}')
+      response.end('data: {"choices":[{"delta":{},"finish_reason":"length"}]}\n\ndata: [DONE]\n\n')
+    },
+    'The model has cut its answer off: length',
+  ],
+  [
     'loses the connection',
     response => {
       sayPiece(response, '{"t0": "Hallo"}')

@@ -95,8 +95,10 @@ export async function* askModel(
 const readPiece = (data: string): string => {
   const piece = parsePiece(data)
   if (!isRecord(piece) || piece.error) throw new Error('The model has reported an error')
-  const [choice] = wireList(piece.choices)
-  return textOrNull(recordOf(recordOf(choice).delta).content) ?? ''
+  const { delta, finish_reason: reason } = recordOf(wireList(piece.choices)[0])
+  if (reason === 'length' || reason === 'content_filter')
+    throw new Error(`The model has cut its answer off: ${reason}`)
+  return textOrNull(recordOf(delta).content) ?? ''
 }
 
 const parsePiece = (data: string): unknown => {
