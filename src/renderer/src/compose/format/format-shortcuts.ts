@@ -56,6 +56,7 @@ const describeCommands = (): readonly ShortcutCommand[] => {
       category: 'compose',
       titleKey: 'compose.insertLink',
       when,
+      once: true,
       run: () => focusedTarget()?.toggleLinkPopover(),
     },
     {
@@ -63,6 +64,7 @@ const describeCommands = (): readonly ShortcutCommand[] => {
       category: 'compose',
       titleKey: 'aiWrite.write',
       when,
+      once: true,
       run: () => focusedTarget()?.openAiWrite(),
     },
     {
@@ -70,6 +72,7 @@ const describeCommands = (): readonly ShortcutCommand[] => {
       category: 'compose',
       titleKey: 'aiWrite.dictate',
       when,
+      once: true,
       run: () => focusedTarget()?.toggleVoiceInput(),
     },
     {
