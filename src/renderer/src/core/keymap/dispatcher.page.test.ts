@@ -117,6 +117,15 @@ test.each(['list', 'message'])(
   },
 )
 
+test('a key that is still held types nothing into the field that its command has opened', async () => {
+  const field = show('<textarea></textarea>').querySelector('textarea') as HTMLTextAreaElement
+  const reply = { id: CommandId.MailReply, category: 'mail', titleKey: 'common.ok', once: true } as const
+  onTestFinished(registerCommand({ ...reply, run: () => field.focus() }))
+  for (const autoRepeat of [false, true, true, false])
+    await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'r', text: 'r', autoRepeat })
+  expect(field.value).toBe('r')
+})
+
 test('the second key of a sequence counts for a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

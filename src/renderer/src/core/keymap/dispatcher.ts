@@ -35,6 +35,8 @@ let pending: readonly ParsedCombo[] = []
  * when the text itself has gone.
  */
 let pressedColumn: Element | null = null
+/** It has run a command that runs once for each press. While it is held it would type into a field that has opened. */
+let heldKey = ''
 const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
 /** Answers how to remove the listener. A second one is never installed. */
@@ -59,6 +61,12 @@ const notePressed = ({ target }: PointerEvent): void => {
 }
 
 const dispatch = (event: KeyboardEvent): void => {
+  if (event.repeat && event.key === heldKey) {
+    event.preventDefault()
+    event.stopPropagation()
+    return
+  }
+  heldKey = ''
   if (areShortcutsSuspended.value || belongsToInputMethod(event)) return
   const press = parseEvent(event)
   if (!press.key || MODIFIER_KEYS.includes(press.key)) return
@@ -83,6 +91,7 @@ const dispatch = (event: KeyboardEvent): void => {
   event.stopPropagation()
   if (command && !(command.once && event.repeat)) {
     pressedColumn = null
+    if (command.once) heldKey = event.key
     run(command)
   }
 }

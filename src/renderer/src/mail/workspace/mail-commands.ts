@@ -243,7 +243,14 @@ const describeMoving = (workspace: Workspace): Commands => {
     [CommandId.NavGoTrash, 'mail.folders.trash', () => workspace.showFolder('trash')],
     [CommandId.NavGoSpam, 'mail.folders.spam', () => workspace.showFolder('spam')],
   ] as const
-  return moves.map(([id, titleKey, run]) => ({ id, category: 'nav', titleKey, when: inMailListOnly, run }))
+  return moves.map(([id, titleKey, run]) => ({
+    id,
+    category: 'nav',
+    titleKey,
+    when: inMailListOnly,
+    once: id === CommandId.NavFocusSearch,
+    run,
+  }))
 }
 
 const describeThreadCommands = (workspace: Workspace): Commands => {
