@@ -238,6 +238,17 @@ test('a series that gets another time zone is on the day that was asked for', as
   ])
 })
 
+test('a series that gets another time zone has the chosen hour on all dates, also where the old clocks have changed', async () => {
+  const { api, create, update, list } = await open()
+  await create({ ...WEEKLY, recurrence: { ...WEEKLY.recurrence, count: 3 } })
+  const [, second, third] = await list(...SPRING, 'Plans')
+  if (!second || !third) throw new Error('No series')
+  await api.deleteEvent({ eventId: third.id, platform: 'google' })
+  const times = { startTime: '2027-03-29T09:00:00', endTime: '2027-03-29T10:00:00' }
+  await update(second, { ...times, editScope: 'all', timezone: 'Asia/Tokyo' })
+  expect(startsOf(await list(...SPRING, 'Plans'))).toEqual(['2027-03-22T00:00', '2027-03-29T00:00'])
+})
+
 test('an event that one click has created stays as it is by then when its form creates it again', async () => {
   const { create, update } = await open()
   const { event } = await create({

@@ -57,10 +57,11 @@ const changeWhole = (
 ): Occurrence => {
   const { event, originalStart } = occurrence
   const { timeZone = event.timeZone } = changes
-  const inZone = (clockTime: string, from: string): string =>
-    from === timeZone ? clockTime : clockTimeOf(instantOf(clockTime, from), timeZone)
+  const inZone = (clockTime: string, from: string, to = event.timeZone): string =>
+    from === to ? clockTime : clockTimeOf(instantOf(clockTime, from), to)
   const ownStart = inZone(occurrence.start, occurrence.timeZone)
-  const newStart = changes.start && inZone(changes.start, changes.timeZone ?? occurrence.timeZone)
+  const newStart = changes.start && inZone(changes.start, changes.timeZone ?? occurrence.timeZone, timeZone)
+  // From the old clock to the new one: two zones are not equally far apart on all dates.
   const shift = Temporal.PlainDateTime.from(ownStart).until(newStart ?? ownStart)
   const move = (clockTime: string, from = event.timeZone): string =>
     String(Temporal.PlainDateTime.from(inZone(clockTime, from)).add(shift))
