@@ -26,6 +26,24 @@ const emailOf = (messageId: string) => ({
   accountEmail: '',
 })
 
+/** Opens a conversation in which the agent is at work. */
+const openRunningTurn = async (messages: readonly object[]) => {
+  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
+  const { push } = openPageBridge({
+    nativeAgent: {
+      homeProjectMessages: () =>
+        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+      resume: resumed.answer,
+    },
+  })
+  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
+  await expect.poll(() => resumed.calls).toHaveLength(1)
+  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  push('nativeAgent', 'onEvent', { reqId, kind: 'status', state: 'ready' })
+  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+  return { push, reqId }
+}
+
 test('a turn whose connection was given up is followed again when the servers answer', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const { push } = openPageBridge({
@@ -64,20 +82,8 @@ test('a result that the agent has not finished is said to be on its way only whi
     { id: 'u', role: 'user', content: 'Draw a boat' },
     { id: 'a', role: 'assistant', content: '', tool_calls: [call] },
   ]
-  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
-  const { push } = openPageBridge({
-    nativeAgent: {
-      homeProjectMessages: () =>
-        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
-      resume: resumed.answer,
-    },
-  })
-  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
-  await expect.poll(() => resumed.calls).toHaveLength(1)
-  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
+  const { push, reqId } = await openRunningTurn(messages)
   const drawing = page.getByText('Drawing the picture…')
-  push('nativeAgent', 'onEvent', { reqId, kind: 'status', state: 'ready' })
-  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
   await expect.element(drawing).toBeVisible()
   push('nativeAgent', 'onEvent', { reqId, kind: 'ask-ended', reason: 'aborted' })
   await expect.element(drawing).not.toBeInTheDocument()
@@ -90,19 +96,7 @@ test('what the agent does stays in one line until the user opens it', async () =
     { id: 'u', role: 'user', content: 'How many boats are there?' },
     { id: 'a', role: 'assistant', content: '', tool_calls: [call] },
   ]
-  const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
-  const { push } = openPageBridge({
-    nativeAgent: {
-      homeProjectMessages: () =>
-        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
-      resume: resumed.answer,
-    },
-  })
-  showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
-  await expect.poll(() => resumed.calls).toHaveLength(1)
-  const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
-  push('nativeAgent', 'onEvent', { reqId, kind: 'status', state: 'ready' })
-  push('nativeAgent', 'onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+  await openRunningTurn(messages)
   const step = page.getByRole('button', { name: 'Count the boats' })
   await expect.element(step).toHaveAttribute('aria-expanded', 'false')
 })

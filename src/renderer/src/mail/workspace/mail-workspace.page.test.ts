@@ -37,6 +37,14 @@ const expectColumns = (...open: readonly ('folders' | 'assistant')[]) =>
     ])
     .toEqual(open)
 
+const showWorkspace = () =>
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => h(MailWorkspace)
+    },
+  })
+
 test('a narrow window shows the folders or the assistant, and brings back only what it has closed itself', async () => {
   const [width, height] = [innerWidth, innerHeight]
   onTestFinished(() => page.viewport(width, height))
@@ -75,12 +83,7 @@ test('what is typed while the first composer still loads runs no shortcut but is
   const help = { id: CommandId.AppOpenShortcutsHelp, category: 'global', titleKey: 'common.ok' } as const
   onTestFinished(registerCommand({ ...help, run: openHelp }))
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
 
   await click('New mail')
   await userEvent.keyboard('u? ')
@@ -98,12 +101,7 @@ test('a screen reader says that a draft is not saved, and not each time that it 
   openPageBridge({
     mail: { listAccounts: () => ({ success: true, data: [account] }), upsertDraft: () => save.promise },
   })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   await useEmailStore().loadAccounts()
   await click('New mail')
   await page.getByRole('textbox', { name: 'Subject' }).fill('Plan')
@@ -117,12 +115,7 @@ test('a screen reader says that a draft is not saved, and not each time that it 
 test('a message that is being written can be deleted, but neither archived nor moved out of Drafts', async () => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   const store = useEmailStore()
   await store.loadAccounts()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -239,12 +232,7 @@ test('settings are as another device has left them once the user is back, or on 
       }),
     },
   })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   const [signatures, prompts, language] = [useSignatures(), useAiShortcuts(), useAgentLanguage()]
   const promoSignature = usePromoSignature()
   await promoSignature.setGlobalEnabled(true)
@@ -282,12 +270,7 @@ test('a message that was scheduled on another device can be reached once the use
     return { success: true, data: [] } as const
   }
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }), listScheduled } })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   await useEmailStore().loadAccounts()
   await expect.poll(() => counted).toBeGreaterThan(0)
   const before = counted
@@ -307,12 +290,7 @@ test.each([
   }
   const listAccounts = () => ({ success: true, data: [account] }) as const
   openPageBridge({ mail: { listAccounts, listSnoozedEmails: failToList, listScheduled: failToList } })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   const store = useEmailStore()
   await store.loadAccounts()
   store.$patch({ activeFolderKey: null, activeFolderId: folderId })
@@ -337,12 +315,7 @@ test('the filter counts unread mail as the sidebar does while a change waits', a
       maskedFolderUnread: () => ({ success: true, data: { revision: 1, overrides } }),
     },
   })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   const store = useEmailStore()
   await store.loadAccounts()
   store.$patch({ activeFolderKey: null, activeFolderId: label.id })
@@ -363,12 +336,7 @@ test('a filter by files narrows the snoozed mail too, and can be taken off there
       }),
     },
   })
-  showComponent({
-    setup() {
-      provideShellHost()
-      return () => h(MailWorkspace)
-    },
-  })
+  showWorkspace()
   const store = useEmailStore()
   await store.loadAccounts()
   store.$patch({
