@@ -370,6 +370,28 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
+test('a meeting that is copied into the calendar keeps its whole days and all of its dates', async () => {
+  const { gmail, list, post } = await open()
+  const lines = ['DTSTART;VALUE=DATE:20270503', 'DTEND;VALUE=DATE:20270504', 'RRULE:FREQ=DAILY;COUNT=2']
+  const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
+  await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
+  const copies = await list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
+  expect(copies.map(({ allDay, attendees = [] }) => [allDay, attendees.length])).toEqual([
+    [true, 0],
+    [true, 0],
+  ])
+})
+
+test('one date that is copied into the calendar is called off with its mail', async () => {
+  const { gmail, list, post } = await open()
+  const lines = ['RECURRENCE-ID:20270503T090000Z', 'DTSTART:20270503T150000Z']
+  const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
+  await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
+  receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...lines], 'CANCEL')
+  const copies = await list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
+  expect(copies.map(({ status }) => status)).toEqual(['cancelled'])
+})
+
 test('a meeting that was taken out of the calendar is back when its invitation is accepted', async () => {
   const { api, gmail, list, post } = await open()
   const find = async () => (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd'))[0]

@@ -10,10 +10,11 @@ import { changeEvent } from './event-changes.ts'
 import { ownGuest } from './event-record.ts'
 import type { Proposal, Rsvp } from './event-shapes.ts'
 import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
+import { withoutPeople } from './mailbox-calendar.ts'
 import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf } from './occurrences.ts'
-import { takeMailAbout } from './received-mail.ts'
+import { enterMeeting, meetingFileOf, takeMailAbout } from './received-mail.ts'
 import type { Occurrence } from './records.ts'
 
 export const invitationWrites = (context: CalendarContext) => {
@@ -74,9 +75,15 @@ export const invitationWrites = (context: CalendarContext) => {
     /** A copy without guests, of a meeting to which the mailbox itself was not invited. */
     importMeeting(
       mailbox: Mailbox,
-      { id, subject }: SampleMessage,
+      message: SampleMessage,
       { uid, summary, location, startsAt, endsAt }: SampleInvitation,
     ): string {
+      const letter = { id: message.id, subject: message.subject }
+      const file = meetingFileOf(message)
+      if (file?.record.start_time) {
+        const fields = { ...withoutPeople(file.record), letter }
+        return enterMeeting(context, mailbox, file, fields, withoutPeople).id
+      }
       const timeZone = systemTimeZone()
       const copy = createEvent(calendars, mailbox, {
         uid,
@@ -85,7 +92,7 @@ export const invitationWrites = (context: CalendarContext) => {
         start: clockTimeOf(startsAt, timeZone),
         lengthMs: endsAt - startsAt,
         timeZone,
-        letter: { id, subject },
+        letter,
       })
       return copy.id
     },

@@ -13,7 +13,8 @@ import { ownerOfServer } from './sources.ts'
 
 const DAY_MS = 86_400_000
 
-const withoutPeople: typeof fieldsOf = record => fieldsOf({ ...record, organizer: null, attendees: [] })
+export const withoutPeople: typeof fieldsOf = record =>
+  fieldsOf({ ...record, organizer: null, attendees: [] })
 
 export const mailboxCalendar = (context: CalendarContext) => {
   const { calendars } = context

@@ -56,10 +56,14 @@ const takeMessage = (context: CalendarContext, mailbox: Mailbox, message: Sample
   const { invitation } = message
   const isArrival = !sameEmail(message.from.address, mailbox.owner.address)
   if (!invitation || mailbox.provider === 'imap' || !isArrival) return
-  const file = invitation.record && readInvitationFile(message.attachments.find(isCalendarFile)?.text ?? '')
+  const file = meetingFileOf(message)
   if (file) takeFile(context, mailbox, message, file)
   else takeSampleInvitation(context, mailbox, message, invitation)
 }
+
+/** Generated mail has none that says more than its invitation. */
+export const meetingFileOf = ({ invitation, attachments }: SampleMessage): InvitationFile | undefined =>
+  invitation?.record && readInvitationFile(attachments.find(isCalendarFile)?.text ?? '')
 
 const takeFile = (
   context: CalendarContext,
@@ -220,7 +224,6 @@ const enterInvitation = (
       subject: message.subject,
       ...(!recurrenceId && { sequence: record.sequence, writtenAt }),
     },
-    dateInSeries: recurrenceId,
   })
   if (!known) declineWhileAway(context, event)
 }
@@ -273,6 +276,7 @@ export const enterMeeting = (
     id: eventIdOf(owner.accountId, uid),
     uid,
     rule,
+    dateInSeries: file.recurrenceId,
     exceptions: {
       ...keptDates(calendars.findMeeting(owner.accountId, uid), { ...fields, rule }),
       ...Object.fromEntries(addedDates),
