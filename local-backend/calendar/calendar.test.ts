@@ -302,13 +302,19 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
   expect(own.event).toMatchObject({ providerEventColorId: '3', reminder })
 })
 
-const receiveFile = (mailbox: Mailbox, guest: string, lines: readonly string[], method = 'REQUEST') => {
+const receiveFile = (
+  mailbox: Mailbox,
+  guest: string,
+  lines: readonly string[],
+  method = 'REQUEST',
+  sender = 'ben@theirs.example',
+) => {
   const event = ['UID:odd', 'SUMMARY:Odd', `ATTENDEE:mailto:${guest}`, ...lines]
   const calendar = ['BEGIN:VCALENDAR', `METHOD:${method}`, 'BEGIN:VEVENT', ...event]
   const file = [...calendar, 'END:VEVENT', 'END:VCALENDAR']
   const attachments = [attachCalendarFile(file.join('\r\n'))]
   const invitation = readAttachedInvitation(attachments)
-  const from = { name: 'Ben', address: 'ben@theirs.example' }
+  const from = { name: 'Ben', address: sender }
   return mailbox.deliver({ from, to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
 }
 
@@ -390,6 +396,24 @@ test('one date that is copied into the calendar is called off with its mail', as
   receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...lines], 'CANCEL')
   const copies = await list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
   expect(copies.map(({ status }) => status)).toEqual(['cancelled'])
+})
+
+test('a meeting with its guests is not replaced by a copy from mail that passes it on, which can be entered once it is gone', async () => {
+  const { api, gmail, list, post } = await open()
+  const lines = ['DTSTART:20270503T090000Z', 'ORGANIZER:mailto:ada@theirs.example']
+  const find = async () => (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd'))[0]
+  receiveFile(gmail, gmail.owner.address, lines, 'REQUEST', 'ada@theirs.example')
+  const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
+  const asked = { email_id: id, platform: 'gmail' }
+  const answer = { ...asked, response: 'ACCEPTED' }
+  expect(await post('respond-calendar-invite', answer)).not.toHaveProperty('import_available')
+  expect(await post('calendar-invite/import', asked)).toMatchObject({ reason: 'already_on_calendar' })
+  expect(await find()).toMatchObject({ myResponseStatus: 'accepted', isOrganizer: false })
+  for (const title of ['the meeting', 'its copy']) {
+    await api.deleteEvent({ eventId: (await find())?.id ?? '', platform: 'google' })
+    await post('calendar-invite/import', asked)
+    expect(await find(), `after ${title}`).toMatchObject({ isOrganizer: true })
+  }
 })
 
 test('a meeting that was taken out of the calendar is back when its invitation is accepted', async () => {

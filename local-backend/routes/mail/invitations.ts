@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
+import type { Calendar } from '../../calendar/calendar.ts'
 import { openCalendar } from '../../calendar/calendar-route.ts'
 import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { messageGone } from '../../mail/asked-mailbox.ts'
@@ -49,9 +50,11 @@ const isGuest = ({ mailbox, message, invitation: { record } }: Invited): boolean
   return guests.some(address => isReachedAt(mailbox, address))
 }
 
-const importRefusalOf = (invited: Invited): string | undefined => {
-  if (invited.mailbox.provider !== 'gmail') return 'unsupported_provider'
-  return isGuest(invited) || invited.invitation.copyEventId ? 'already_on_calendar' : undefined
+const importRefusalOf = (invited: Invited, { calendars }: Calendar): string | undefined => {
+  const { mailbox, invitation } = invited
+  if (mailbox.provider !== 'gmail') return 'unsupported_provider'
+  const isEntered = isGuest(invited) || calendars.findMeeting(mailbox.accountId, invitation.uid)
+  return isEntered ? 'already_on_calendar' : undefined
 }
 
 const importTargetOf = ({ mailbox }: Invited) => ({
@@ -98,7 +101,7 @@ export default [
         comment,
       })
       deliverSent(store, fileReply(invited, asked, reply), { isAutomatic: true })
-      const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited)
+      const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited, calendar)
       return ok({
         message: 'Response sent',
         // A provider notes the answer in its calendar, but only of a meeting that it has put there.
@@ -113,7 +116,7 @@ export default [
     withInvitation(store, request.readBody(OfInvitation), async invited => {
       const { mailbox, message, invitation } = invited
       const calendar = await openCalendar(store)
-      const reason = importRefusalOf(invited)
+      const reason = importRefusalOf(invited, calendar)
       if (reason) return json({ status: 1, error: 'not_importable', reason }, 409)
       const copyEventId = calendar.importMeeting(mailbox, message, invitation)
       mailbox.updateInvitation(message.id, { copyEventId })
