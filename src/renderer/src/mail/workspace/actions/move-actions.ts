@@ -18,6 +18,7 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 type Context = WorkspaceContext<
   | 'moveCurrentFolderId'
   | 'dropListFilters'
+  | 'keepFiledAnswered'
   | 'navigateToView'
   | 'resolveTarget'
   | 'runRemoval'
@@ -92,7 +93,12 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     // The metadata leaves the list with the conversation's last row.
     const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
     const members = await listMembersToReturn(move)
+    const memberIds = actions.threadRemovalIds(
+      threadId,
+      members.map(({ emailId }) => emailId),
+    )
     if (!(await store.threadMove(move))) return false
+    actions.keepFiledAnswered(memberIds)
     const back = { sourceFolderId: targetFolderId, targetFolderId: findWayBack(accountId, sourceFolderId) }
     const undo = () =>
       members.length > 0

@@ -11,6 +11,7 @@ import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 type Context = WorkspaceContext<
   | 'fenceList'
   | 'keepCoveredUnread'
+  | 'keepFiledAnswered'
   | 'listRowNeighbor'
   | 'refreshSearchHints'
   | 'selectEmail'
@@ -48,6 +49,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     const composerId = state.composer?.id
     const isSameList = actions.fenceList()
     const noteRemoved = (): void => {
+      actions.keepFiledAnswered(removedIds)
       if (isSameList()) noteLeaving(removedIds)
     }
     if (!openId || !removedIds.includes(openId)) return noteRemoved

@@ -184,6 +184,27 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
   },
 )
 
+test.each(['message', 'conversation'])(
+  'an answered %s that the user files before the answer has left stays there',
+  async filed => {
+    const { main, workspace, gmail, compose, write, receive } = await openHolding(30)
+    const question = await receive('Question')
+    await compose('reply', { origin: question })
+    write('Re: Question', RECIPIENT)
+    await workspace.sendAndArchive()
+    const { id, accountId } = question
+    const targetFolderId = 'TRASH'
+    if (filed === 'message') await workspace.onBulkMove({ ids: [id], targetFolderId })
+    else {
+      const thread = { threadId: question.threadId ?? '', accountId, sourceFolderId: gmail.folderId('inbox') }
+      await workspace.onThreadMove({ ...thread, targetFolderId })
+    }
+    expect(workspace.hasPendingSend).toBe(true)
+    await main.wouldQuitLoseWords()
+    expect(main.callsOf('archive')).toEqual([])
+  },
+)
+
 test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
   const composing = await openHolding(0)
   const { main, workspace, store, compose, mount, write, receive, untilQueueRests } = composing

@@ -254,6 +254,8 @@ export type DraftSavingOperations = Readonly<{
 /** After the composer has sent its message. */
 export type SendingOperations = Readonly<{
   trackPendingSend(send: PendingSendEntry): void
+  /** For mail that the user has filed: what is to follow a message that is still held back must not file it anew. */
+  keepFiledAnswered(filedIds: readonly string[]): void
   archivePendingAnswer(): Promise<void>
   archiveAnswered(answered: AnsweredMail | null): Promise<void>
   /** For a composer that goes before its send has ended. Answers whether the message has left. */

@@ -104,6 +104,12 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
       runClock(send)
     },
 
+    keepFiledAnswered(filedIds: readonly string[]): void {
+      const { pending } = tracker
+      if (pending?.answered && filedIds.includes(pending.answered.emailId))
+        tracker.pending = { ...pending, answered: null }
+    },
+
     /** The application ends, and the message leaves with it. A quit can ask for this twice. */
     archivePendingAnswer(): Promise<void> {
       const { pending } = tracker
