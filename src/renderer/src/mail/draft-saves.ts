@@ -56,6 +56,19 @@ export const listenToDepartures = (hear: (emailId: string) => void): (() => void
   return () => void departureListeners.delete(hear)
 }
 
+const cancelledSendListeners = new Set<(opId: string) => void>()
+
+/** A message that was still held back is a draft again: nothing is left to undo, and what was to follow it must not. */
+export const tellOfCancelledSend = (opId: string): void => {
+  for (const hear of cancelledSendListeners) hear(opId)
+}
+
+/** Answers how to stop. */
+export const listenToCancelledSends = (hear: (opId: string) => void): (() => void) => {
+  cancelledSendListeners.add(hear)
+  return () => void cancelledSendListeners.delete(hear)
+}
+
 type DraftIds = Readonly<{ emailId?: string | null; draftId?: string | null }>
 
 const cardSaves = new Set<DraftIds>()

@@ -4,7 +4,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { listenToDepartures } from '../draft-saves.ts'
+import { listenToCancelledSends, listenToDepartures } from '../draft-saves.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import OpsQueueChip from './queue-chip.vue'
 
@@ -43,7 +43,7 @@ const toEntry = (given: Given, index: number): OutboxEntry => ({
   ...given,
 })
 
-const openChip = async (first: readonly Given[]) => {
+const openChip = async (first: readonly Given[], { isHeld = false } = {}) => {
   let outbox = first
   const calls: string[] = []
   const answer = (name: string, data: boolean) => (opId: string) => {
@@ -56,7 +56,7 @@ const openChip = async (first: readonly Given[]) => {
       opsListOutbox: () => ({ success: true, data: outbox.map(toEntry) }),
       opsRetryDead: answer('retry', true),
       opsDiscardOp: answer('discard', true),
-      opsDiscardHeldSend: answer('take back', false),
+      opsDiscardHeldSend: answer('take back', isHeld),
     },
   })
   showComponent(OpsQueueChip, { accountId: 'ada' })
@@ -145,6 +145,16 @@ test('a send that may have left is never offered again, and a cancel that comes 
   expect(calls).toEqual(['retry D', 'discard C', 'take back F'])
   expect(useAppToast().toasts.value).toMatchObject([{ text: expect.stringMatching(/^Too late/) }])
   expect(panel.element().contains(document.activeElement)).toBe(true)
+})
+
+test('a cancelled message is offered nowhere else to be taken back', async () => {
+  const cancelled: string[] = []
+  const stopHearing = listenToCancelledSends(opId => void cancelled.push(opId))
+  await openChip([send('A', {}), send('B', {})], { isHeld: true })
+  await panel.getByRole('button', { name: 'Cancel sending' }).first().click()
+  await expect.poll(() => rows().length).toBe(1)
+  stopHearing()
+  expect([cancelled, useAppToast().toasts.value]).toEqual([['A'], []])
 })
 
 test('a double click deals with one message, and once', async () => {

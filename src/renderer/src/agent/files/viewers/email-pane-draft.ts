@@ -11,7 +11,8 @@ import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { startSave } from '#renderer/mail/draft-saves.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import { listenToCancelledSends, startSave } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -175,13 +176,17 @@ export const useAnswerDraft = (
         if (isSameUser())
           openDrafts.showToast({ tone: isTakenBack ? 'success' : 'warn', text: t(logKey), logKey })
       }
-      openDrafts.showToast({
+      const toastId = openDrafts.showToast({
         text: t('mail.toast.undoSendPending'),
         logKey: 'mail.toast.undoSendPending',
         duration: leftMs,
         ...(subject && { subtext: subject }),
         action: { label: t('mail.toast.undoSend'), onClick: takeBack },
       })
+      const stopHearing = listenToCancelledSends(cancelledId => {
+        if (cancelledId === opId) dismissToast(toastId)
+      })
+      setTimeout(stopHearing, leftMs)
     },
 
     /** However it ends. */

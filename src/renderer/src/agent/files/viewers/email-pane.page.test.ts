@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -200,6 +201,18 @@ test('an answer can be taken back while it is held', async () => {
   await toast?.action?.onClick()
   expect(takenBack).toEqual(['op'])
   expect(useAppToast().toasts.value[0]?.text).toMatch(/^Not sent/)
+})
+
+test('an answer that was cancelled in the sidebar is not offered to be taken back', async () => {
+  const { open } = await openDialog()
+  open('m1')
+  await answer('Yes')
+  await button('Send').click()
+  await expect.poll(() => useAppToast().toasts.value).toMatchObject([{ text: 'Sending…' }])
+  tellOfCancelledSend('another')
+  expect(useAppToast().toasts.value).toHaveLength(1)
+  tellOfCancelledSend('op')
+  expect(useAppToast().toasts.value).toEqual([])
 })
 
 test('a draft that cannot be saved keeps its composer open, and a quit hears of it', async () => {

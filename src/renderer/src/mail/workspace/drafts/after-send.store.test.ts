@@ -3,6 +3,8 @@ import { readFromMain } from '#renderer/core/bridge.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { showToast, useAppToast } from '#renderer/core/toasts.ts'
+import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -108,6 +110,19 @@ const writeWhatCannotBeStored = async ({ main, compose, write }: Composing) => {
 test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unknown, archives: boolean]>([
   ['nothing holds the answer back', 0, () => undefined, true],
   ['the answer is taken back', 30, clickUndo, false],
+  [
+    'the answer is cancelled in the sidebar before the application quits',
+    30,
+    async ({ main, workspace }) => {
+      const changes = await useMail().opsListOutbox()
+      const opId = changes.find(({ opType }) => opType === 'send')?.id ?? ''
+      expect(await useMail().opsDiscardHeldSend(opId)).toBe(true)
+      tellOfCancelledSend(opId)
+      expect(workspace.hasPendingSend).toBe(false)
+      await main.wouldQuitLoseWords()
+    },
+    false,
+  ],
   [
     'the undo comes too late',
     30,

@@ -1,13 +1,14 @@
 // The main process holds a message back for the seconds that the user has chosen. Until then a toast, or a key, takes
 // it back: it is a draft again.
 
-import { computed } from 'vue'
+import { computed, onScopeDispose } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { dismissToast, updateToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { listenToCancelledSends } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { PendingSendEntry } from './draft-session.ts'
 
@@ -29,6 +30,13 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
     dismissToast(toastId)
     return pending
   }
+
+  // The sidebar lists the message too while it is held back.
+  onScopeDispose(
+    listenToCancelledSends(opId => {
+      if (tracker.pending?.opId === opId) endWindow()
+    }),
+  )
 
   const describeTimeLeft = (leftMs: number): string =>
     t('mail.toast.undoSendCountdown', { n: Math.ceil(leftMs / 1000) })
