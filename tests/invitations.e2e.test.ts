@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { startReminders } from '#local-backend/calendar/reminders.ts'
 import { attachCalendarFile, readAttachedInvitation } from '#local-backend/mail/invitation-file.ts'
 import { asInvitationFile } from '#local-backend/sample/attachments.ts'
@@ -106,7 +107,8 @@ test('a meeting that came through a list is copied into the calendar once, also 
     await screen.line(subject).click()
     await answer('Accept').click()
     await card().getByText('the meeting is not in your calendar').waitFor()
-    if (subject === 'Second list') gmail.updateInvitation(second?.id ?? '', { copyEventId: 'elsewhere' })
+    if (subject === 'Second list' && second?.invitation)
+      (await openCalendar(app.backend.store)).importMeeting(gmail, second, second.invitation)
     await card().getByRole('button', { name: 'Add to' }).click()
   }
   await importFrom('First list')
