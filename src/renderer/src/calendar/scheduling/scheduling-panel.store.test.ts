@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, nextTick, ref, watch } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
@@ -185,6 +185,28 @@ test('a booking that is made while the bookings are being read shows too', async
   bookNextSlot(link().id, 'ada@guest.example')
   void panel.refreshBookings()
   await expect.poll(() => state.bookings.length).toBe(1)
+})
+
+test('what a guest books shows while the user looks at the bookings, and only then is it asked for', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const isOnScreen = ref(true)
+  const { panel, state, backend, bookNextSlot, link } = await openPanel({
+    isOnScreen: () => isOnScreen.value,
+    prepare: ({ createLink }) => createLink({ minNoticeHours: 0 }),
+  })
+  panel.showTab('bookings')
+  await panel.refreshBookings()
+  bookNextSlot(link().id, 'ada@guest.example')
+  vi.advanceTimersByTime(60_000)
+  await expect.poll(() => state.bookings.length).toBe(1)
+
+  isOnScreen.value = false
+  await nextTick()
+  const asked = backend.requests.to(BOOKINGS).length
+  vi.advanceTimersByTime(600_000)
+  await panel.refreshBookings()
+  expect(backend.requests.to(BOOKINGS)).toHaveLength(asked + 1)
 })
 
 test('a link is written, renamed and deleted, and a refusal keeps what was typed', async () => {

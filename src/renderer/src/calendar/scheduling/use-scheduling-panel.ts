@@ -1,7 +1,7 @@
 // The one model of the booking pages, from the time that they open until they close. `panel-context.ts` says what it
 // holds, and each of the other files adds its actions.
 
-import { tryOnScopeDispose, until } from '@vueuse/core'
+import { tryOnScopeDispose, until, useDocumentVisibility, useIntervalFn } from '@vueuse/core'
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { whenUserIsBack } from '#renderer/composables/user-back.ts'
@@ -20,6 +20,8 @@ import { videoProviders } from './links/video-providers.ts'
 import { createPanelContext } from './panel-context.ts'
 import { panelNavigation } from './panel-navigation.ts'
 import { panelRefresh } from './panel-refresh.ts'
+
+const BOOKINGS_REFRESH_MS = 60_000
 
 /** `isOnScreen`: the calendar can be hidden behind the mail. */
 export const useSchedulingPanel = (isOnScreen: () => boolean) => {
@@ -70,8 +72,17 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   watch(isCohostingActive, isActive => isActive && !cohosting.loaded && void actions.loadCohosting())
   // A mailbox that was reconnected in the browser ends what the links lacked.
   calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
-  // Guests book at any time, and each booking is an event.
+  // Each booking is an event.
   listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
+  // Guests book and cancel at any time, and no push tells of it.
+  const refreshing = useIntervalFn(() => void actions.refreshBookings(), BOOKINGS_REFRESH_MS, {
+    immediate: false,
+  })
+  const visibility = useDocumentVisibility()
+  watch(
+    () => isOnScreen() && state.tab === 'bookings' && visibility.value === 'visible',
+    isViewed => (isViewed ? refreshing.resume() : refreshing.pause()),
+  )
   // Otherwise the user could hand out a link that was deleted on another device. A refresh of everything would take away
   // what the pages say of a failure.
   whenUserIsBack(() => {
