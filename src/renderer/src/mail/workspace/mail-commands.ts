@@ -60,7 +60,8 @@ const describeActions = (workspace: Workspace): Commands => {
     const endSuspension = acquireShortcutSuspension()
     state.isAnswerDue = true
     try {
-      await until(() => store.detailLoading).toBe(false)
+      // Whoever opens another one meanwhile goes on with that.
+      await until(() => store.detailLoading && store.selectedEmailId === emailId).toBe(false)
       const { detail: origin, selectedEmailId } = store
       if (origin && origin.id === emailId && emailId === selectedEmailId)
         await workspace.openComposer(mode, { origin, source: 'shortcut' })

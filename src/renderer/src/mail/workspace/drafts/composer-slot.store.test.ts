@@ -131,6 +131,26 @@ test('no shortcut runs between the key that answers a message and the composer',
   await waitFor('the shortcuts', () => !areShortcutsSuspended.value)
 })
 
+test('shortcuts work again once the user opens another message than the one that a key was to answer', async () => {
+  const { workspace, store, gmail, receive, main } = await openComposing()
+  gmail.deliver({ subject: 'Lunch' })
+  const plan = await receive('Plan')
+  const lunch = await waitFor('the row', () => store.emails.find(({ subject }) => subject === 'Lunch'))
+  const held = main.holdNext('openEmail')
+  void workspace.selectEmail(plan)
+  await held.answered
+  void describeMailCommands(workspace)
+    .find(({ id }) => id === CommandId.MailReply)
+    ?.run()
+  expect(areShortcutsSuspended.value).toBe(true)
+  const heldToo = main.holdNext('openEmail')
+  const opened = workspace.selectEmail(lunch)
+  await expect.poll(() => areShortcutsSuspended.value).toBe(false)
+  for (const { release } of [held, heldToo]) release()
+  await opened
+  expect([workspace.state.composer, store.detail?.subject]).toEqual([null, 'Lunch'])
+})
+
 test('a message that waits to be sent can be neither answered nor forwarded', async () => {
   const { workspace, store, receive } = await openComposing()
   const origin = await receive('Plan')
