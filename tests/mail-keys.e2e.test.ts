@@ -12,8 +12,8 @@ const CTRL = 2
 const SHIFT = 8
 
 /** The Gmail inbox with one message for each subject, newest first. "Re: …" answers another. No control has the focus. */
-const openInbox = async (subjects: readonly string[]) => {
-  const screen = await createMailScreen({ messagesPerMailbox: 0 })
+const openInbox = async (subjects: readonly string[], settings = {}) => {
+  const screen = await createMailScreen({ messagesPerMailbox: 0 }, {}, settings)
   const { app, gmail } = screen
   for (const { id } of gmail.messages) gmail.remove(id)
   const now = Date.now()
@@ -191,6 +191,21 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
   await page.getByText('The message is in Drafts').waitFor()
   await page.evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(0))
   await write()
+  await press('Control+Shift+Enter')
+  await expect.poll(() => onServer('Ash')?.folderIds.join()).not.toContain(gmail.folderId('inbox'))
+})
+
+test('the key that sends and archives also works below the assistant that has opened on an answer', async () => {
+  const screen = await openInbox(['Ash', 'Beech'], { aiWriteAutoOpenOnReply: true })
+  const { page, press, isOpen, onServer, gmail, region } = screen
+  await screen.line('Ash').click()
+  await isOpen('Ash')
+  await press('r')
+  await region('Write with the assistant').waitFor()
+  await page.keyboard.type('Gladly.')
+  await waitFor('a message to send', () =>
+    page.getByRole('button', { name: 'Send', exact: true }).isEnabled(),
+  )
   await press('Control+Shift+Enter')
   await expect.poll(() => onServer('Ash')?.folderIds.join()).not.toContain(gmail.folderId('inbox'))
 })

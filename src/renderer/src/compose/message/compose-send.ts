@@ -206,6 +206,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     stopAtOpenName,
 
     async send(): Promise<void> {
+      // A key can ask too early, and would end what the assistant is writing.
+      if (aiWrite.isWorking() && !canLeave()) return
       if (actions.sendCheckEnabled.value) await sendReviewed('send')
       else await sendNow(false)
     },

@@ -304,7 +304,8 @@ const describeComposing = (workspace: Workspace): Commands => {
   /** The same keys have other meanings in the list and in the assistant, and a message must not leave by mistake. */
   const isWriting = (contexts: ContextSnapshot): boolean => {
     const focused = document.activeElement
-    const isElsewhere = focused && focused !== document.body && !focused.closest('.composer-pane')
+    const isInMessage = focused?.closest('.composer-pane') && !focused.closest('.ai-panel')
+    const isElsewhere = focused && focused !== document.body && !isInMessage
     return isComposerOnTop(contexts) && !isElsewhere
   }
   return [

@@ -7,7 +7,7 @@ test('what lies over the list or the composer keeps its keys from them', () => {
   const composer: readonly ContextKey[] = [...list, 'compose.open']
   const cases: [open: ContextKey[], reachesList: boolean, reachesComposer: boolean][] = [
     [[], true, true],
-    [['aiWrite.open'], true, false],
+    [['aiWrite.open'], true, true],
     [['compose.attachSource.open'], true, false],
     [['compose.translatePreview.open'], true, false],
     [['commandPalette.open'], false, false],

@@ -31,12 +31,15 @@ export const inMailListWithOpenEmail = (contexts: ContextSnapshot): boolean =>
 export const inMailListWithSelectionOrBulk = (contexts: ContextSnapshot): boolean =>
   inMailListOnly(contexts) && contexts.has('mail.hasAnyMailSelection')
 
-/** Nothing lies over the message that is being written, neither a panel of the composer nor another dialog. */
+/**
+ * Nothing lies over the message that is being written, neither a panel of the composer nor another dialog. The assistant
+ * stands in its text: on an answer it opens by itself, and the user writes below it.
+ */
 export const isComposerOnTop = (contexts: ContextSnapshot): boolean =>
   contexts.has('mode.mail') &&
   contexts.has('compose.open') &&
   !isOverlayOpen(contexts) &&
-  !COMPOSER_PANELS.some(key => contexts.has(key))
+  !COMPOSER_PANELS.some(key => key !== 'aiWrite.open' && contexts.has(key))
 
 /** Such a field has a use of its own for some keys that work with Ctrl. */
 export const focusIsTextField = (): boolean => {

@@ -164,6 +164,16 @@ test('an answer keeps its paragraphs when it is accepted below a photo that was 
   expect(editor.element().querySelector('img')).not.toBeNull()
 })
 
+test('a key that sends too early leaves the answer that waits', async () => {
+  const { api, answer } = await openMessage('<p>Hello</p>')
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  await answer('Say', '<p>Friday</p>')
+  await api().send()
+  await nextTick()
+  expect(panel.getByRole('button', { name: 'Accept' }).query()).not.toBeNull()
+})
+
 test('beside a Hebrew text the panel stays in the direction of the UI', async () => {
   const { api } = await openMessage('<p>שלום, Hello</p>')
   api().openAiWrite('shortcut')
