@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { readFromMain } from '#renderer/core/bridge.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
-import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
+import { type ContextKey, snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { showToast, useAppToast } from '#renderer/core/toasts.ts'
 import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -85,6 +85,21 @@ test('the key that takes a send back also works while the next message is writte
   await send()
   await compose('new')
   expect(undoSend?.when?.(snapshotContext())).toBe(true)
+})
+
+test('the keys that send work in the text below the assistant, and not in its field', async () => {
+  const { workspace } = await openHolding(0)
+  const sending: readonly string[] = [CommandId.ComposeSend, CommandId.ComposeSendAndArchive]
+  const commands = describeMailCommands(workspace).filter(({ id }) => sending.includes(id))
+  const contexts = new Set<ContextKey>(['mode.mail', 'compose.open', 'aiWrite.open'])
+  afterUse(() => void vi.stubGlobal('document', undefined))
+  const areOfferedIn = (...places: readonly string[]) => {
+    const closest = (selector: string) => (places.includes(selector) ? {} : null)
+    vi.stubGlobal('document', { activeElement: { closest } })
+    return commands.map(({ when }) => when?.(contexts))
+  }
+  expect(areOfferedIn('.composer-pane')).toEqual([true, true])
+  expect(areOfferedIn('.composer-pane', '.ai-panel')).toEqual([false, false])
 })
 
 test('the offer to take a send back outlasts the notices of what is archived meanwhile', async () => {
