@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref, shallowReactive } from 'vue'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { INBOX_RULES_FENCE } from '#shared/agent/rule-formats.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
@@ -27,7 +28,7 @@ const emailOf = (messageId: string) => ({
 })
 
 /** Opens a conversation in which the agent is at work. */
-const openRunningTurn = async (messages: readonly object[]) => {
+const openRunningTurn = async (messages: readonly WireRecord[]) => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const { push } = openPageBridge({
     nativeAgent: {
