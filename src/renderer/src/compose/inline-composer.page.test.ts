@@ -324,6 +324,21 @@ test('a message waits for the person whose name is still being typed', async () 
   expect(sends).toMatchObject([[{ to: ['cy@mail.test', 'ada@mail.test'] }]])
 })
 
+test('the keys that send do so from the text, and not from the panel of the assistant', async () => {
+  const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  api().openAiWrite('shortcut')
+  const wish = page.getByRole('region', { name: 'Write with the assistant' }).getByRole('textbox')
+  await expect.element(wish).toHaveFocus()
+  const press = () => userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  await press()
+  // A send closes the panel.
+  expect([wish.query(), sends]).toEqual([expect.any(HTMLTextAreaElement), []])
+  editor.element().focus()
+  await press()
+  await expect.poll(() => sends).toHaveLength(1)
+})
+
 test('a reply to a group leaves without the pictures of the quoted post: a post can hold no files', async () => {
   const { api, sends } = await showComposer({
     mode: 'reply',

@@ -13,6 +13,7 @@ import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { recordAiDraftEditFireAndForget } from '../ai-draft-edits.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { AcceptedAiDraft, ComposerContext, Departure } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
@@ -206,8 +207,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     stopAtOpenName,
 
     async send(): Promise<void> {
-      // A key can ask too early, and would end what the assistant is writing.
-      if (aiWrite.isWorking() && !canLeave()) return
+      // A key can ask too early, and would close the assistant with all that was said there.
+      if (aiWrite.isOpen() && !canLeave()) return void stopAtOpenName()
       if (actions.sendCheckEnabled.value) await sendReviewed('send')
       else await sendNow(false)
     },
@@ -251,6 +252,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         emit('close')
       }
       if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || !actions.canSend.value) return
+      // Whoever writes to the assistant is not done with the message.
+      if (isInsideAiWriteAnchor(event.target as Node)) return
       event.preventDefault()
       if (inputs.externalSend) emit('sendShortcut')
       else void actions.send()

@@ -164,10 +164,13 @@ test('an answer keeps its paragraphs when it is accepted below a photo that was 
   expect(editor.element().querySelector('img')).not.toBeNull()
 })
 
-test('a key that sends too early leaves the answer that waits', async () => {
+test('a key that sends too early leaves the panel open, and the answer that waits', async () => {
   const { api, answer } = await openMessage('<p>Hello</p>')
   api().openAiWrite('shortcut')
   await expect.element(prompt).toHaveFocus()
+  await api().send()
+  await nextTick()
+  expect(panel.query()).not.toBeNull()
   await answer('Say', '<p>Friday</p>')
   await api().send()
   await nextTick()
