@@ -30,12 +30,12 @@ const FAILED_INTO_DRAFTS = notice('warn', 'sendFailedInDrafts', 'sendFailed')
 export const createScheduledCancel = ({ store }: WorkspaceContext) => {
   const user = useUserScope()
   const { track } = useTracking()
-  let isCancelling = false
+  const cancellingIds = new Set<string>()
 
   return {
     async onCancelScheduled(scheduledActionId: string): Promise<void> {
-      if (isCancelling) return
-      isCancelling = true
+      if (cancellingIds.has(scheduledActionId)) return
+      cancellingIds.add(scheduledActionId)
       const isSameUser = user.fence()
       try {
         track('mail_scheduled_cancel_started')
@@ -52,7 +52,7 @@ export const createScheduledCancel = ({ store }: WorkspaceContext) => {
         }
         track('mail_scheduled_cancel_finished', { outcome, retreat_failed: retreatFailed })
       } finally {
-        isCancelling = false
+        cancellingIds.delete(scheduledActionId)
       }
     },
   }
