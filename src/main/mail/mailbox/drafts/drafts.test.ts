@@ -335,6 +335,15 @@ test('text that was deleted from a draft stays away also while its server still 
   }
 })
 
+test('a draft that was saved without text opens with what another device has written there since', async () => {
+  const { call, accountId, server, upload } = await openDrafts('outlook')
+  const emailId = await upload({ body: '' })
+  const draft = server.find(emailId) ?? expect.fail()
+  const written = { html: '<p>Phone</p>', text: 'Phone' }
+  server.withoutEvents(() => saveDraft(server, { ...draft, written }, draft))
+  expect((await dataOf(call.readEmail({ accountId, emailId }))).htmlBody).toContain('Phone')
+})
+
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
   const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()

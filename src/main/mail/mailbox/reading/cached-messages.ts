@@ -16,7 +16,7 @@ export const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(ht
 
 /** Also that of a draft whose text the user has deleted, while its server still has an older one. */
 export const hasPresentBody = async ({ storage }: MailboxContext, email: EmailRow): Promise<boolean> =>
-  hasBody(email) || (email.isDraft && (await storage?.isDraftAtWork(email.id)) === true)
+  hasBody(email) || (email.isDraft && (await storage?.hasPendingDraft(email.id)) === true)
 
 /**
  * Whether a message without a body is known to have none. Of a large IMAP message the text was only left out; an
