@@ -96,6 +96,15 @@ test.each<[name: string, fault: Fault, message: string | RegExp, request?: objec
   },
 )
 
+test.each([
+  ['a gateway', '<!DOCTYPE html>\n<title>One moment</title>', 'The server has answered a page'],
+  ['an ended session', '{"status":"not_logged_in"}', 'The session has ended'],
+])('what %s answers in place of the assistant is no text for the message', async (_, answer, message) => {
+  const { run } = await open()
+  const heard = await run(undefined, { answer: { status: 200, body: answer } })
+  expect(heard.at(-1)).toEqual({ type: 'error', message })
+})
+
 async function* cutInTwo(bytes: Uint8Array, cut: number) {
   yield bytes.subarray(0, cut)
   yield bytes.subarray(cut)

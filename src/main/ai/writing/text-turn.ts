@@ -1,16 +1,30 @@
 // A text of the assistant on its way to the window, which makes sense of it.
 
+import { isLoggedOutAnswer } from '#main/foundation/http/logged-out.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { parseRecord } from '#shared/outside-values.ts'
 import type { AiDraftWriteEvent } from '#shared/types/ai-write.ts'
 import type { StreamListener } from '../answer-streams.ts'
 
 const log = getLogger('main')
 
-/** Hands on what there is at once. Only a letter whose bytes are cut apart waits for its rest. */
+const PAGE_START = /^\s*<(?:!doctype|html)\b/i
+
+/**
+ * Hands on what there is at once. Only a letter whose bytes are cut apart waits for its rest. Fails for a gateway's page
+ * and the answer of an ended session: both can come with status 200, and would stand in the message.
+ */
 export async function* readText(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder()
-  for await (const bytes of body) yield decoder.decode(bytes, { stream: true })
+  let text = ''
+  for await (const bytes of body) {
+    const piece = decoder.decode(bytes, { stream: true })
+    text += piece
+    if (PAGE_START.test(text)) throw new Error('The server has answered a page')
+    yield piece
+  }
   yield decoder.decode()
+  if (isLoggedOutAnswer(parseRecord(text))) throw new Error('The session has ended')
 }
 
 export const createTextTurn = (
