@@ -41,6 +41,9 @@ test('a refusal is neither an empty list nor a stored change', async () => {
   for (const [asked, ask] of cases) {
     backend.faults.plan(asked, { answer: json({ detail: 'No' }, 422) })
     await expect(ask(), asked).rejects.toMatchObject({ code: 'HttpStatusError', status: 422 })
+    // A gateway answers in place of the server.
+    backend.faults.plan(asked, { answer: { status: 200, body: '<html>' } })
+    await expect(ask(), asked).rejects.toMatchObject({ code: 'ENETWORK' })
   }
 })
 

@@ -1,13 +1,13 @@
 // The user's own prompts for the writing assistant. The server keeps them, and every operation answers all of them. A
 // change that is stored answers null when they cannot be read afterwards: as a failure it would be made twice.
 
+import { checkHttpStatus } from '#main/agent/http-status.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf, textOf } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean, wireList, wireNumber } from '#shared/read-fields.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
-import { _httpStatusError } from '../brain/api-errors.ts'
 
 const PATH = '/api/vu-zodar/settings/shortcuts'
 
@@ -58,10 +58,8 @@ export class AiShortcutsService {
     const { auth, environment } = this.#backend
     const client = new VURaziClient({ withAuth: true }, auth)
     await client[method](environment.getURL(path), body)
-    const { ok, status, data } = client
     // A refused list is not an empty one, and a refused prompt is not a stored one.
-    if (!ok) throw _httpStatusError(`shortcuts ${method.toUpperCase()}`)({ ok, status, data })
-    return recordOf(data)
+    return recordOf(checkHttpStatus(client, method.toUpperCase(), path).data)
   }
 }
 
