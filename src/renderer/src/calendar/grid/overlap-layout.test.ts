@@ -28,6 +28,7 @@ test.each<[what: string, events: readonly string[], expected: readonly string[]]
     ['A 0+1/3', 'B 1+1/3', 'C 2+1/3', 'D 0+2/3', 'E 0+2/3'],
   ],
   ['one without a length stands beside another', ['A 9-11', 'B 10-10'], ['A 0+1/2', 'B 1+1/2']],
+  ['so does one at midnight', ['A 0-0', 'B 0-1'], ['A 0+1/2', 'B 1+1/2']],
   ['alone it has all the room', ['A 9-9', 'B 10-11'], ['A 0+1/1', 'B 0+1/1']],
   [
     'it is not hidden by what begins with it',

@@ -1,7 +1,7 @@
 // Puts the events of a column side by side where they overlap, each as wide as there is room.
 
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
-import { clipSegment, type HourRange } from './geometry.ts'
+import { clipSegment, type HourRange, isFullDay } from './geometry.ts'
 import { compareHours, type TimedEventSegment } from './segments.ts'
 
 /** Events that overlap, directly or through others, share a cluster. Its sub-columns are equally wide. */
@@ -68,6 +68,12 @@ const widen = <Hours extends EventHours>(cluster: readonly Placed<Hours>[]): rea
   })
 }
 
+/** A whole day hides nothing, also not what has no length and lies at its first midnight. */
+const clipTo = ({ startHour, endHour }: TimedEventSegment, range: HourRange) =>
+  isFullDay(range)
+    ? { startHour, endHour, clippedStart: false, clippedEnd: false }
+    : clipSegment(startHour, endHour, range)
+
 /** Only what lies in the hours that show. */
 export const layoutColumn = (
   segments: readonly TimedEventSegment[],
@@ -75,7 +81,7 @@ export const layoutColumn = (
 ): readonly LaidOutSegment[] =>
   layoutDayEvents(
     segments.flatMap(segment => {
-      const clip = clipSegment(segment.startHour, segment.endHour, range)
+      const clip = clipTo(segment, range)
       return clip ? [{ ...clip, segment, ev: segment.ev, key: segment.key }] : []
     }),
   )
