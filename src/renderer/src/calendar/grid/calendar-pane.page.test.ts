@@ -108,6 +108,15 @@ test('half an hour shows as much of a title as there is room for, also of a long
   expect(topOf('Besprechung')).toBe(topOf('My'))
 })
 
+test('a deadline at either end of the day can be read', async () => {
+  await openWeek([event('first', at(8, '00:00', '00:00')), event('last', at(8, '23:59', '23:59'))])
+  const column = document.querySelectorAll('.day-column')[3]?.getBoundingClientRect() ?? new DOMRect()
+  const [first, last] = [placeOf('first'), placeOf('last')]
+  expect([first.height, last.height].map(Math.round)).toEqual([18, 18])
+  expect(first.top).toBeCloseTo(column.top, 0)
+  expect(last.bottom).toBeCloseTo(column.bottom, 0)
+})
+
 test('an event that goes on for days says its title also where its days begin out of view', async () => {
   await openWeek([event('on call', { startTime: '2024-05-06T18:00:00Z', endTime: '2024-05-09T08:00:00Z' })])
   const hours = document.querySelector('.week-scroll') ?? expect.unreachable()
