@@ -39,6 +39,22 @@ test.each([
   expect(useAppToast().toasts.value[0]?.text).toBe(text)
 })
 
+test('the next list can be left before the last one has answered', async () => {
+  const answer = Promise.withResolvers<object>()
+  const unsubscribe = vi.fn((_message: unknown) => answer.promise)
+  vi.stubGlobal(BRIDGE_GLOBAL, { mail: { unsubscribe } })
+  afterUse(() => vi.unstubAllGlobals())
+
+  const { isUnsubscribing, unsubscribeFromEmail } = useUnsubscribe(() => {})
+  const messages = ['first', 'second'].map(emailId => ({ accountId: 'a', emailId }))
+  const leaving = messages.map(message => unsubscribeFromEmail(message))
+  expect(['first', 'second', 'third'].map(isUnsubscribing)).toEqual([true, true, false])
+  answer.resolve({ success: true, data: { methodUsed: 'one_click', url: null } })
+  await Promise.all(leaving)
+  expect(unsubscribe.mock.calls).toEqual(messages.map(message => [message]))
+  expect(messages.some(({ emailId }) => isUnsubscribing(emailId))).toBe(false)
+})
+
 test.each([
   ['?subject=Leave%20now&body=Please', 'Leave now', 'Please'],
   ['?subject=Leave%20now', 'Leave now', 'unsubscribe'],

@@ -1,6 +1,6 @@
 // Takes the user off a sender's list, in the reading pane and in a message's own window.
 
-import { ref } from 'vue'
+import { shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -26,20 +26,22 @@ const log = getLogger('Unsubscribe')
 /** `compose` begins the message that some lists want. The user sees it and sends it. */
 export const useUnsubscribe = (compose: (address: string, fill: MailtoFill) => void) => {
   const user = useUserScope()
-  const unsubscribeInFlight = ref(false)
+  /** Whoever clears the inbox leaves the next list before the last one has answered. */
+  const runningIds = shallowReactive(new Set<string>())
+  const isUnsubscribing = (emailId = ''): boolean => runningIds.has(emailId)
 
   return {
-    unsubscribeInFlight,
+    isUnsubscribing,
 
-    /** One at a time. The user is told how it has ended. */
+    /** Once at a time for each message. The user is told how it has ended. */
     async unsubscribeFromEmail(message: MessageRef): Promise<void> {
-      if (unsubscribeInFlight.value) return
-      unsubscribeInFlight.value = true
+      const { emailId } = message
+      if (isUnsubscribing(emailId)) return
+      runningIds.add(emailId)
       const isSameUser = user.fence()
       const outcome = await requestUnsubscribe(message)
-      unsubscribeInFlight.value = false
-      if (outcome === 'mail.toast.unsubscribeFailed')
-        log.error(`unsubscribe failed email_id:${message.emailId}`)
+      runningIds.delete(emailId)
+      if (outcome === 'mail.toast.unsubscribeFailed') log.error(`unsubscribe failed email_id:${emailId}`)
       if (!isSameUser()) return
       if (typeof outcome === 'object') compose(outcome.letterTo, outcome.fill)
       else user.showToast({ tone: TONES[outcome], text: i18n.global.t(outcome), logKey: outcome })

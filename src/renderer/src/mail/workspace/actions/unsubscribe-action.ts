@@ -1,14 +1,14 @@
+import { computed } from 'vue'
 import { useUnsubscribe } from '../../unsubscribe.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 export const createUnsubscribeAction = ({ store, actions }: WorkspaceContext<'requestComposeTo'>) => {
-  const { unsubscribeInFlight, unsubscribeFromEmail } = useUnsubscribe((address, fill) =>
+  const { isUnsubscribing, unsubscribeFromEmail } = useUnsubscribe((address, fill) =>
     actions.requestComposeTo(address, fill),
   )
   return {
-    unsubscribeInFlight,
-
-    /** For the open message. */
+    /** These two are for the open message. */
+    unsubscribeInFlight: computed(() => isUnsubscribing(store.detail?.id)),
     async onUnsubscribe(): Promise<void> {
       const email = store.detail
       const accountId = email?.accountId || store.selection?.accountId
