@@ -187,6 +187,17 @@ test('a snapshot is whole, or only tells what is new', () => {
   ])
 })
 
+test.each([
+  ['2027-01-02T08:00:00', '2027-01-02T08:00:00.000Z'],
+  // A whole day.
+  ['2027-01-02T00:00:00', '2027-01-02T00:00:00'],
+])('a reminder of %s leads to %s', (written, occurred_at) => {
+  const deliveries = [{ ...reminder, occurred_at: written }]
+  expect(parseNotificationSnapshot({ ...whole, deliveries })?.deliveries).toEqual([
+    { ...reminder, occurred_at },
+  ])
+})
+
 test.each<[change: object | null, message: string]>([
   [null, 'Invalid notification snapshot'],
   [{ version: '' }, 'Invalid notification snapshot'],

@@ -100,12 +100,19 @@ const parseAnchor = (value: unknown): NotificationAnchor => {
   return { ...fields, date: withZone(fields.date), status, notify }
 }
 
+/** A midnight without a zone can be a whole day, which begins then wherever the user is. */
+const withZoneOfMeeting = (time: string): string => (/T00:00/.test(time) ? time : withZone(time))
+
 const parseDelivery = (value: unknown): NotificationDelivery => {
   const record = recordOf(value)
   if (record.delivery_type === 'calendar_reminder') {
     const reminder = readRequiredStrings(record, REMINDER_FIELDS)
     if (!reminder?.event_id) throw invalidAnswerError('Invalid calendar reminder delivery')
-    return { delivery_type: record.delivery_type, ...reminder }
+    return {
+      delivery_type: record.delivery_type,
+      ...reminder,
+      occurred_at: withZoneOfMeeting(reminder.occurred_at),
+    }
   }
   const mail = readRequiredStrings(record, MAIL_FIELDS)
   if (!mail?.event_id || !mail.message_id) throw invalidAnswerError('Invalid notification delivery')
