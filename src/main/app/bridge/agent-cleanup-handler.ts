@@ -7,6 +7,8 @@ import { findFolderIdByKey, listTopLevelFolders } from '#main/mail/mailbox/folde
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { readEmail } from '#main/mail/mailbox/reading/read-email.ts'
+import { computeEmailFolders } from '#main/mail/sync/cache/email-folders.ts'
 import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -31,9 +33,12 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
   const locate = async (emailId: string, target: Readonly<{ accountId: string; accountEmail: string }>) => {
     const knownIds = await cachedFolderIds(target.accountId, emailId)
     if (knownIds.length > 0) return { emailId, folderIds: knownIds }
-    const { email } = await openEmail(mailbox, { emailId, ...target })
-    const folderIds = email.folderId ? [email.folderId] : await cachedFolderIds(target.accountId, email.id)
-    return { emailId: email.id, folderIds }
+    // One that is cached with its text would open without the server.
+    const email = (await mailbox.cache?.getEmail(emailId))
+      ? await readEmail(mailbox, { emailId, ...target, forceRemote: true })
+      : (await openEmail(mailbox, { emailId, ...target })).email
+    const filedIds = email.folderId ? [email.folderId] : await cachedFolderIds(target.accountId, email.id)
+    return { emailId: email.id, folderIds: filedIds.length > 0 ? filedIds : computeEmailFolders(email) }
   }
 
   /** The server may not know yet what the user has done with it. */

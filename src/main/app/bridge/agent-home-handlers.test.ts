@@ -140,8 +140,10 @@ test('a clean-up leaves mail alone that the user has put away meanwhile', async 
   }))
   // With a conversation, a message can come here without its place.
   const inbox = folderOf(mailbox, outlook.accountId, 'inbox')
-  const unfiled = filedEmail(inbox, items[0]?.messageId ?? '', Date.now())
-  await stores().storage.setEmails([{ ...unfiled, folders: [] }])
+  for (const [index, htmlBody] of [null, '<p>Text</p>'].entries()) {
+    const unfiled = filedEmail(inbox, items[index]?.messageId ?? '', Date.now(), { htmlBody })
+    await stores().storage.setEmails([{ ...unfiled, folders: [] }])
+  }
   const cleanUp = () => dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))
   expect(await cleanUp()).toEqual({ failed: [] })
   // This time the messages are cached.
