@@ -140,6 +140,7 @@ test('a cancelled message whose answer was lost is in Drafts after the next star
     mailbox.retreatedScheduledActionIds.clear()
     await world.open()
     expect(await dataOf(handlers.listScheduled(WINDOW, { accountId }))).toEqual([])
+    await world.untilSettled()
     expect(await world.shown('drafts')).toEqual(['Later'])
   }
 })
