@@ -137,6 +137,7 @@ test.for<[QuotedMessage, string, string?]>([
     { htmlBody: '<html><head><meta name=Generator content="Writer 15"></head><body><p>One\r\ntwo</p>' },
     '<p>One two</p>',
   ],
+  [{ htmlBody: '<p>One\n  two</p>', textBody: 'One two' }, '<p>One two</p>'],
   // Light letters that rely on the paper of their mail.
   [
     { htmlBody: '<html><body bgcolor="111111" text="white"><p style="color:#fff">One</p></body></html>' },

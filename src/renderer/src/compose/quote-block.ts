@@ -84,7 +84,7 @@ export const containsReferenceQuote = (body: string): boolean => {
 /** Not yet fit for a page: see `sanitizeQuotedContent`. */
 export const originalBodyHtml = ({ htmlBody, textBody, snippet }: QuotedMessage): string =>
   htmlBody && !isPlainTextContent(htmlBody)
-    ? materializeLooseNewlines(sanitizeQuotedContent(htmlBody), htmlBody)
+    ? materializeLooseNewlines(sanitizeQuotedContent(htmlBody), htmlBody, textBody ?? '')
     : plainBodyToHtml(htmlBody || textBody || snippet || '')
 
 export const stripLeadingBreaks = (html: string): string => html.replace(LEADING_BREAKS, '')

@@ -151,6 +151,14 @@ describe('newlines', () => {
     expect(materializeLooseNewlines(html)).toBe(expected ?? html)
   })
 
+  it.each([
+    ['<p>One\n  two</p>', '<p>One two</p>'],
+    ['<style><!-- p{white-space:pre-wrap} --></style><p>One\ntwo</p>', null],
+    ['<body style="white-space: pre-line"><p>One\ntwo</p>', '<p>One<br>two</p>'],
+  ])('joins lines that run on in the plain text, unless a style keeps them: %j', (html, expected) => {
+    expect(materializeLooseNewlines(html, html, 'One two')).toBe(expected ?? html.replace('\n', '<br>'))
+  })
+
   it('makes breaks of those that only a style keeps, and counts them', () => {
     const untouched =
       '<i style="white-space:normal">c\nd</i><i style="all:initial">c\nd</i><pre>\ne</pre><table>\n<tbody></tbody></table>'

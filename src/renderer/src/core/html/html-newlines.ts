@@ -84,10 +84,15 @@ const joinSourceLines = (root: Node): void => {
   }
 }
 
-export const materializeLooseNewlines = (html: string, source = html): string => {
+/** In a sheet or for the whole body. Plain text that was made of such HTML lacks the lines that it keeps. */
+const KEEPS_LINES = /<(?:style|body|!--)[^<]*\bwhite-space(?:-collapse)?\s*:\s*(?:pre|break)/i
+
+/** The other two values are those of `convertForeignNewlines`. */
+export const materializeLooseNewlines = (html: string, source = html, plainText = ''): string => {
   if (!html.includes('\n')) return html
   const parsed = new DOMParser().parseFromString(html, 'text/html')
-  convertForeignNewlines(getDocumentPart(parsed, 'body'), source)
+  const reliableText = KEEPS_LINES.test(source) ? '' : plainText
+  convertForeignNewlines(getDocumentPart(parsed, 'body'), source, reliableText)
   return serializeContent(parsed)
 }
 
