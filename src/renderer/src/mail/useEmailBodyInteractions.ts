@@ -10,7 +10,7 @@ import { isPicture } from '#shared/mail/pictures.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { deriveGroupAttachmentParams } from './group-read.ts'
 
-/** A part that the body refers to as a picture, but that is none. */
+/** A part that the body refers to as a picture, but that cannot be shown as one. */
 export type InlineDownload = Readonly<{ attachmentId: string; filename: string; size: number }>
 
 /** Both by normalised Content-ID. */
@@ -24,6 +24,9 @@ type OpenedEmail = Pick<EmailRow, 'id' | 'accountId' | 'htmlBody' | 'attachments
 /** The same for every message without parts, so that nothing is built anew when such a message changes. */
 const NO_PARTS: InlineAttachmentMaps = { images: new Map(), downloads: new Map() }
 
+/** Photos of iPhones, pictures pasted on a Mac, drawings of Office: Chromium shows none of them. */
+const UNDRAWN_TYPE = /^image\/(?:hei[cf]|tiff|(?:x-)?[ew]mf)\b/i
+
 export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined): InlineAttachmentMaps => {
   if (!email?.accountId || !email.attachments?.length) return NO_PARTS
   const images = new Map<string, string>()
@@ -32,7 +35,7 @@ export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined)
   for (const part of email.attachments) {
     const cid = normaliseCid(part.contentId)
     if (!part.id || !referencedCids.has(cid)) continue
-    if (isPicture(part)) {
+    if (isPicture(part) && !UNDRAWN_TYPE.test(part.mimeType)) {
       const group = deriveGroupAttachmentParams(email, part)
       images.set(cid, buildInlineAttachmentUrl(email.accountId, email.id, part.id, group))
     } else {
