@@ -122,7 +122,10 @@ test('a proposal for a calendar that is gone leaves the choice of another', () =
   expect(chosenTargetLabel(card)).toBe('')
   const team = { calendarId: 'team', name: 'Team', enabled: true, supportsEvents: true, canCreate: true }
   const server = { sourceId: 's', kind: 'caldav', status: 'active', calendars: [team] }
-  Object.assign(card.calendar, { calendarSources: [server] })
+  Object.assign(card.calendar, { calendarSources: [server], calendarSourcesLoading: true })
+  // Its name may still come.
+  expect(chosenTargetLabel(card)).toBe('')
+  Object.assign(card.calendar, { calendarSourcesLoading: false })
   expect(chosenTargetLabel(card)).toBe('gone')
   pickTarget(card, 'caldav:team')
   expect(isTargetAvailable(card)).toBe(true)

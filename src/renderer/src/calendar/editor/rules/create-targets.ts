@@ -111,11 +111,15 @@ export const chosenTargetKey = (card: Card): string => {
 /** Also for a calendar that is in no list, such as before they are there. */
 export const chosenTargetLabel = (card: Card): string => {
   const { account, targetCalendarId, isAccountLookupDone } = card.state
+  const { calendarSourcesLoading, calendarSourcesLoaded } = card.calendar
   const options = targetGroups(card).flatMap(group => group.options)
   const chosen = options.find(({ key }) => key === chosenTargetKey(card))
   if (chosen) return chosen.closedLabel
-  // It may be gone from its server. Without a label, the user could choose no other.
-  if (!account) return isAccountLookupDone && options.length > 0 ? targetCalendarId : ''
+  if (!account) {
+    const isNameAwaited = !isAccountLookupDone || (calendarSourcesLoading && !calendarSourcesLoaded)
+    // It may be gone from its server. Without a label, the user could choose no other.
+    return !isNameAwaited && options.length > 0 ? targetCalendarId : ''
+  }
   const { name = targetCalendarId } = card.calendar.calendarEntryFor(account.id, targetCalendarId) ?? {}
   return defaultTargetLabel(accountDisplayEmail(account), { name })
 }
