@@ -5,7 +5,7 @@ import { json, refusal } from '#local-backend/answers.ts'
 import { removeAccount as removeOnBackend } from '#local-backend/mail/accounts.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { ACCOUNTS_ROUTE, openAccounts, QUIET_MAILBOX } from '#tests/support/mailbox/open-accounts.ts'
-import { createImapMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
+import { createImapMailbox, createMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { removeAccount } from './remove-account.ts'
 
@@ -82,6 +82,21 @@ test('the stored row of a last mailbox that the server has forgotten is found an
   expect([storedIds().includes(accountId), await service.hadAnyAccount()]).toEqual([true, true])
   await remove()
   expect([storedIds().includes(accountId), await service.hadAnyAccount()]).toEqual([false, false])
+})
+
+test('with the last mailbox of the user, the shared one that is reached through it leaves this device too', async () => {
+  const sample = { hasImapMailbox: false, hasSharedMailbox: true }
+  const world = await createMailbox({ ...QUIET_MAILBOX, ...sample })
+  const { backend, config, mail, mailbox, query, service } = world
+  removeOnBackend(backend.store, mail.of('gmail').accountId)
+  await world.open()
+  const shared = service.listKnownAccounts().find(({ isShared }) => isShared)
+  await service.updateFolderManual(shared?.id ?? '', service.getInboxFolderId(shared?.id ?? ''))
+  expect(query('SELECT id FROM emails WHERE account_id = ?', shared?.id ?? '')).not.toEqual([])
+
+  await removeAccount(mailbox, { email: mail.of('outlook').owner.address, platform: 'outlook' })
+  expect([query('SELECT id FROM accounts'), query('SELECT id FROM emails')]).toEqual([[], []])
+  expect(config.didRemoveLastMailboxInApp(USER)).toBe(true)
 })
 
 test('a removal without proof deletes nothing, and is sent again only after the user has heard "still there"', async () => {

@@ -5,7 +5,9 @@ import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { clearAccountFolderRejections } from '#main/mail-api/gates/folder-id-gate.ts'
 import { clearMessageGoneForAccount } from '#main/mail-api/gates/message-gone-gate.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { errorNameOf, messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -39,8 +41,8 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
     )
   // What is being written, and what waits for its undo or its turn, would go with the mailbox.
   await mailbox.storeDrafts?.('account_removal')
-  const leaving = findRegistered()
-  if (leaving) await mailbox.opsService?.drainAccount(leaving.id)
+  const leaving = [findRegistered() ?? [], listSharedThrough(mailbox, removal)].flat()
+  await Promise.all(leaving.map(({ id }) => mailbox.opsService?.drainAccount(id)))
   if (!isSameSession()) throw new Error('Session changed')
   const registered = findRegistered()
   const removeLogin = api.prepareAccountRemovalCleanup(removal)
@@ -56,11 +58,17 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   const accountId = registered?.id ?? (await _findPersistedAccountId(mailbox, email, platform))
   if (!isSameSession()) return
 
+  const shared = listSharedThrough(mailbox, removal)
+  const hasOthers = listKnownAccounts(mailbox).some(one => one.id !== accountId && !shared.includes(one))
+  // The next refresh deletes them, unless it lists no mailbox at all.
+  const orphans = hasOthers ? [] : shared
   const [isMailDeleted] = await Promise.all([
     accountId !== null && stopAndDeleteMail(mailbox, accountId, platform),
     removeLogin(),
+    ...orphans.map(({ id }) => stopAndDeleteMail(mailbox, id, platform)),
   ])
   if (!isSameSession()) return
+  for (const { id } of orphans) if (cache?.isAccountRemoved(id)) forgetAccount(mailbox, id, platform)
   // It was added again meanwhile: settings and gates are the new one's.
   if (accountId !== null && cache?.isAccountRemoved(accountId) === false) return
   const isForgotten = accountId !== null && forgetAccount(mailbox, accountId, platform)
@@ -71,6 +79,18 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   void refreshAccountsFromServer(mailbox, { force: true, reason: 'account-removed' })
 }
+
+/** The shared mailboxes that go with it. Two providers can know the same address. */
+const listSharedThrough = (
+  mailbox: MailboxContext,
+  { email, platform }: AccountRemoval,
+): readonly Account[] =>
+  listKnownAccounts(mailbox).filter(
+    account =>
+      account.isShared &&
+      sameEmail(account.sharedOwnerEmail, email) &&
+      account.platform.toLowerCase() === platform.toLowerCase(),
+  )
 
 const trackRemoval = async (platform: string, remove: () => Promise<void>): Promise<void> => {
   const provider = canonicalPlatform(platform) ?? 'other'
