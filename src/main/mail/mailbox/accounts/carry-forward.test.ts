@@ -60,3 +60,10 @@ test('a setting that is left out stays, one that was cleared does not', () => {
     promoSignatureEnabled: false,
   })
 })
+
+test('the sender addresses stay while the provider cannot tell them, and go when it says so', () => {
+  const known = accountOf({ send_as: [{ address: 'shop@example.org', source: 'alias' }] })
+  const degraded = accountOf({}, { providerDegraded: true })
+  expect(carryForwardSettings(known, degraded).sendAs).toEqual(known.sendAs)
+  expect(carryForwardSettings(known, accountOf({ send_as: [] })).sendAs).toEqual([])
+})

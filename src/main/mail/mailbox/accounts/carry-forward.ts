@@ -11,6 +11,10 @@ const CARRIED_ACCOUNT_SETTINGS = [
   'senderName',
   'defaultSenderName',
   'promoSignatureEnabled',
+  // The backend learns them from the provider, which can be out of reach.
+  'sendAs',
+  'selfAddresses',
+  'oauthLoginAliases',
 ] as const
 
 export const carryForwardSettings = (previous: Account | undefined, account: Account): Account => {
