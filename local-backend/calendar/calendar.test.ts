@@ -302,6 +302,8 @@ test('writes to an old state, to a foreign meeting and of a draft that is there 
   expect(own.event).toMatchObject({ providerEventColorId: '3', reminder })
 })
 
+let received = 0
+
 const receiveFile = (
   mailbox: Mailbox,
   guest: string,
@@ -315,7 +317,9 @@ const receiveFile = (
   const attachments = [attachCalendarFile(file.join('\r\n'))]
   const invitation = readAttachedInvitation(attachments)
   const from = { name: 'Ben', address: sender }
-  return mailbox.deliver({ from, to: [mailbox.owner], attachments, ...(invitation && { invitation }) })
+  // Of two that come in the same millisecond, either could be the newer one.
+  const date = Date.now() + received++
+  return mailbox.deliver({ from, to: [mailbox.owner], attachments, date, ...(invitation && { invitation }) })
 }
 
 test.for([
@@ -388,14 +392,16 @@ test('a meeting that is copied into the calendar keeps its whole days and all of
   ])
 })
 
-test('one date that is copied into the calendar is called off with its mail', async () => {
+test('single dates that are copied into the calendar stand beside each other, and one is called off with its mail', async () => {
   const { gmail, list, post } = await open()
-  const lines = ['RECURRENCE-ID:20270503T090000Z', 'DTSTART:20270503T150000Z']
-  const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
-  await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
-  receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...lines], 'CANCEL')
+  const linesOf = (day: string) => [`RECURRENCE-ID:202705${day}T090000Z`, `DTSTART:202705${day}T150000Z`]
+  for (const day of ['03', '05']) {
+    const { id } = receiveFile(gmail, 'ben@theirs.example', linesOf(day))
+    await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
+  }
+  receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...linesOf('03')], 'CANCEL')
   const copies = await list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
-  expect(copies.map(({ status }) => status)).toEqual(['cancelled'])
+  expect(copies.map(({ status }) => status)).toEqual(['cancelled', 'confirmed'])
 })
 
 test('a meeting with its guests is not replaced by a copy from mail that passes it on, which can be entered once it is gone', async () => {

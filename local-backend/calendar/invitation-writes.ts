@@ -7,14 +7,14 @@ import type { SampleAttachment, SampleInvitation, SampleMessage } from '../sampl
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
+import { eventIdOf } from './event-ids.ts'
 import { ownGuest } from './event-record.ts'
 import type { Proposal, Rsvp } from './event-shapes.ts'
 import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
-import { withoutPeople } from './mailbox-calendar.ts'
 import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf } from './occurrences.ts'
-import { enterMeeting, meetingFileOf, takeMailAbout } from './received-mail.ts'
+import { dateOf, enterInvitation, meetingFileOf, takeMailAbout, withoutPeople } from './received-mail.ts'
 import type { Occurrence } from './records.ts'
 
 export const invitationWrites = (context: CalendarContext) => {
@@ -72,17 +72,25 @@ export const invitationWrites = (context: CalendarContext) => {
       return [attachCalendarFile(replyFileOf(context, answered, response, comment))]
     },
 
+    /** The meeting of an invitation, or the one date that it is about. */
+    findEntered({ accountId }: Mailbox, { uid, dateInSeries }: SampleInvitation): Occurrence | undefined {
+      const event = calendars.findMeeting(accountId, uid)
+      const date = dateInSeries === undefined ? undefined : new Date(dateInSeries).toISOString()
+      return event && dateOf(context, event, date)
+    },
+
     /** A copy without guests, of a meeting to which the mailbox itself was not invited. */
     importMeeting(
       mailbox: Mailbox,
       message: SampleMessage,
       { uid, summary, location, startsAt, endsAt }: SampleInvitation,
     ): string {
-      const letter = { id: message.id, subject: message.subject }
       const file = meetingFileOf(message)
       if (file?.record.start_time) {
-        const fields = { ...withoutPeople(file.record), letter }
-        return enterMeeting(context, mailbox, file, fields, withoutPeople).id
+        // Other dates of its series, which were copied before.
+        const known = calendars.findMeeting(mailbox.accountId, uid)
+        enterInvitation(context, mailbox, message, file, known, withoutPeople)
+        return eventIdOf(mailbox.accountId, uid)
       }
       const timeZone = systemTimeZone()
       const copy = createEvent(calendars, mailbox, {
@@ -92,7 +100,7 @@ export const invitationWrites = (context: CalendarContext) => {
         start: clockTimeOf(startsAt, timeZone),
         lengthMs: endsAt - startsAt,
         timeZone,
-        letter,
+        letter: { id: message.id, subject: message.subject },
       })
       return copy.id
     },

@@ -8,13 +8,10 @@ import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { eventRecord } from './event-record.ts'
 import { occurrencesWithin } from './occurrences.ts'
-import { dateOf, enterMeeting, fieldsOf } from './received-mail.ts'
+import { dateOf, enterMeeting, withoutPeople } from './received-mail.ts'
 import { ownerOfServer } from './sources.ts'
 
 const DAY_MS = 86_400_000
-
-export const withoutPeople: typeof fieldsOf = record =>
-  fieldsOf({ ...record, organizer: null, attendees: [] })
 
 export const mailboxCalendar = (context: CalendarContext) => {
   const { calendars } = context

@@ -172,6 +172,9 @@ export const fieldsOf = (record: FileRecord) => {
   }
 }
 
+export const withoutPeople: typeof fieldsOf = record =>
+  fieldsOf({ ...record, organizer: null, attendees: [] })
+
 const isOff = ({ method, status }: FileRecord): boolean =>
   method === 'CANCEL' || status?.toUpperCase() === 'CANCELLED'
 
@@ -187,16 +190,17 @@ const guestOf = ({
   ...(isOptional && { isOptional }),
 })
 
-const enterInvitation = (
+export const enterInvitation = (
   context: CalendarContext,
   mailbox: Mailbox,
   message: SampleMessage,
   file: InvitationFile,
   known: StoredEvent | undefined,
+  readFields = fieldsOf,
 ): void => {
   const { calendars } = context
   const { record, recurrenceId, writtenAt } = file
-  const received = fieldsOf(record)
+  const received = readFields(record)
   const rule = ruleOf(file)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
   if (known && recurrenceId && !date) {
@@ -214,7 +218,7 @@ const enterInvitation = (
     changeEvent(calendars, date, fields, 'single')
     return
   }
-  const event = enterMeeting(context, mailbox, file, {
+  const entered = {
     ...known,
     ...fields,
     revision: (known?.revision ?? 0) + 1,
@@ -224,7 +228,8 @@ const enterInvitation = (
       subject: message.subject,
       ...(!recurrenceId && { sequence: record.sequence, writtenAt }),
     },
-  })
+  }
+  const event = enterMeeting(context, mailbox, file, entered, readFields)
   if (!known) declineWhileAway(context, event)
 }
 

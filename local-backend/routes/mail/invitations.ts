@@ -50,11 +50,13 @@ const isGuest = ({ mailbox, message, invitation: { record } }: Invited): boolean
   return guests.some(address => isReachedAt(mailbox, address))
 }
 
-const importRefusalOf = (invited: Invited, { calendars }: Calendar): string | undefined => {
-  const { mailbox, invitation } = invited
-  if (mailbox.provider !== 'gmail') return 'unsupported_provider'
-  const isEntered = isGuest(invited) || calendars.findMeeting(mailbox.accountId, invitation.uid)
-  return isEntered ? 'already_on_calendar' : undefined
+/** Also by another invitation, or as a copy. */
+const isEntered = (invited: Invited, calendar: Calendar): boolean =>
+  isGuest(invited) || calendar.findEntered(invited.mailbox, invited.invitation) !== undefined
+
+const importRefusalOf = (invited: Invited, calendar: Calendar): string | undefined => {
+  if (invited.mailbox.provider !== 'gmail') return 'unsupported_provider'
+  return isEntered(invited, calendar) ? 'already_on_calendar' : undefined
 }
 
 const importTargetOf = ({ mailbox }: Invited) => ({
