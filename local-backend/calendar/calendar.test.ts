@@ -412,7 +412,10 @@ test('a meeting with its guests is not replaced by a copy from mail that passes 
   const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
   const asked = { email_id: id, platform: 'gmail' }
   const answer = { ...asked, response: 'ACCEPTED' }
-  expect(await post('respond-calendar-invite', answer)).not.toHaveProperty('import_available')
+  const answered = await post('respond-calendar-invite', answer)
+  expect(answered).not.toHaveProperty('import_available')
+  // It would be told that the meeting is not in the calendar.
+  expect(answered).not.toHaveProperty('provider_updated')
   expect(await post('calendar-invite/import', asked)).toMatchObject({ reason: 'already_on_calendar' })
   expect(await find()).toMatchObject({ myResponseStatus: 'accepted', isOrganizer: false })
   for (const title of ['the meeting', 'its copy']) {

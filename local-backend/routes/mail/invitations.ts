@@ -106,8 +106,8 @@ export default [
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited, calendar)
       return ok({
         message: 'Response sent',
-        // A provider notes the answer in its calendar, but only of a meeting that it has put there.
-        ...(!isGuest(invited) && { provider_updated: false, fallback: 'ics_email' }),
+        // A provider notes the answer in its calendar, but only of a meeting that is there.
+        ...(!isEntered(invited, calendar) && { provider_updated: false, fallback: 'ics_email' }),
         applied_scope: scope,
         ...(offersImport && { import_available: true, import_target: importTargetOf(invited) }),
       })
