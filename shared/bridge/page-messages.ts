@@ -13,8 +13,12 @@ export type PageRequests = Readonly<{
   readyValues: ReadyValues
 }>
 
-/** What a quit would lose: a message that could not be stored, or what else the user has changed and not saved. */
-export type QuitLoss = 'draft' | 'changes'
+export const QUIT_LOSSES = ['draft', 'send', 'changes'] as const
+/**
+ * What a quit would lose: a message that could not be stored, one that the user has sent and that is still checked, or
+ * what else they have changed and not saved.
+ */
+export type QuitLoss = (typeof QUIT_LOSSES)[number]
 
 /** Sent by a page, one way. */
 export type PageMessages = Readonly<{

@@ -23,6 +23,7 @@ export const createQuitDrafts = (done: (requestId: string, loss: QuitLoss | null
       const run = async (flush: Flush): Promise<void> => {
         const answer = await flush()
         if (answer === 'draft') loss = answer
+        else if (answer === 'send') loss ??= answer
         else if (answer === false) loss ??= 'changes'
       }
       const storing = Promise.allSettled([...flushes].map(run))

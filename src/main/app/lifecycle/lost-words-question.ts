@@ -6,6 +6,7 @@ import type { QuitLoss } from '#shared/bridge/page-messages.ts'
 
 const TITLES = {
   draft: 'mail.toast.draftNotSaved',
+  send: 'main.unsentMail.notYet',
   changes: 'calendar.scheduling.discardTitle',
 } as const
 

@@ -46,7 +46,7 @@ const openComposer = async (
   const events = recordCalls<[name: string, properties?: object]>()
   type Review = Readonly<{ input: SendCheckInput; answer: (result: IpcResult<SendCheckResult>) => void }>
   const reviews: Review[] = []
-  openPageBridge({
+  const { wouldQuitLoseWords } = openPageBridge({
     tracking: { event: events.answer },
     userCenter: { getInfo: () => ({ isDogfood: true }) as UserCenterInfo },
     config: { getDogfoodPrefs: () => ({}), setDogfoodPref: () => true },
@@ -101,6 +101,7 @@ const openComposer = async (
     cancels: cancels.calls,
     reviews,
     handoffs,
+    wouldQuitLoseWords,
     composer: () => {
       if (!composer.value) throw new Error('The composer is closed')
       return composer.value
@@ -143,6 +144,17 @@ test('a clean message leaves once, also after a double press, and shows no dialo
   await expect.poll(() => sends.length).toBe(1)
   expect(takeSteps()).toEqual(['started', 'succeeded'])
   expect(composer().sendCheckBusy).toBe(false)
+})
+
+test('who quits while a sent message is still checked is asked first', async () => {
+  const { takeReview, sends, wouldQuitLoseWords } = await openComposer()
+  expect(await wouldQuitLoseWords()).toBe(false)
+  await sendButton.click()
+  const { answer } = await takeReview()
+  expect(await wouldQuitLoseWords()).toBe(true)
+  answer(CLEAN)
+  await expect.poll(() => sends.length).toBe(1)
+  expect(await wouldQuitLoseWords()).toBe(false)
 })
 
 test('an answer to a mail that went to hundreds is reviewed, without being cut itself', async () => {

@@ -1,6 +1,7 @@
 // Has the message of a composer reviewed before it leaves, and leads to what a finding is about.
 
 import { computed, nextTick, proxyRefs, shallowRef } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
@@ -67,6 +68,10 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   const returnFocus = shallowRef<HTMLElement | null>(null)
   /** From the request for a review until its answer, also that of the user. */
   const runningReview = shallowRef<SendCheckIntent | null>(null)
+  // Who has pressed Send and quits would believe the message sent.
+  listenToMain(main =>
+    main.app?.registerQuitDraftFlush(() => (runningReview.value === 'send' ? 'send' : undefined)),
+  )
 
   const canReview = () =>
     actions.canSend.value &&

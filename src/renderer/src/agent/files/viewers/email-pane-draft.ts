@@ -109,8 +109,8 @@ export const useAnswerDraft = (
         hasEnded = true
         return true
       }
-      // The composer that would have said so is gone.
-      reportFailure('mail.toast.sendFailed', snapshot.subject)
+      // The composer that would have said so is gone. Before a quit it is still there, and may go on sending.
+      if (!maxWaitMs) reportFailure('mail.toast.sendFailed', snapshot.subject)
     }
     await Promise.race([running.value, ...(maxWaitMs ? [promiseTimeout(maxWaitMs)] : [])])
     if (!isWanted || !isSameUser()) return true

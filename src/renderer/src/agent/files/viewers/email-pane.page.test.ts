@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
+import type { SendCheckResult } from '#shared/send-check/result.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -46,9 +48,11 @@ const openDialog = async (signature?: string) => {
   const answers: {
     read?: (id: string) => IpcResult<EmailRow> | Promise<IpcResult<EmailRow>>
     save?: () => Promise<unknown>
+    review?: () => Promise<IpcResult<SendCheckResult>>
   } = {}
   const takenBack: string[] = []
   const { wouldQuitLoseWords } = openPageBridge({
+    sendCheck: { review: () => answers.review?.() ?? { success: false, error: { message: 'Off' } } },
     mail: {
       listAccounts: () => ({ success: true, data: [GMAIL] }),
       listSignatures: () => ({
@@ -242,6 +246,26 @@ test('a quit hears of words that came after the beginning of a save that hangs',
   await userEvent.keyboard(' two')
   expect(await wouldQuitLoseWords()).toBe(true)
   held.resolve()
+})
+
+test('who quits while an answer is checked is asked first, and not told that it was not sent', async () => {
+  const { open, answers, sent, wouldQuitLoseWords } = await openDialog()
+  const [asked, review] = [Promise.withResolvers<void>(), Promise.withResolvers<IpcResult<SendCheckResult>>()]
+  answers.review = () => {
+    asked.resolve()
+    return review.promise
+  }
+  open('m1')
+  await answer('Yes')
+  const user = useInternalUser()
+  await expect.poll(() => user.dogfoodLoaded).toBe(true)
+  user.isDogfood = true
+  await button('Send').click()
+  await asked.promise
+  expect(await wouldQuitLoseWords()).toBe(true)
+  expect(useAppToast().toasts.value).toEqual([])
+  review.resolve({ success: true, data: { findings: [], model: 'zara-latest', durationMs: 4 } })
+  await expect.poll(() => sent.length).toBe(1)
 })
 
 test('the e-mail leads to its mailbox, but not while it is answered', async () => {
