@@ -400,9 +400,36 @@ test('single dates that are copied into the calendar stand beside each other, an
     await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
   }
   receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...linesOf('03')], 'CANCEL')
+  // Nobody has asked for the whole series.
+  receiveFile(gmail, 'ben@theirs.example', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=4'])
   const copies = await list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
   expect(copies.map(({ status }) => status)).toEqual(['cancelled', 'confirmed'])
 })
+
+test.for(['before', 'after'])(
+  'a meeting that is copied into the calendar %s its organiser has moved it stands at the new time, which the mail shows',
+  async copied => {
+    const { gmail, list, post } = await open()
+    const receiveAt = (day: string, sequence: number, sender?: string) => {
+      const lines = [
+        `DTSTART:202705${day}T090000Z`,
+        `SEQUENCE:${sequence}`,
+        'ORGANIZER:mailto:ada@theirs.example',
+      ]
+      return receiveFile(gmail, 'ben@theirs.example', lines, 'REQUEST', sender)
+    }
+    const { id } = receiveAt('03', 0)
+    const copy = () => post('calendar-invite/import', { email_id: id, platform: 'gmail' })
+    if (copied === 'before') await copy()
+    const moved = receiveAt('04', 1, 'ada@theirs.example')
+    receiveAt('05', 2, 'eve@stranger.example')
+    if (copied === 'after') await copy()
+    const copies = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
+    expect(copies).toMatchObject([{ startTime: '2027-05-04T09:00:00.000Z', isOrganizer: true }])
+    const shown = gmail.find(moved.id)?.invitation?.record
+    expect(shown).toMatchObject({ start_time: '2027-05-04T09:00:00.000Z' })
+  },
+)
 
 test('a meeting with its guests is not replaced by a copy from mail that passes it on, which can be entered once it is gone', async () => {
   const { api, gmail, list, post } = await open()

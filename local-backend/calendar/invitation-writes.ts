@@ -90,6 +90,8 @@ export const invitationWrites = (context: CalendarContext) => {
         // Other dates of its series, which were copied before.
         const known = calendars.findMeeting(mailbox.accountId, uid)
         enterInvitation(context, mailbox, message, file, known, withoutPeople)
+        // It may have been moved or called off since.
+        if (!file.recurrenceId) takeMailAbout(context, mailbox, uid, message.date)
         return eventIdOf(mailbox.accountId, uid)
       }
       const timeZone = systemTimeZone()

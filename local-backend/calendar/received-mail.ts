@@ -47,8 +47,13 @@ export const followMail = (context: CalendarContext): void => {
 }
 
 /** Once more, in the order in which it came. */
-export const takeMailAbout = (context: CalendarContext, mailbox: Mailbox, uid: string): void => {
-  const mail = mailbox.messages.filter(({ invitation }) => invitation?.uid === uid)
+export const takeMailAbout = (
+  context: CalendarContext,
+  mailbox: Mailbox,
+  uid: string,
+  afterMs = -Infinity,
+): void => {
+  const mail = mailbox.messages.filter(({ invitation, date }) => invitation?.uid === uid && date > afterMs)
   for (const message of mail.toReversed()) takeMessage(context, mailbox, message)
 }
 
@@ -80,8 +85,11 @@ const takeFile = (
     return
   }
   // Any mail can name a meeting. Only that of its organiser changes it, who may write for a calendar with its own address.
-  const senders = [known?.organizer?.address, mailbox.find(known?.letter?.id ?? '')?.from.address]
-  if (known?.organizer && !senders.some(address => sameEmail(address, message.from.address))) return
+  const letter = mailbox.find(known?.letter?.id ?? '')
+  // A copy names nobody.
+  const organizer = known?.organizer?.address ?? letter?.invitation?.record?.organizer?.email
+  const senders = [organizer, letter?.from.address]
+  if (organizer && !senders.some(address => sameEmail(address, message.from.address))) return
   if (known && !recurrenceId && isOutdated(file, known)) {
     renewInvitations(context, mailbox, known.uid)
     return
@@ -95,8 +103,17 @@ const takeFile = (
       calendars.put({ ...event, letter: { ...event.letter, sequence: record.sequence, writtenAt } })
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
+  else if (record.start_time && occurrence && isCopy(occurrence, recurrenceId))
+    enterInvitation(context, mailbox, message, file, known, withoutPeople)
   if (hasEarlier && !recurrenceId) renewInvitations(context, mailbox, record.uid ?? '')
 }
+
+/**
+ * The user has entered it from mail that invites others. Who has copied single dates, whose mail has no count for the
+ * series, has not asked for all of them.
+ */
+const isCopy = ({ event: { letter }, guests }: Occurrence, recurrenceId?: string): boolean =>
+  letter !== undefined && guests.length === 0 && (recurrenceId !== undefined || letter.sequence !== undefined)
 
 const hasEarlierMail = ({ messages }: Mailbox, message: SampleMessage): boolean =>
   messages
