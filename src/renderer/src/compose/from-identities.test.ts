@@ -86,9 +86,11 @@ test.each<[IdentityHint, string]>([
   [{ from_address: 'nobody@x.test' }, 'gmail::ann@x.test'],
 ])('the hint %j starts with %s', (hint, id) => expect(resolveInitialFromOption(options, hint)?.id).toBe(id))
 
-test("the user's saved default wins over the provider's", () => {
-  const pool = buildFromIdentities([{ ...OUTLOOK, preferredFromAddress: ' ANN@x.test' }])
-  expect(resolveDefaultFromOption(pool)?.email).toBe('ann@x.test')
+test("the user's saved default wins over the provider's, until the server refuses it", () => {
+  const defaultOf = (preferredFromAddress: string) =>
+    resolveDefaultFromOption(buildFromIdentities([{ ...OUTLOOK, preferredFromAddress }]))?.email
+  expect(defaultOf(' ANN@x.test')).toBe('ann@x.test')
+  expect(defaultOf('all@work.test')).toBe('desk@work.test')
 })
 
 test('a reply leaves from the alias that was addressed or has written, a forward only from outside its mailbox', () => {

@@ -132,13 +132,17 @@ export const canPreferFromOption = (option: FromIdentityOption): boolean =>
   option.sendCapability !== 'unsupported' &&
   option.ownerAccountId !== null
 
-/** Among the options of one account. */
-export const resolveDefaultFromOption = (pool: Options): FromIdentityOption | null =>
-  pool.find(option => option.isPreferred) ??
-  pool.find(option => option.providerDefault) ??
-  pool.find(option => option.isPrimary) ??
-  pool[0] ??
-  null
+/** Among the options of one account. The right to send from a default can be taken away later. */
+export const resolveDefaultFromOption = (pool: Options): FromIdentityOption | null => {
+  const allowed = pool.filter(({ sendCapability }) => sendCapability !== 'unsupported')
+  return (
+    allowed.find(option => option.isPreferred) ??
+    allowed.find(option => option.providerDefault) ??
+    pool.find(option => option.isPrimary) ??
+    pool[0] ??
+    null
+  )
+}
 
 /** The most exact thing that the hint tells about an account decides. Without any, it is the first account. */
 export const resolveInitialFromOption = (
