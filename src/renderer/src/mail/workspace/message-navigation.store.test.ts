@@ -127,11 +127,11 @@ test('without conversations every message is a stop', async () => {
 
 test('a neighbour is the next one that stays, else the nearest before', async () => {
   const { workspace, walk, idsOf } = await openInbox()
-  expect(workspace.listRowNeighbor(idsOf())).toBeNull()
+  expect(workspace.listRowNeighbors(idsOf())).toEqual([])
   await walk(workspace.advanceMessage, 1, 1)
   const skipped = [idsOf(), idsOf('C'), idsOf('A', 'C')]
-  expect(skipped.map(ids => workspace.listRowNeighbor(ids)?.subject)).toEqual(['C', 'A', undefined])
-  expect([idsOf(), idsOf('B1')].map(ids => workspace.threadMemberNeighbor(ids)?.subject)).toEqual([
+  expect(skipped.map(ids => workspace.listRowNeighbors(ids)[0]?.subject)).toEqual(['C', 'A', undefined])
+  expect([idsOf(), idsOf('B1')].map(ids => workspace.threadMemberNeighbors(ids)[0]?.subject)).toEqual([
     'B1',
     undefined,
   ])

@@ -134,14 +134,14 @@ export const createMessageNavigation = ({
     advanceMessage(direction: Direction): void {
       if (!tryAdvanceThreadMember(direction)) tryAdvanceListRow(direction)
     },
-    threadMemberNeighbor: (skippedIds: ReadonlySet<string>) => findNeighbor(locateInThread(), skippedIds),
-    listRowNeighbor: (skippedIds: ReadonlySet<string>) => findNeighbor(locateInList(), skippedIds),
+    threadMemberNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInThread(), skippedIds),
+    listRowNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInList(), skippedIds),
   }
 }
 
-/** The next one, else the nearest before. */
-const findNeighbor = ({ rows, index }: Position, skippedIds: ReadonlySet<string>): EmailRow | null => {
-  if (index < 0) return null
-  const stays = ({ id }: EmailRow) => !skippedIds.has(id)
-  return rows.slice(index + 1).find(stays) ?? rows.slice(0, index).findLast(stays) ?? null
+/** The next ones, then those before, the nearest first. */
+const listNeighbors = ({ rows, index }: Position, skippedIds: ReadonlySet<string>): readonly EmailRow[] => {
+  if (index < 0) return []
+  const neighbors = [...rows.slice(index + 1), ...rows.slice(0, index).reverse()]
+  return neighbors.filter(({ id }) => !skippedIds.has(id))
 }

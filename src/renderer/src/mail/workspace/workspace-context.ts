@@ -57,8 +57,9 @@ type PageOperations = Readonly<{
   revealEmailInList(email: EmailRow, options?: RevealOptions): Promise<void>
   advanceMessage(direction: Direction): void
   leaveOpenEmail(): void
-  threadMemberNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
-  listRowNeighbor(skippedIds: ReadonlySet<string>): EmailRow | null
+  /** What may open in place of the open message, the nearest first. */
+  threadMemberNeighbors(skippedIds: ReadonlySet<string>): readonly EmailRow[]
+  listRowNeighbors(skippedIds: ReadonlySet<string>): readonly EmailRow[]
 
   describeOpenEmail(): AgentEmailRef | null
   onToggleMailAgent(options?: Readonly<{ userInitiated?: boolean }>): void

@@ -101,6 +101,18 @@ test('a message that was just archived does not open again when the one below it
   expect(store.selection?.subject).toBe('A')
 })
 
+test('a message that is archived while the server still removes the open one does not open next', async () => {
+  const { workspace, store, main, b, open } = await openFolder()
+  await open('A')
+  const removal = main.holdNext('archive')
+  const removed = workspace.onPrimaryArchive()
+  await removal.answered
+  await workspace.onBulkArchive([b.id])
+  removal.release()
+  await removed
+  expect(store.selection?.subject).toBe('C')
+})
+
 test("after the last message of a conversation comes the next one of the folder, not the user's own answer in Sent", async () => {
   const { workspace, store, gmail, b, deliver, sync, open, foldersOf } = await openFolder()
   const answer = deliver('Re: B', 0, { previous: b, folderIds: ['SENT'] })

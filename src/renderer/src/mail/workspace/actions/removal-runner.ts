@@ -12,12 +12,12 @@ type Context = WorkspaceContext<
   | 'fenceList'
   | 'keepCoveredUnread'
   | 'keepFiledAnswered'
-  | 'listRowNeighbor'
+  | 'listRowNeighbors'
   | 'refreshSearchHints'
   | 'selectEmail'
   | 'selectedThreadCtx'
   | 'stashComposer'
-  | 'threadMemberNeighbor'
+  | 'threadMemberNeighbors'
 >
 
 /** A second after its answer a message is asked for at its server, and what is new of it is pushed to who shows it. */
@@ -26,10 +26,10 @@ const READ_AHEAD_MAX_AGE_MS = 1000
 export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
   /** Removed or about to be, and still shown until list and conversations have been read again. None opens next. */
   const leavingIds = new Set<string>()
-  watch([() => store.emails, () => store.threadMessagesCache], ([emails, threads]) => {
-    if (leavingIds.size === 0) return
-    const shownIds = new Set([emails, ...threads.values()].flat().map(({ id }) => id))
-    forgetLeaving(leavingIds.difference(shownIds))
+  const listShownIds = (): ReadonlySet<string> =>
+    new Set([store.emails, ...store.threadMessagesCache.values()].flat().map(({ id }) => id))
+  watch([() => store.emails, () => store.threadMessagesCache], () => {
+    if (leavingIds.size > 0) forgetLeaving(leavingIds.difference(listShownIds()))
   })
   const noteLeaving = (ids: readonly string[]): void => {
     for (const id of ids) leavingIds.add(id)
@@ -55,7 +55,8 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     if (!openId || !removedIds.includes(openId)) return noteRemoved
     actions.keepCoveredUnread()
     const skipped = leavingIds.union(new Set(removedIds)).union(listMembersElsewhere())
-    const successor = actions.threadMemberNeighbor(skipped) ?? actions.listRowNeighbor(skipped)
+    const successors = [...actions.threadMemberNeighbors(skipped), ...actions.listRowNeighbors(skipped)]
+    const [successor] = successors
     // The answer is there as soon as the removal is.
     const reading = successor ? store.readAhead(successor) : undefined
     let readAhead: SelectOptions['readAhead'] = reading
@@ -71,9 +72,12 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       // A new composer leaves no message selected.
       const isWriting = state.composer !== null && state.composer.id !== composerId
       if (isWriting || !isSameList() || (store.selectedEmailId ?? openId) !== openId) return
-      const isFresh = performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
-      if (successor)
-        return void actions.selectEmail(successor, {
+      // A snooze waits for its server, and the user may have filed the next message meanwhile.
+      const stayingIds = listShownIds().difference(leavingIds)
+      const next = successors.find(({ id }) => stayingIds.has(id))
+      const isFresh = next === successor && performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
+      if (next)
+        return void actions.selectEmail(next, {
           source: 'watcher',
           readAhead: isFresh ? readAhead : undefined,
         })
