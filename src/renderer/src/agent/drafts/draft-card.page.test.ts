@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, shallowRef } from 'vue'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -23,6 +25,7 @@ const showCard = (path: string) => {
   const stored: { htmlBody?: string } = {}
   const sent: VedovudDraftParams[] = []
   const written: string[] = []
+  const reviews: string[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
   const { push, wouldQuitLoseWords } = openPageBridge({
@@ -31,6 +34,12 @@ const showCard = (path: string) => {
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
       getPendingDraft: () => ok(null),
       readEmail: ({ emailId }) => ok(readDraft(emailId)),
+    },
+    sendCheck: {
+      review(requestId) {
+        reviews.push(requestId)
+        return new Promise(() => {})
+      },
     },
     nativeAgent: {
       vedovudSend(message) {
@@ -46,9 +55,13 @@ const showCard = (path: string) => {
       homeFetchFileText: () => ok(FILE),
     },
   })
-  const card = h(DraftCard, { content: FILE, projectId: 'p1', path })
-  showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card] })
-  return { push, wouldQuitLoseWords, stored, sent, written }
+  const isOpen = shallowRef(true)
+  const card = () => isOpen.value && h(DraftCard, { content: FILE, projectId: 'p1', path })
+  showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card()] })
+  const close = (): void => {
+    isOpen.value = false
+  }
+  return { push, wouldQuitLoseWords, stored, sent, written, reviews, close }
 }
 
 test('a draft of the agent waits for the person whom it names without an address, also when it is opened again', async () => {
@@ -90,4 +103,21 @@ test('who writes to the agent goes on there when the card takes over what anothe
   await expect.element(text).toHaveTextContent('Written on the phone.')
   await userEvent.keyboard('Thanks')
   await expect.element(prompt).toHaveValue('Thanks')
+})
+
+test('who leaves a draft of the agent while it is checked before it is sent learns that it was not sent', async () => {
+  const { reviews, sent, close } = showCard('out/Checked.vedovud')
+  const to = page.getByRole('combobox', { name: 'To', exact: true })
+  await expect.element(to).toHaveValue('Ada')
+  await to.fill('ada@mail.test')
+  const user = useInternalUser()
+  await expect.poll(() => user.dogfoodLoaded).toBe(true)
+  user.isDogfood = true
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(() => reviews.length).toBe(1)
+  close()
+  await expect
+    .poll(() => useAppToast().toasts.value.map(({ text }) => text))
+    .toContain('“Samples” was not sent')
+  expect(sent).toEqual([])
 })

@@ -218,7 +218,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   const sendReviewed = async (intent: 'send' | 'check'): Promise<void> => {
     if (isRefused() || state.uploading) return
-    if (await composer.value?.reviewBeforeSend(intent)) await sendNow(true)
+    const subject = composer.value?.snapshot().subject
+    if (await composer.value?.reviewBeforeSend(intent)) return sendNow(true)
+    // Who has pressed Send and leaves while the message is still reviewed believes it sent.
+    if (intent === 'check' || !hasLeftScreen || !isSameUser()) return
+    const logKey = 'mail.toast.sendFailed'
+    openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
   }
 
   const describeScheduled = (params: AgentDraftParams, target: Date, intentId: string): ComposeEmailData => {
