@@ -257,6 +257,8 @@ test('a proposal is taken over with its known names, and can be taken back until
   expect(state.aiDraftBaseline?.aiHtml).toBe(composer.wireBody('send'))
   expect(composer.wireBody('send')).toContain('<p>New</p><img src="cid:logo">')
   composer.editor?.querySelector('img')?.setAttribute('data-fw-url', 'https://files.test/1')
+  // The address book has answered.
+  state.cc = ['Cy Berg <cy@mail.test>']
   takeBack()
   expect([state.subject, recipients(), state.aiDraftBaseline]).toEqual([
     'Lunch',

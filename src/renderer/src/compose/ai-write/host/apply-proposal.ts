@@ -30,11 +30,14 @@ export const createProposalApplier = (
   let last: Readonly<{ draft: Draft; isUndone: boolean; revision: string; changesBody: boolean }> | undefined
   onScopeDispose(() => dismissToast(undoToast))
 
-  const readRevision = (): string => {
-    const { subject, to, cc, bcc } = state
-    const bodyHtml = withoutImageMarks(aiSession.serializeBody())
-    return computeEditorRevision({ bodyHtml, subject, to, cc, bcc })
-  }
+  const readRevision = (): string =>
+    computeEditorRevision({
+      bodyHtml: withoutImageMarks(aiSession.serializeBody()),
+      subject: state.subject,
+      to: withoutNames(state.to),
+      cc: withoutNames(state.cc),
+      bcc: withoutNames(state.bcc),
+    })
 
   const readDraft = (): Draft => {
     const { subject, to, cc, bcc, aiDraftBaseline } = state
@@ -121,6 +124,10 @@ export const createProposalApplier = (
     },
   }
 }
+
+/** The address book can name somebody at any time, which is no edit. */
+const withoutNames = (entries: readonly string[]): readonly string[] =>
+  entries.map(entry => bareAddressOf(entry) || entry)
 
 type RecipientRows = Readonly<Record<RecipientField, readonly string[]>>
 
