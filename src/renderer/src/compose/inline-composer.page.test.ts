@@ -20,6 +20,8 @@ import { composerIsUnedited } from './unedited-rule.ts'
 const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }
 const OUTLOOK = exampleAccount('outlook', [])
 const SIGNATURE = 'Ada Lovelace, Engines'
+const OWN = { address: GMAIL.email, displayName: 'Ada', source: 'primary', verified: true } as const
+const STUDIO = { ...OWN, address: 'studio@mail.test', displayName: 'Studio', source: 'alias' } as const
 
 const ORIGIN: EmailRow = exampleEmail('origin', '2026-03-12T10:24:00Z', {
   accountId: GMAIL.id,
@@ -532,22 +534,28 @@ test('who picks another sender with the mouse goes on writing where they were', 
   expect(editor.element().textContent.replace('\u00a0', ' ')).toContain('one two')
 })
 
+test('who goes back from an alias to their own address sends from that, also before the draft is saved', async () => {
+  const originMail = { ...ORIGIN, to: [STUDIO.address] }
+  const accounts = [{ ...GMAIL, sendAs: [OWN, STUDIO] }]
+  const { api, sends } = await showComposer({ mode: 'reply', originMail, accounts })
+  const sender = page.getByRole('button', { name: /^From:/ })
+  await expect.element(sender).toHaveTextContent('Studio <studio@mail.test>')
+  await sender.click()
+  await page.getByTitle(`Ada <${GMAIL.email}>`).click()
+  await userEvent.type(editor, 'Yes')
+  await api().send()
+  expect(sends).toMatchObject([[{ fromAddress: GMAIL.email }]])
+})
+
 test('a draft whose alias was taken away meanwhile leaves from the address that the composer shows', async () => {
-  const own = { address: GMAIL.email, displayName: 'Ada', source: 'primary', verified: true } as const
-  const alias = {
-    address: 'studio@mail.test',
-    displayName: 'Studio',
-    source: 'alias',
-    verified: true,
-  } as const
-  const originMail = { ...ORIGIN, to: [alias.address] }
-  const accounts = [{ ...GMAIL, sendAs: [own, alias] }]
+  const originMail = { ...ORIGIN, to: [STUDIO.address] }
+  const accounts = [{ ...GMAIL, sendAs: [OWN, STUDIO] }]
   const { inputs, api, sends } = await showComposer({
     ...{ mode: 'reply', originMail, accounts, currentDraftId: 'draft' },
   })
   const sender = page.getByRole('button', { name: /^From:/ })
   await expect.element(sender).toHaveTextContent('Studio <studio@mail.test>')
-  inputs.accounts = [{ ...GMAIL, sendAs: [own] }]
+  inputs.accounts = [{ ...GMAIL, sendAs: [OWN] }]
   await expect.poll(() => sender.element().textContent).toContain(GMAIL.email)
   await userEvent.type(editor, 'Yes')
   await api().send()

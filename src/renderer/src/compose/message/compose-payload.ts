@@ -9,6 +9,7 @@ import { groupIdOfAnswer } from '../reply-recipients.ts'
 import { withoutGivenPictures } from '../unedited-rule.ts'
 
 type Needed =
+  | 'selectedFromAddress'
   | 'selectedFromOption'
   | 'postsToGroupConversation'
   | 'trackInlineWireAnomalies'
@@ -56,7 +57,8 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
       const [body, attachments] = [actions.wireBody('send'), actions.attachmentsForPayload()]
       return {
         accountId: state.fromAccountId ?? '',
-        fromAddress: fromAddressForSend(option, inputs.currentDraftId),
+        // A save with the former sender can still be on its way, and the server would send its draft from that one.
+        fromAddress: actions.selectedFromAddress.value ?? fromAddressForSend(option, inputs.currentDraftId),
         fromIdentitySource: option?.source,
         groupKind: option?.groupKind ?? null,
         learnedOutcome: option?.learnedOutcome ?? null,
