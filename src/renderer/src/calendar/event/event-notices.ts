@@ -5,12 +5,13 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 
 /** Tells how a change of an event has ended, also when its details are closed by then, but never to the next user. */
 export const useEventNotices = defineStore('eventNotices', () => {
-  const { fence, showToast } = useUserScope()
+  const { fence, fenceLatest, showToast } = useUserScope()
   /** By what was tried, and with which event or calendar. */
   const failureToasts = new Map<string, string>()
   const withdrawFailure = (attempt: string): void => dismissToast(failureToasts.get(attempt) ?? '')
   return {
     fence,
+    fenceLatest,
     showToast,
     withdrawFailure,
     /** Stays until somebody closes it, or tries the same again. */

@@ -107,8 +107,9 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
   }
 
   const reschedule = async ({ event, mode, times }: Drop, editScope?: RecurringScope): Promise<void> => {
-    const isSameUser = notices.fence()
     const attempt = `move ${calendarEventKey(event)}`
+    // Dragged on before the answer, the event does not go back.
+    const isLatest = notices.fenceLatest(attempt)
     notices.withdrawFailure(attempt)
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
     const moving = calendar.rescheduleEvent(move)
@@ -118,7 +119,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     const outcome = await moving
     if (outcome === 'ok') calendarTelemetry.eventRescheduled(mode, editScope ?? 'single', event.source)
     if (outcome === 'stale') calendarTelemetry.rescheduleRejected('stale_event', mode, event.source)
-    if (outcome === 'failed' && isSameUser()) notices.showFailure(attempt, 'calendar.dragMoveFailed')
+    if (outcome === 'failed' && isLatest()) notices.showFailure(attempt, 'calendar.dragMoveFailed')
   }
 
   const drop = (dropped: Drop, chip: HTMLElement): void => {

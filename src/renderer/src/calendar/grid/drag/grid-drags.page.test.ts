@@ -143,6 +143,21 @@ test('an event stays where it is dropped, and can be dragged on before the serve
   expect(document.querySelector('[role="dialog"]')).toBeNull()
 })
 
+test('once an event has been dragged on, no failure of its earlier move is told', async () => {
+  const { server, writes, usage } = await openWeek(TEA)
+  const answer = Promise.withResolvers<Written>()
+  server.answer = () => answer.promise
+  await expect.poll(place).toBe('3 9:00')
+  await drag({ hours: 1 })
+  await expect.poll(writes).toHaveLength(1)
+  await drag({ hours: 1 })
+  await expect.poll(place).toBe('3 11:00')
+  server.answer = () => ({ success: true, data: { eventId: 'tea', htmlLink: '' } })
+  answer.resolve({ success: false, error: { message: 'HTTP 500', status: 500 } })
+  await expect.poll(() => usage('calendar_event_rescheduled')).toHaveLength(1)
+  expect([place(), toasts.value]).toEqual(['3 11:00', []])
+})
+
 test('the keyboard goes with the dragged event, and the hours stand still', async () => {
   const [startTime, endTime] = ['2024-05-08T22:00:00.000Z', '2024-05-08T23:00:00.000Z']
   await openWeek(TEA, { ...TEA, id: 'late', title: 'Late', startTime, endTime })
