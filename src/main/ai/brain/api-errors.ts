@@ -56,7 +56,7 @@ export const isAnswerLost = (error: unknown): boolean =>
 export const isAboutOldItem = (error: unknown): boolean =>
   error instanceof VURaziError && (error.status === 404 || error.status === 409)
 
-/** For answers that take the place of what the user has: a gateway's page, or nothing at all, must not. */
+/** For answers that take the place of what the user has: an empty one must not. */
 export const requireContent = (answer: WireRecord, failure: string): WireRecord => {
   if (Object.keys(answer).length === 0) throw new Error(failure)
   return answer

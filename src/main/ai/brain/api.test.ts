@@ -324,7 +324,7 @@ test('a refusal ends as the failure by which callers know what to do', () =>
 
 test('a success without a record is an empty one, or none where the caller reads the status', () =>
   checkCases(
-    [empty, json(null), json([record]), { status: 200, body: '<html>' }].flatMap((answer): Case[] => [
+    [empty, json(null), json([record])].flatMap((answer): Case[] => [
       [api => api.getPersona(), [`GET ${PERSONA}`, undefined, answer], {}],
       [
         api => api.getRuleReceipt('r'),
@@ -333,6 +333,20 @@ test('a success without a record is an empty one, or none where the caller reads
       ],
     ]),
   ))
+
+test("a gateway's page is no success: nothing was forgotten or deleted", async () => {
+  const answer = { ...page, status: 200 }
+  const cases: [Endpoint, ask: Case[0]][] = [
+    [`POST ${ROWS}/row/forget`, api => api.forgetItem(row)],
+    [`DELETE ${SKILLS}/own`, api => api.deleteSkill('own')],
+    ['POST /api/v1/skills/me/own/uninstall', api => api.uninstallSkill('own')],
+  ]
+  const { brain, backend } = await openApi()
+  for (const [asked, ask] of cases) {
+    backend.faults.plan(asked, { answer })
+    await expect(ask(brain), asked).rejects.toMatchObject({ code: 'ENETWORK' })
+  }
+})
 
 test('a lost connection reaches the caller, and leaves only the silenced toast unknown', async () => {
   const { brain, backend } = await openApi()

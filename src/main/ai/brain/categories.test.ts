@@ -49,11 +49,9 @@ test("a gateway's page passes for no list, whether it is read or saved", async (
   }
   for (const method of ['GET', 'PUT'] as const) backend.faults.plan(`${method} ${PATH}`, { answer })
   backend.faults.plan('GET /api/inbox-brain/email-skill', { answer })
-  await expect(brain.getCategories()).rejects.toThrow('answered no categories')
-  await expect(brain.saveCategories({ categories: [newCategory('Travel')] })).rejects.toThrow(
-    'answered no categories',
-  )
-  await expect(brain.getSkills()).rejects.toThrow('email-skill list failed')
+  const saving = () => brain.saveCategories({ categories: [newCategory('Travel')] })
+  for (const ask of [brain.getCategories, saving, brain.getSkills])
+    await expect(ask()).rejects.toThrow('answered no JSON object')
 })
 
 test('a category that an instruction rewrites is stored at once, on the device too', async () => {

@@ -53,8 +53,8 @@ test('without anything to show, the persona says why; otherwise only the refresh
     [
       { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>One moment' },
       'http_error',
-      'persona GET answered no persona',
-      'persona GET answered no persona',
+      'GET /api/inbox-brain/persona answered no JSON object',
+      'GET /api/inbox-brain/persona answered no JSON object',
     ],
   ]
   const { backend, start } = await openBrain()

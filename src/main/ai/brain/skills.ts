@@ -28,7 +28,7 @@ export const skillOperations = ({ requireUser }: BrainContext) => ({
   /** Fails where the server refuses: whoever misses a skill in the list takes it for deleted. */
   async getSkills(): Promise<readonly EmailSkill[]> {
     const { status, data } = await requireUser().api.getSkills()
-    // Without a record it was no answer of the server, but a gateway's page.
+    // Without a record it was no answer of the server.
     if (status < 200 || status > 299 || !data) throw skillsError('list')({ ok: false, status, data })
     return wireList(data.skills).flatMap(readSkill)
   },
