@@ -29,7 +29,7 @@ const NOON = /\bnoon\b/
 // What is no time of day, such as 13pm or 9:75, does not match as a whole, and the rest then names no day.
 const ENGLISH_TIME = /\b(0?[1-9]|1[0-2])(?::([0-5]\d))? *([ap])m?\b/
 const CHINESE_OR_24_HOUR_TIME =
-  /(上午|早上|早|中午|下午|晚上|晚)? *(?<!\d)([01]?\d|2[0-3])(?:[:：]([0-5]\d)(?!\d)| *点 *(?:(半)|([0-5]?\d)(?: *分)?)?)/
+  /(上午|早上|早|中午|下午|晚上|晚)? *(?<!\d)([01]?\d|2[0-3])(?::([0-5]\d)(?!\d)| *点 *(?:(半)|([0-5]?\d)(?: *分)?)?)/
 
 /** "明" and "今" are what a time leaves of "明晚8点" and "今晚8点". Today alone names no time. */
 const DAY_WORDS: readonly Readonly<{ words: readonly string[]; days: number; hour?: number }>[] = [

@@ -1,6 +1,7 @@
 // What the days of the week are called, and in which order a date is written: read from each language once, because
 // typed times are read anew at every key.
 
+import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { plainLetters } from '#shared/text/plain-letters.ts'
 
 /** Monday is 1, Sunday 7. */
@@ -12,7 +13,7 @@ const LATIN_LETTERS = /^[a-z]+$/
 
 /** In Chinese also as in simplified writing, whichever way it was typed. */
 export const normalize = (text: string): string =>
-  text
+  withLatinDigits(text)
     .toLowerCase()
     .trim()
     .replace(/\s+/g, ' ')
