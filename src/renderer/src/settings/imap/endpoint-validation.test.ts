@@ -42,10 +42,10 @@ test.each([
 })
 
 test('a port is a whole number that a server can listen on', () => {
-  const accepted = [1, 65_535, ' 993 ', 0, 65_536, 993.5, '', 'x', true, false].map(
+  const accepted = [1, 65_535, ' 993 ', '٩٩٣', '９９３', 0, 65_536, 993.5, '', 'x', true, false].map(
     port => normalizeImapPort(port).ok,
   )
-  expect(accepted).toEqual([true, true, true, false, false, false, false, false, false, false])
+  expect(accepted).toEqual([true, true, true, true, true, false, false, false, false, false, false, false])
 })
 
 test('every wrong field of the two servers is named, in the order of the form', () => {
