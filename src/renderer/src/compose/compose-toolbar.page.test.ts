@@ -13,7 +13,7 @@ import SaveTemplateDialog from './save-template-dialog.vue'
 
 const TEMPLATES = [
   exampleTemplate('Invoice', '<p>Please find it <b>attached</b>.</p>', 'Invoice for March'),
-  exampleTemplate('Meeting', '<div>Shall we meet?</div><div><br></div><div><br></div><div>On Thursday</div>'),
+  exampleTemplate('Meeting', '<div>Shall we meet?</div><div><br></div><div><br></div><div>In Café Ada</div>'),
   exampleTemplate('Thanks'),
 ]
 
@@ -67,9 +67,9 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
   await expect.poll(highlighted).toBe('Thanks')
   await userEvent.keyboard('{ArrowDown}')
   await expect.poll(highlighted).toBe('Invoice')
-  await userEvent.keyboard('MEET? on')
+  await userEvent.keyboard('MEET? in cafe')
   await expect.poll(highlighted).toBe('Meeting')
-  await expect.element(page.getByText(/Shall we/)).toHaveTextContent('Shall we meet? On Thursday')
+  await expect.element(page.getByText(/Shall we/)).toHaveTextContent('Shall we meet? In Café Ada')
   await expect.element(option('Invoice')).not.toBeInTheDocument()
   await userEvent.clear(page.getByRole('combobox'))
   await expect.element(option('Invoice')).toBeVisible()

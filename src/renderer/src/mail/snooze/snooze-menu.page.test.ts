@@ -4,6 +4,7 @@ import { h, shallowRef } from 'vue'
 import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { speak } from '#tests/support/page/speak.ts'
 import SnoozeMenu from './snooze-menu.vue'
 import type { SnoozePick } from './snooze-times.ts'
 
@@ -98,6 +99,13 @@ test('the examples of times stand apart also in Chinese', async () => {
   await openMenu()
   await setLocale('zh-CN')
   await expect.element(page.getByRole('textbox')).toHaveAttribute('placeholder', '周六, 周一 9点, 3天后')
+})
+
+test('a usual time is offered by its name also without the accents', async () => {
+  await openMenu()
+  await speak('es-ES')
+  await page.getByRole('textbox').fill('manana')
+  await expect.element(page.getByText('Mañana', { exact: true })).toBeVisible()
 })
 
 test('without a match the wheels remain, and give the focus back to the button', async () => {

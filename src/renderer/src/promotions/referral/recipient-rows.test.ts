@@ -51,6 +51,7 @@ test('a search looks in name and address, also across both', () => {
     ['  ', 2],
     [' BYRON ada@ ', 1],
     ['öL', 1],
+    ['ol@', 1],
     ['POST', 2],
     ['adabyron', 0],
   ] as const

@@ -1,6 +1,7 @@
 // How the people who can be invited read in the list: what differs from the invitation beside it is noted in their row.
 
 import { LOCALE_REGISTRY } from '#shared/locales/registry.ts'
+import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type { ReferralOverview, ReferralRecipient } from '#shared/types/referral.ts'
 
 /** A note is empty where nothing is to be said. */
@@ -30,13 +31,13 @@ export const createRecipientRows = (
     senderAddress: sendableAddressById.get(trimmed(recipient.sender_identity_id)) ?? '',
     salutation: salutationFor(recipient),
     invitationLanguage: invitationLanguageFor(recipient, content.locale, uiLocale),
-    searchText: `${recipient.name} ${recipient.email}`.toLocaleLowerCase(),
+    searchText: `${recipient.name} ${recipient.email}`,
   }))
 }
 
 export const filterRecipients = (rows: readonly RecipientRow[], query: string): readonly RecipientRow[] => {
-  const wanted = query.trim().toLocaleLowerCase()
-  return wanted ? rows.filter(row => row.searchText.includes(wanted)) : rows
+  const wanted = query.trim()
+  return wanted ? rows.filter(({ searchText }) => holdsTyped(searchText, wanted)) : rows
 }
 
 const trimmed = (text = ''): string => text.trim()
