@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { localeToCjkPref } from '#renderer/core/i18n/cjk-fonts.ts'
 import { fastestRun } from '#tests/support/page/fastest-run.ts'
+import { speak } from '#tests/support/page/speak.ts'
 import {
   CJK_GROUP_LOCALE,
   CJK_GROUP_ORDER,
@@ -66,12 +67,13 @@ test('a saved body loses the default font again, and nothing that somebody else 
     expect(unwrapBodyFontFamily(other)).toBe(other)
 })
 
+const directionOf = (body: string) => {
+  const wrapped = wrapBodyFontFamily(body)
+  expect(unwrapBodyFontFamily(wrapped)).toBe(body)
+  return / dir="(\w+)"/.exec(wrapped)?.[1]
+}
+
 test('Arabic and Hebrew arrive as they were written: from the right', () => {
-  const directionOf = (body: string) => {
-    const wrapped = wrapBodyFontFamily(body)
-    expect(unwrapBodyFontFamily(wrapped)).toBe(body)
-    return / dir="(\w+)"/.exec(wrapped)?.[1]
-  }
   const hebrew = '<p title="Hi">1.&nbsp;שלום, Ada.</p>'
   // A large picture stands before the text.
   const illustrated = `<img src="data:image/png;base64,${'A'.repeat(12_000_000)}">${hebrew}`
@@ -82,4 +84,12 @@ test('Arabic and Hebrew arrive as they were written: from the right', () => {
     undefined,
     undefined,
   ])
+})
+
+test('a Hebrew sentence that begins with a Latin name arrives from the right when it was written so', async () => {
+  const sentence = '<div>PDF מצורף להודעה.</div>'
+  expect(directionOf(sentence)).toBeUndefined()
+  await speak('he-IL')
+  const english = ['<div>Thanks,</div><div>דנה כהן, מנהלת הפרויקט</div>', '<p>Hi דנה,</p><p>See you!</p>']
+  expect([sentence, ...english].map(directionOf)).toEqual(['rtl', undefined, undefined])
 })

@@ -11,6 +11,7 @@ import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { parseStyleString } from '#renderer/core/html/inline-style.ts'
 import { CJK_FONT_STACKS, type CjkPreference } from '#renderer/core/i18n/cjk-fonts.ts'
+import { isRTL } from '#renderer/core/i18n/i18n.ts'
 import { DEFAULT_FONT_STACK } from '#renderer/core/writing-font.ts'
 
 export type FontOption = Readonly<{
@@ -143,8 +144,20 @@ const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
  * The editor shows such a text from the right. Without a word about it, the recipient's mail program would begin the
  * lines at the left and put their full stops on the wrong side.
  */
-const isRightToLeft = (body: string): boolean =>
-  RIGHT_TO_LEFT.test(body) && RIGHT_TO_LEFT.test(/\p{L}/u.exec(htmlToPlain(body))?.[0] ?? '')
+const isRightToLeft = (body: string): boolean => {
+  if (!RIGHT_TO_LEFT.test(body)) return false
+  const lines = htmlToPlain(body).split('\n')
+  const [first = '', second = ''] = lines.filter(line => /\p{L}/u.test(line))
+  if (RIGHT_TO_LEFT.test(/\p{L}/u.exec(first)?.[0] ?? '')) return true
+  // Where the UI is read from the right, the editor is too, and a sentence there often begins with a Latin name. But
+  // "Hi דנה," can also stand above an English text.
+  return isRTL() && isMostlyRightToLeft(first) && (!first.endsWith(',') || isMostlyRightToLeft(second))
+}
+
+const isMostlyRightToLeft = (line: string): boolean => {
+  const letters = line.match(/\p{L}/gu) ?? []
+  return letters.filter(letter => RIGHT_TO_LEFT.test(letter)).length > letters.length / 2
+}
 
 /** For a saved body. In a block of their own, the user's text, signature and quote could not be told apart. */
 export const unwrapBodyFontFamily = (body: string): string => {
