@@ -27,8 +27,8 @@ export type VedovudBridge = BridgeNamespaces &
 type QuitDraftFlush = Readonly<{
   /**
    * Has the function run before the application ends, which then waits for it. It answers false when words would be
-   * lost, and "draft" when these are of a message. The last ones do not run before it is certain that the application
-   * ends. The answer here tells how to take it back.
+   * lost, "draft" when these are of a message, and "send" when a message would stay behind that the user has sent. The
+   * last ones do not run before it is certain that the application ends. The answer here tells how to take it back.
    */
   registerQuitDraftFlush(flush: () => unknown, order?: 'last'): () => void
 }>
