@@ -400,18 +400,22 @@ test('single dates that are copied into the calendar stand beside each other, an
     await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
   }
   receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...linesOf('03')], 'CANCEL')
-  // Nobody has asked for the whole series.
-  receiveFile(gmail, 'ben@theirs.example', ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=4'])
-  const copies = await list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
-  expect(copies.map(({ status }) => status)).toEqual(['cancelled', 'confirmed'])
+  // Nobody has asked for the whole series yet.
+  const lines = ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=4']
+  const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
+  const listCopies = () => list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
+  expect((await listCopies()).map(({ status }) => status)).toEqual(['cancelled', 'confirmed'])
+  await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
+  expect(await listCopies()).toHaveLength(4)
 })
 
-test.for(['before', 'after'])(
+test.for(['before', 'after', 'as a single date after'])(
   'a meeting that is copied into the calendar %s its organiser has moved it stands at the new time, which the mail shows',
   async copied => {
     const { gmail, list, post } = await open()
     const receiveAt = (day: string, sequence: number, sender?: string) => {
       const lines = [
+        ...(copied.startsWith('as') ? ['RECURRENCE-ID:20270503T090000Z'] : []),
         `DTSTART:202705${day}T090000Z`,
         `SEQUENCE:${sequence}`,
         'ORGANIZER:mailto:ada@theirs.example',
@@ -423,7 +427,7 @@ test.for(['before', 'after'])(
     if (copied === 'before') await copy()
     const moved = receiveAt('04', 1, 'ada@theirs.example')
     receiveAt('05', 2, 'eve@stranger.example')
-    if (copied === 'after') await copy()
+    if (copied !== 'before') await copy()
     const copies = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
     expect(copies).toMatchObject([{ startTime: '2027-05-04T09:00:00.000Z', isOrganizer: true }])
     const shown = gmail.find(moved.id)?.invitation?.record

@@ -13,9 +13,10 @@ import type { Proposal, Rsvp } from './event-shapes.ts'
 import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
 import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
-import { clockTimeOf, dateIdAt, spanOf } from './occurrences.ts'
+import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import { dateOf, enterInvitation, meetingFileOf, takeMailAbout, withoutPeople } from './received-mail.ts'
-import type { Occurrence } from './records.ts'
+import type { Occurrence, StoredEvent } from './records.ts'
+import { FIRST_DATE_ALONE } from './repetition.ts'
 
 export const invitationWrites = (context: CalendarContext) => {
   const { store, calendars } = context
@@ -72,11 +73,12 @@ export const invitationWrites = (context: CalendarContext) => {
       return [attachCalendarFile(replyFileOf(context, answered, response, comment))]
     },
 
-    /** The meeting of an invitation, or the one date that it is about. */
+    /** The meeting of an invitation, or the one date that it is about. Who has single dates lacks the series. */
     findEntered({ accountId }: Mailbox, { uid, dateInSeries }: SampleInvitation): Occurrence | undefined {
       const event = calendars.findMeeting(accountId, uid)
-      const date = dateInSeries === undefined ? undefined : new Date(dateInSeries).toISOString()
-      return event && dateOf(context, event, date)
+      if (dateInSeries !== undefined)
+        return event && dateOf(context, event, new Date(dateInSeries).toISOString())
+      return event && !holdsSingleDates(event) ? wholeEvent(event) : undefined
     },
 
     /** A copy without guests, of a meeting to which the mailbox itself was not invited. */
@@ -91,7 +93,7 @@ export const invitationWrites = (context: CalendarContext) => {
         const known = calendars.findMeeting(mailbox.accountId, uid)
         enterInvitation(context, mailbox, message, file, known, withoutPeople)
         // It may have been moved or called off since.
-        if (!file.recurrenceId) takeMailAbout(context, mailbox, uid, message.date)
+        takeMailAbout(context, mailbox, uid, message)
         return eventIdOf(mailbox.accountId, uid)
       }
       const timeZone = systemTimeZone()
@@ -163,3 +165,7 @@ export const invitationWrites = (context: CalendarContext) => {
     },
   }
 }
+
+/** Their mail has no count for the series. */
+const holdsSingleDates = ({ dateInSeries, rule, letter }: StoredEvent): boolean =>
+  letter?.sequence === undefined && (dateInSeries !== undefined || rule === FIRST_DATE_ALONE)

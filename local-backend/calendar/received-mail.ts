@@ -46,14 +46,20 @@ export const followMail = (context: CalendarContext): void => {
   })
 }
 
-/** Once more, in the order in which it came. */
+/** Once more, in the order in which it came: all of it, or what has followed a message about the same dates. */
 export const takeMailAbout = (
   context: CalendarContext,
   mailbox: Mailbox,
   uid: string,
-  afterMs = -Infinity,
+  earlier?: SampleMessage,
 ): void => {
-  const mail = mailbox.messages.filter(({ invitation, date }) => invitation?.uid === uid && date > afterMs)
+  const dateInSeries = earlier?.invitation?.dateInSeries
+  const mail = mailbox.messages.filter(
+    ({ invitation, date }) =>
+      invitation?.uid === uid &&
+      date > (earlier?.date ?? -Infinity) &&
+      (dateInSeries === undefined || invitation.dateInSeries === dateInSeries),
+  )
   for (const message of mail.toReversed()) takeMessage(context, mailbox, message)
 }
 
