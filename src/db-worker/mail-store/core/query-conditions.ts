@@ -19,12 +19,16 @@ export const IS_LOCAL_IMAP_ROW = `(account_id GLOB 'imap-*' AND id NOT GLOB 'ima
 export const HELD_BY_ACCOUNT = `(e.account_id = :account
   OR EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = :account AND held.email_id = e.id))`
 
+/** So long after a save, an answer from before it can still arrive. Later ones know what other devices have written. */
+const LATE_ANSWER_MS = 60_000
+
 /** The user may be writing it. Until the server has it, nothing that comes from there may take its place. */
 export const IS_DRAFT_AT_WORK = `(e.draft_state IS NOT NULL
   OR EXISTS (SELECT 1 FROM draft_pending unsaved WHERE unsaved.email_id = e.id)
   OR e.id IN (
     SELECT live.email_id FROM op_queue live WHERE live.op_type = 'draft-upsert'
-      AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND live.email_id IS NOT NULL))`
+      AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND live.email_id IS NOT NULL
+      AND (live.confirmed_at < unixepoch() * 1000 - ${LATE_ANSWER_MS}) IS NOT TRUE))`
 
 /** A message on its way shows nowhere. One that could not be sent is back among the drafts. */
 export const SENDING_SUPPRESS = `e.draft_state IS NOT 'sending'`

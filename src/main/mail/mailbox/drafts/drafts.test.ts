@@ -344,6 +344,16 @@ test('a draft that was saved without text opens with what another device has wri
   expect((await dataOf(call.readEmail({ accountId, emailId }))).htmlBody).toContain('Phone')
 })
 
+test('two minutes after its save, a draft takes in what another device has written in it since', async () => {
+  const { call, accountId, server, upload, rowOf, query } = await openDrafts('outlook')
+  const emailId = await upload({ body: '<p>Desk</p>' })
+  const draft = server.find(emailId) ?? expect.fail()
+  saveDraft(server, { ...draft, written: { html: '<p>Phone</p>', text: 'Phone' } }, draft)
+  query('UPDATE op_queue SET confirmed_at = confirmed_at - 120000')
+  await dataOf(call.readEmail({ accountId, emailId, forceRemote: true }))
+  expect((await rowOf(emailId))?.htmlBody).toContain('Phone')
+})
+
 test('a draft that another program has put on an IMAP server keeps the text that is saved here', async () => {
   const { call, accountId, pull, query, shownIds, stores, untilSettled, connectOtherClient } =
     await openImapMailCalls()
