@@ -273,6 +273,16 @@ test('Tab after a comma and a blank leaves the row and adds nobody', async () =>
   await expect.element(page.getByRole('combobox', { name: 'Cc' })).toHaveFocus()
 })
 
+test('Shift+Tab goes back to the row before and adds nobody', async () => {
+  const { rows } = await showRows()
+  await page.getByRole('combobox', { name: 'Cc' }).click()
+  await userEvent.keyboard('zoe')
+  await expect.element(page.getByRole('option').first()).toBeVisible()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  await expect.element(input).toHaveFocus()
+  expect(rows.cc).toEqual([])
+})
+
 test('a prefilled name is searched, and the pointer selects and picks a row', async () => {
   const { rows, toField } = await showRows()
   input.element().blur()
