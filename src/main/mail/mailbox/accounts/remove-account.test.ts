@@ -84,17 +84,22 @@ test('the stored row of a last mailbox that the server has forgotten is found an
   expect([storedIds().includes(accountId), await service.hadAnyAccount()]).toEqual([false, false])
 })
 
-test('with the last mailbox of the user, the shared one that is reached through it leaves this device too', async () => {
+test.each(['known', 'forgotten'])('the shared mailbox leaves with the last own one (%s)', async state => {
   const sample = { hasImapMailbox: false, hasSharedMailbox: true }
   const world = await createMailbox({ ...QUIET_MAILBOX, ...sample })
   const { backend, config, mail, mailbox, query, service } = world
+  const outlook = mail.of('outlook')
   removeOnBackend(backend.store, mail.of('gmail').accountId)
   await world.open()
   const shared = service.listKnownAccounts().find(({ isShared }) => isShared)
   await service.updateFolderManual(shared?.id ?? '', service.getInboxFolderId(shared?.id ?? ''))
   expect(query('SELECT id FROM emails WHERE account_id = ?', shared?.id ?? '')).not.toEqual([])
 
-  await removeAccount(mailbox, { email: mail.of('outlook').owner.address, platform: 'outlook' })
+  if (state === 'forgotten') {
+    removeOnBackend(backend.store, outlook.accountId)
+    expect(await service.refreshAccountsFromServer({ force: true })).toEqual([])
+  }
+  await removeAccount(mailbox, { email: outlook.owner.address, platform: 'outlook' })
   expect([query('SELECT id FROM accounts'), query('SELECT id FROM emails')]).toEqual([[], []])
   expect(config.didRemoveLastMailboxInApp(USER)).toBe(true)
 })

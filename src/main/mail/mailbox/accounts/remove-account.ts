@@ -20,6 +20,8 @@ import { refreshAccountsFromServer } from './refresh.ts'
 import { unregisterAccount } from './registry.ts'
 import { isUnprovenRemoval, removalKeyOf, removeOnServer } from './server-removal.ts'
 
+type SharedPlace = Pick<Account, 'id' | 'platform' | 'isShared' | 'sharedOwnerEmail'>
+
 /**
  * Resolves when the mailbox is gone on the server, however much of the local clean-up could run. A second call joins
  * the one that runs.
@@ -41,8 +43,9 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
     )
   // What is being written, and what waits for its undo or its turn, would go with the mailbox.
   await mailbox.storeDrafts?.('account_removal')
-  const leaving = [findRegistered() ?? [], listSharedThrough(mailbox, removal)].flat()
-  await Promise.all(leaving.map(({ id }) => mailbox.opsService?.drainAccount(id)))
+  const sharedIds = await listSharedThrough(mailbox, removal)
+  const leavingIds = [findRegistered()?.id ?? [], sharedIds].flat()
+  await Promise.all(leavingIds.map(id => mailbox.opsService?.drainAccount(id)))
   if (!isSameSession()) throw new Error('Session changed')
   const registered = findRegistered()
   const removeLogin = api.prepareAccountRemovalCleanup(removal)
@@ -58,17 +61,16 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   const accountId = registered?.id ?? (await _findPersistedAccountId(mailbox, email, platform))
   if (!isSameSession()) return
 
-  const shared = listSharedThrough(mailbox, removal)
-  const hasOthers = listKnownAccounts(mailbox).some(one => one.id !== accountId && !shared.includes(one))
+  const hasOthers = listKnownAccounts(mailbox).some(({ id }) => id !== accountId && !sharedIds.includes(id))
   // The next refresh deletes them, unless it lists no mailbox at all.
-  const orphans = hasOthers ? [] : shared
+  const orphanIds = hasOthers ? [] : sharedIds
   const [isMailDeleted] = await Promise.all([
     accountId !== null && stopAndDeleteMail(mailbox, accountId, platform),
     removeLogin(),
-    ...orphans.map(({ id }) => stopAndDeleteMail(mailbox, id, platform)),
+    ...orphanIds.map(id => stopAndDeleteMail(mailbox, id, platform)),
   ])
   if (!isSameSession()) return
-  for (const { id } of orphans) if (cache?.isAccountRemoved(id)) forgetAccount(mailbox, id, platform)
+  for (const id of orphanIds) if (cache?.isAccountRemoved(id)) forgetAccount(mailbox, id, platform)
   // It was added again meanwhile: settings and gates are the new one's.
   if (accountId !== null && cache?.isAccountRemoved(accountId) === false) return
   const isForgotten = accountId !== null && forgetAccount(mailbox, accountId, platform)
@@ -80,17 +82,25 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   void refreshAccountsFromServer(mailbox, { force: true, reason: 'account-removed' })
 }
 
-/** The shared mailboxes that go with it. Two providers can know the same address. */
-const listSharedThrough = (
+/**
+ * The ids of the shared mailboxes that go with it, also when the server has already forgotten them. Two providers can
+ * know the same address.
+ */
+const listSharedThrough = async (
   mailbox: MailboxContext,
   { email, platform }: AccountRemoval,
-): readonly Account[] =>
-  listKnownAccounts(mailbox).filter(
-    account =>
-      account.isShared &&
-      sameEmail(account.sharedOwnerEmail, email) &&
-      account.platform.toLowerCase() === platform.toLowerCase(),
-  )
+): Promise<readonly string[]> => {
+  const stored = await mailbox.storage?.getAccounts().catch(() => null)
+  const accounts: readonly SharedPlace[] = stored ?? listKnownAccounts(mailbox)
+  return accounts
+    .filter(
+      account =>
+        account.isShared &&
+        sameEmail(account.sharedOwnerEmail, email) &&
+        account.platform.toLowerCase() === platform.toLowerCase(),
+    )
+    .map(({ id }) => id)
+}
 
 const trackRemoval = async (platform: string, remove: () => Promise<void>): Promise<void> => {
   const provider = canonicalPlatform(platform) ?? 'other'
