@@ -139,6 +139,7 @@ test('after midnight the time of a found message gives way to its day', async ()
   vi.setSystemTime(new Date('2026-03-13T11:00:00Z'))
   dispatchEvent(new Event('focus'))
   await expect.element(mailRow('1').getByText('Mar 12')).toBeVisible()
+  await expect.element(mailRow('1')).toHaveAttribute('aria-description', expect.stringContaining('Mar 12'))
 })
 
 test('what the assistant has added is no longer named once a further page brings it too', async () => {
