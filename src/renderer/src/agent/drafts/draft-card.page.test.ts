@@ -90,6 +90,14 @@ test('a name without an address that was taken out of a draft of the agent does 
   expect(written.at(-1)).toContain('<vedovud-to>bo@mail.test</vedovud-to>')
 })
 
+test('a screen reader does not say each time that a draft of the agent is saved', async () => {
+  showCard('out/Heard.vedovud')
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  const saved = page.getByText('Draft saved')
+  await expect.element(saved).toBeVisible()
+  expect(saved.element().closest('[role="status"], [role="alert"], [aria-live]')).toBeNull()
+})
+
 test('who writes to the agent goes on there when the card takes over what another device has written', async () => {
   const { push, stored } = showCard('out/Samples.vedovud')
   const text = page.getByRole('textbox', { name: 'Message', exact: true })
