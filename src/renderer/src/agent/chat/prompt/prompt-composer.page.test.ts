@@ -312,7 +312,10 @@ test('nobody else puts words into the box while the user dictates, and Enter sen
   const before = height()
   const speech = 'and so on '.repeat(999)
   push('voice', 'onEvent', { type: 'transcription_delta', text: speech, sessionId })
-  await expect.element(page.getByText(/^and so on/)).toBeInTheDocument()
+  const heard = page.getByText(/^and so on/)
+  await expect.element(heard).toBeInTheDocument()
+  // A screen reader would speak into the microphone.
+  expect(heard.element().closest('[role="status"], [aria-live]')).toBeNull()
   // The microphone stays in the window.
   expect(height()).toBeLessThan(before + 100)
   push('voice', 'onEvent', { type: 'transcription_complete', text: 'Call Ada', sessionId })
