@@ -138,6 +138,42 @@ test('a message that the agent has not taken can still be sent again after a lat
   await expect.element(box).toHaveFocus()
 })
 
+test('a screen reader tells that the agent has answered, and not that it was stopped', async () => {
+  const started = recordCalls<[AgentStartRequest]>()
+  const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
+  showComponent({ setup: () => () => h(ChatView, { embedded: true }) })
+  const hearBeginning = async (id: string) => {
+    const asked = started.calls.length
+    await page.getByRole('textbox').fill('Any boats?')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => started.calls).toHaveLength(asked + 1)
+    const { reqId = '', clientMessageId } = started.calls[asked]?.[0] ?? {}
+    const tell = (event: AgentEvent) => push('nativeAgent', 'onEvent', event)
+    const tellMessage = (messageType: string, payload: Readonly<Record<string, unknown>>) =>
+      tell({ reqId, kind: 'message', messageType, payload })
+    tell({ reqId, kind: 'status', state: 'ready' })
+    tell({ reqId, kind: 'project', projectId: 'new' })
+    tell({ reqId, kind: 'ack', accepted: true, askId: id })
+    tellMessage('message_start', { message_id: `${id}?`, role: 'user', client_message_id: clientMessageId })
+    tellMessage('message_start', { message_id: id, role: 'assistant' })
+    tellMessage('message_field_delta', { message_id: id, field_name: 'content', delta: `Boat ${id}.` })
+    await expect.element(page.getByText(`Boat ${id}.`)).toBeVisible()
+    return () => tell({ reqId, kind: 'ask-ended', askId: id, reason: 'completed' })
+  }
+  const news = page.getByText('New answer')
+  const stop = page.getByRole('button', { name: 'Stop' })
+
+  await hearBeginning('A')
+  await stop.click()
+  await expect.element(stop).not.toBeInTheDocument()
+  expect(news.elements()).toEqual([])
+
+  const end = await hearBeginning('B')
+  expect(news.elements()).toEqual([])
+  end()
+  await expect.element(news).toHaveAttribute('aria-live', 'polite')
+})
+
 test('whoever copies something from an answer goes on in the box', async () => {
   const answer = { id: 'a', role: 'assistant', content: '```\n18:40\n```' }
   openPageBridge({
