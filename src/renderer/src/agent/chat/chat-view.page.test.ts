@@ -4,7 +4,7 @@ import { h, nextTick, ref, shallowReactive } from 'vue'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { INBOX_RULES_FENCE } from '#shared/agent/rule-formats.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
-import type { AgentEvent } from '#shared/types/agent-event.ts'
+import type { AgentEvent, AgentMessageEventType } from '#shared/types/agent-event.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
@@ -149,7 +149,7 @@ test('a screen reader tells that the agent has answered, and not that it was sto
     await expect.poll(() => started.calls).toHaveLength(asked + 1)
     const { reqId = '', clientMessageId } = started.calls[asked]?.[0] ?? {}
     const tell = (event: AgentEvent) => push('nativeAgent', 'onEvent', event)
-    const tellMessage = (messageType: string, payload: Readonly<Record<string, unknown>>) =>
+    const tellMessage = (messageType: AgentMessageEventType, payload: Readonly<Record<string, unknown>>) =>
       tell({ reqId, kind: 'message', messageType, payload })
     tell({ reqId, kind: 'status', state: 'ready' })
     tell({ reqId, kind: 'project', projectId: 'new' })
