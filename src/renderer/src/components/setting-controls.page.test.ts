@@ -41,7 +41,7 @@ test('a switch is named by its row, and moves when its host has taken the change
   expect([alone?.hasAttribute('aria-label'), alone?.hasAttribute('title')]).toEqual([false, false])
 })
 
-test('with the few colors of a high contrast, what is on looks unlike what is off', async () => {
+const useHighContrast = async () => {
   const prefer = (...names: readonly string[]) =>
     cdp().send('Emulation.setEmulatedMedia', {
       features: [
@@ -51,6 +51,10 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
     })
   onTestFinished(async () => void (await prefer()))
   await prefer('forced-colors')
+}
+
+test('with the few colors of a high contrast, what is on looks unlike what is off', async () => {
+  await useHighContrast()
   const style = 'display: block; margin: 8px; inline-size: 40px; block-size: 20px'
   showComponent(() =>
     [true, false].flatMap(isOn => [
@@ -75,6 +79,21 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
   await userEvent.keyboard('{Shift}')
   item.focus()
   expect(await page.screenshot({ element: item, save: false })).not.toBe(off[5])
+})
+
+test('with the few colors of a high contrast, events and busy times have ends, and a dot is there', async () => {
+  await useHighContrast()
+  showComponent(() => [
+    h('button', { type: 'button', class: 'event' }),
+    h('button', { type: 'button', class: 'band is-solid' }),
+    h('span', { class: 'track' }, [h('span', { class: 'block' })]),
+    h('span', { class: 'now-line' }),
+    h('span', { class: 'dot', style: '--dot-color: rgb(1 2 3)' }),
+  ])
+  const marks = [...document.querySelectorAll('.event, .band, .block, .now-line')]
+  expect(marks.map(mark => getComputedStyle(mark).outlineStyle)).toEqual(Array(4).fill('solid'))
+  const dot = document.querySelector('.dot') ?? document.body
+  expect(getComputedStyle(dot).backgroundColor).toBe('rgb(1, 2, 3)')
 })
 
 test('a pill keeps showing what is stored', async () => {
