@@ -44,8 +44,9 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   // What is being written, and what waits for its undo or its turn, would go with the mailbox.
   await mailbox.storeDrafts?.('account_removal')
   const sharedIds = await listSharedThrough(mailbox, removal)
-  const leavingIds = [findRegistered()?.id ?? [], sharedIds].flat()
-  await Promise.all(leavingIds.map(id => mailbox.opsService?.drainAccount(id)))
+  const own = findRegistered()
+  const leavingIds = own ? [own.id, ...sharedIds] : sharedIds
+  await Promise.all(leavingIds.map(async id => mailbox.opsService?.drainAccount(id)))
   if (!isSameSession()) throw new Error('Session changed')
   const registered = findRegistered()
   const removeLogin = api.prepareAccountRemovalCleanup(removal)
