@@ -91,7 +91,7 @@ test('a mailbox can be connected later, and a sign-out forgets what the cards kn
 
   persistConnectAgainTold('c1')
   sessionStorage.setItem('other', 'stays')
-  main.push('auth', 'onLoggedOut', undefined as never)
+  main.push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   expect(Object.keys(sessionStorage)).toEqual(['other'])
   expect(cards.openTarget).toBeNull()
 })

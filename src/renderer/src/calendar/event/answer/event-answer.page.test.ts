@@ -169,7 +169,7 @@ test('one answer an event is on its way at a time, and none reaches the next use
   await expect.element(button('Accept')).toHaveAttribute('aria-disabled', 'false')
   host.event = invitation()
   expect(server.answers.map(({ response }) => response)).toEqual(['accepted'])
-  push('auth', 'onLoggedOut', undefined as never)
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   late.resolve()
   await expect.element(button('Accept')).toHaveAttribute('aria-disabled', 'false')
   await expect.element(page.getByText('You have not answered yet')).toBeVisible()
