@@ -86,6 +86,7 @@ test('words are split as the index splits them', () => {
 test.each([
   ['<p>from html</p>', '  plain text ', '  plain text '],
   ['<p>from html</p>', ' \n', 'from html'],
+  ['<p>Your invoice is due</p>', 'See https://post.test', 'See https://post.test Your invoice is due'],
   [null, undefined, ''],
   ['<STYLE>p { color: red }</Style ><p>a</p><script>b("</p>")</script\n>c', '', 'a c'],
   ['a<br>b&nbsp;&amp;&LT;&#39;\n\n c', '', "a b &<' c"],

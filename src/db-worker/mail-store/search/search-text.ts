@@ -43,10 +43,19 @@ const textOfHtml = (html: string): string => {
     .trim()
 }
 
-/** The part of a body that can be searched. */
+/** A longer plain part is the message itself, and reading its HTML too would cost time for nothing. */
+const MAXIMUM_NOTE_LENGTH = 2_000
+
+/**
+ * The part of a body that can be searched. Many plain parts are a mere note with long links, which says to read the
+ * message in a browser: what the user sees is only in the HTML then.
+ */
 export const extractFtsBody = (html: string | null | undefined, text: string | null | undefined): string => {
-  if (text && /\S/.test(text)) return cutText(text, MAXIMUM_BODY_LENGTH)
-  return cutText(textOfHtml(html ?? ''), MAXIMUM_BODY_LENGTH)
+  const plain = text && /\S/.test(text) ? text : ''
+  const { length } = plain.replace(/https?:\S+/gi, '').trim()
+  const shown = length > MAXIMUM_NOTE_LENGTH ? '' : textOfHtml(html ?? '')
+  const parts = shown.length > 2 * length ? [plain, shown] : [plain]
+  return cutText(parts.filter(Boolean).join(' '), MAXIMUM_BODY_LENGTH)
 }
 
 /** Hidden copies stay out of the index. */
