@@ -159,6 +159,38 @@ test('an IMAP mailbox with nothing but its inbox gets folders for drafts, sent a
   })
 })
 
+test('a mail server that takes its time holds up no other mailbox', async () => {
+  const { api, backend, mail, accountId } = await openDirectMail()
+  mail.disconnect(mail.of('imap').accountId)
+  const connect = async (address: string) => {
+    const server = await scriptedImapServer()
+    // The first list leaves each mailbox with a session and without known folders.
+    server.answer(/^LIST "" "?\*/, ['NO Later'])
+    server.answer(/^STATUS/, ['* STATUS INBOX (MESSAGES 5 UNSEEN 2 UIDVALIDITY 1)', 'OK Done'])
+    const endpoint = endpointOf(server, 'implicit')
+    const login = { address, username: address, password: 'any', imap: endpoint, smtp: endpoint }
+    return { server, id: backend.store.of(imapAccounts).put(login).accountId }
+  }
+  const [slow, quick] = [await connect('slow@mail.test'), await connect('quick@mail.test')]
+  await api.listAccounts(EVERYTHING)
+
+  const FOLDERS = ['INBOX', 'Drafts', 'Sent', 'Trash'].map(name => `* LIST () "/" ${name}`)
+  const letSlowWaitForQuick = () => {
+    const { promise: quickWasAsked, resolve } = Promise.withResolvers<void>()
+    slow.server.answer(/^LIST "" "?\*/, () => quickWasAsked.then(() => [...FOLDERS, 'OK Done']))
+    quick.server.answer(/^LIST "" "?\*/, () => {
+      resolve()
+      return [...FOLDERS, 'OK Done']
+    })
+  }
+  letSlowWaitForQuick()
+  expect(await api.getUnreadCounts()).toMatchObject({ [slow.id]: { INBOX: 2 }, [quick.id]: { INBOX: 2 } })
+  letSlowWaitForQuick()
+  const accounts = await api.listAccounts({ ...EVERYTHING, renewFolders: true })
+  expect(accounts.map(({ id }) => id).slice(-3)).toEqual([accountId, slow.id, quick.id])
+  expect(accounts.filter(({ foldersUnavailable }) => foldersUnavailable)).toEqual([])
+})
+
 test('an IMAP server that refuses the login fails nothing but the folders of its account', async () => {
   const { api, mail, backend, rotateLogin } = await openDirectMail()
   mail.disconnect(mail.of('imap').accountId)

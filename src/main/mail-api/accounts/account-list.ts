@@ -55,26 +55,35 @@ export const accountList = (api: MailApi) => ({
 })
 
 const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWithStats> => {
-  const { includeFolders = false, includeMailboxStats = false, includeServerImap = false } = listing
-  const accounts: Account[] = []
-  const stats = new Map<string, MailboxStats>()
-  for (const entry of await requestEntries(api, listing)) {
-    let account = parseEntry(entry)
-    if (isPausedImap(account)) account = await recoverImap(api, account)
-    if (entry.degraded === true) account = markDegraded(account, entry)
-    if (account.platform === 'imap' && includeFolders && api.direct.runtime()) {
-      const hydrated = await withDeviceFolders(api, account, listing)
-      if (!hydrated && !includeServerImap) return _listAccounts(api, { ...listing, includeServerImap: true })
-      account = hydrated ?? account
-    }
-    accounts.push(account)
-    if (includeMailboxStats) stats.set(account.id, _parseMailboxStats(entry))
-  }
+  const { includeFolders = false, includeMailboxStats = false } = listing
+  const entries = (await requestEntries(api, listing)).map(entry => ({ entry, parsed: parseEntry(entry) }))
+  // Side by side: a mail server that does not answer holds up no other mailbox.
+  const completed = await Promise.all(
+    entries.map(({ entry, parsed }) => completeAccount(api, entry, parsed, listing)),
+  )
+  const accounts = completed.filter(account => account !== null)
+  if (accounts.length < entries.length) return _listAccounts(api, { ...listing, includeServerImap: true })
   const imapCount = accounts.filter(account => account.platform === 'imap').length
   log.info(
     `[MailApi] ${ACTION} returned count:${accounts.length} imap:${imapCount} include_folders:${includeFolders} include_mailbox_stats:${includeMailboxStats}`,
   )
+  const stats = includeMailboxStats
+    ? entries.map(({ entry, parsed }) => [parsed.id, _parseMailboxStats(entry)])
+    : []
   return { accounts, stats: Object.fromEntries(stats) }
+}
+
+/** Null when only the backend can tell the folders, and was not asked for them. */
+const completeAccount = async (
+  api: MailApi,
+  entry: WireRecord,
+  parsed: Account,
+  listing: Listing,
+): Promise<Account | null> => {
+  const recovered = isPausedImap(parsed) ? await recoverImap(api, parsed) : parsed
+  const account = entry.degraded === true ? markDegraded(recovered, entry) : recovered
+  if (account.platform !== 'imap' || !listing.includeFolders || !api.direct.runtime()) return account
+  return (await withDeviceFolders(api, account, listing)) ?? (listing.includeServerImap ? account : null)
 }
 
 const requestEntries = async (

@@ -35,15 +35,16 @@ export const unreadCounts = ({ transport, direct }: MailApi) => ({
     const counts = parseCounts(answer)
     const instants = new Map(Object.entries(parseComputedAt(answer)))
 
-    for (const accountId of direct.runtime()?.activeAccountIds() ?? []) {
+    const countAnew = async (accountId: string): Promise<void> => {
       counts.delete(accountId)
       instants.delete(accountId)
       const startedAt = takeDeviceTime()
       const counted = await countOnDevice(direct, accountId)
-      if (!counted) continue
+      if (!counted) return
       counts.set(accountId, counted)
       instants.set(accountId, startedAt)
     }
+    await Promise.all(direct.runtime()?.activeAccountIds().map(countAnew) ?? [])
 
     const result = Object.fromEntries(counts)
     computedAt.set(result, Object.fromEntries(instants))
