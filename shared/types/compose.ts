@@ -98,6 +98,9 @@ export type ComposeEmailData = Readonly<{
     scheduledTime: string
   }>
 
+/** Whom the fields of a message name without an address. */
+export type OpenNames = Readonly<Record<'to' | 'cc' | 'bcc', readonly string[]>>
+
 /** A message as it stands in its composer, ready to be saved as a draft. */
 export type ComposeDraftSnapshot = Readonly<{
   mode: ComposerMode
@@ -110,8 +113,7 @@ export type ComposeDraftSnapshot = Readonly<{
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
-  /** Whom these three name without an address. */
-  openNames?: Readonly<Record<'to' | 'cc' | 'bcc', readonly string[]>>
+  openNames?: OpenNames
   subject: string
   body: string
   /** Absent leaves those of the server's draft alone. */

@@ -585,6 +585,15 @@ test('a draft whose HTML body is plain text opens with its links and lines', asy
   await expect.poll(() => editor.element().innerHTML).toContain('See<br>&lt;https://x.example/a&gt;')
 })
 
+test('names without an address wait in the rows of a draft again, and hold it back', async () => {
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, to: ['cy@mail.test'] })
+  const openNames = { to: ['Mira'], cc: [], bcc: ['Ode', 'Bo'] }
+  const { api, sends } = await showComposer({ mode: 'draft', originMail, openNames })
+  await expect.poll(() => api().snapshot()).toMatchObject({ to: ['cy@mail.test'], openNames })
+  await api().send()
+  expect(sends).toEqual([])
+})
+
 test('a draft that takes the place of an older copy leaves the focus where it was', async () => {
   const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: '<p>Newer</p>' })
   for (const focusedPlace of ['people', 'subject', 'text', 'elsewhere'] as const) {

@@ -5,7 +5,7 @@ import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isPlainTextContent, plainBodyToHtml, plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
-import type { ComposerMode } from '#shared/types/compose.ts'
+import type { ComposerMode, OpenNames } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-list.ts'
 import type { AgentDraft, ComposerContext } from '../composer-context.ts'
@@ -71,21 +71,22 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   }
 
   /** The message would leave without these people, and the user believe otherwise. */
-  const leaveOpenNames = async (written: AgentDraft['written']): Promise<void> => {
-    const rows = RECIPIENT_FIELDS.map(field => ({
-      field,
-      names: namesWithoutAddress(written?.[field] ?? ''),
-    }))
-    const open = rows.filter(({ names }) => names.length > 0)
-    state.ccOpen ||= open.some(({ field }) => field === 'cc')
-    state.bccOpen ||= open.some(({ field }) => field === 'bcc')
+  const leaveOpenNames = async (openNames: OpenNames): Promise<void> => {
+    state.ccOpen ||= openNames.cc.length > 0
+    state.bccOpen ||= openNames.bcc.length > 0
     await nextTick()
-    for (const { field, names } of open) recipientRows[field].value?.leaveNames(names)
+    for (const field of RECIPIENT_FIELDS)
+      if (openNames[field].length > 0) recipientRows[field].value?.leaveNames(openNames[field])
   }
 
   const fillFromAgentDraft = (draft: AgentDraft): void => {
     setRecipients(draft)
-    void leaveOpenNames(draft.written)
+    const { to, cc, bcc } = draft.written ?? {}
+    void leaveOpenNames({
+      to: namesWithoutAddress(to ?? ''),
+      cc: namesWithoutAddress(cc ?? ''),
+      bcc: namesWithoutAddress(bcc ?? ''),
+    })
     state.subject = draft.subject
     const body = draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text)
     state.body = draft.isEdited ? body : quoteOrigin(body)
@@ -102,6 +103,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
 
   const fillFromStoredDraft = (draft: EmailRow): void => {
     setRecipients(draft)
+    if (inputs.openNames) void leaveOpenNames(inputs.openNames)
     state.subject = draft.subject ?? ''
     const { htmlBody, textBody } = draft
     state.body =

@@ -237,6 +237,31 @@ test('a draft that is opened again at once is sent from the address that was cho
   expect(workspace.state.composer?.originMail?.from).toBe('studio@post.example')
 })
 
+test('whom a draft names without an address is still asked for when the draft is opened again', async () => {
+  const { workspace, store, draft, gmail, compose, write, mount, untilQueueRests } = await openWithDraft()
+  const { state } = workspace
+  const openNames = { to: ['Mira'], cc: [], bcc: ['Ode'] }
+  await compose('new')
+  write('Written', { openNames })
+  // It is saved for the first time while the user reads on, and gets an id of its server after that.
+  await workspace.selectEmail(draft)
+  expect(state.composer).toMatchObject({ originMail: { id: draft.id }, openNames: undefined })
+  mount()
+  write('Stored', { openNames: { to: ['Bo'], cc: [], bcc: [] } })
+  await untilQueueRests()
+  const written = await waitFor('the row', () =>
+    store.emails.find(({ id, subject }) => subject === 'Written' && gmail.find(id)),
+  )
+  await workspace.selectEmail(written)
+  expect(state.composer).toMatchObject({ originMail: { id: written.id }, openNames })
+  mount()
+  write('Written', { openNames: { to: [], cc: [], bcc: [] } })
+  await workspace.selectEmail(draft)
+  expect(state.composer?.openNames?.to).toEqual(['Bo'])
+  await workspace.selectEmail(written)
+  expect(state.composer?.openNames).toBeUndefined()
+})
+
 test('a message that could not be sent still waits in the outbox when its draft was only looked at', async () => {
   const composing = await openComposing()
   const { workspace, world, store, gmail, compose, write, send, mount, untilQueueRests } = composing

@@ -9,6 +9,7 @@ import { isShownInDraft } from '../../thread-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
+import { moveOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   | 'emptyComposer'
@@ -132,6 +133,7 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   mail.onDraftIdRewired(rewire => {
     const { oldId, newId } = rewire
     actions.moveAiWriteOfDraft(oldId, newId)
+    moveOpenNames(oldId, newId)
     const { session } = state
     if (session) {
       followNewIds({ session, composer: composerRef.value }, rewire)

@@ -22,6 +22,7 @@ import {
   identifyDraft,
 } from './draft-content.ts'
 import type { DraftContent, DraftSession, OpenDraft } from './draft-session.ts'
+import { keepOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   | 'expectLateFiles'
@@ -70,6 +71,7 @@ export const createDraftSaving = (context: Context) => {
     const { session, slot, composer } = open
     if (session.emailId && isDeleting(session.emailId)) return null
     const snapshot = composer.snapshot()
+    session.openNames = snapshot.openNames
     const account = findAccount(snapshot.accountId)
     const isSaved = session.emailId !== null || session.firstSavePromise !== null
     // A draft never moves to another mailbox: the new account gets a session of its own.
@@ -143,6 +145,10 @@ export const createDraftSaving = (context: Context) => {
   // It could not be read. The buttons above the composer must not mean it.
   watch(() => store.detailLoading, selectOpenDraft)
 
+  const keepNamesOf = ({ emailId, openNames }: DraftSession): void => {
+    if (emailId && openNames) keepOpenNames(emailId, openNames)
+  }
+
   const save = async ({ session, content, payload }: UnsavedDraft): Promise<boolean> => {
     const isCurrent = () => state.session === session
     const request = mail.upsertDraft(payload)
@@ -160,6 +166,7 @@ export const createDraftSaving = (context: Context) => {
         session.draftId = saved.draftId
         actions.moveParkedAiWriteToDraft(session, saved.emailId)
         if (isCurrent()) void showNewDraft(saved)
+        else keepNamesOf(session)
       }
       if (isCurrent()) store.scheduleUnreadCountsRefresh()
       return true
@@ -211,6 +218,7 @@ export const createDraftSaving = (context: Context) => {
   const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
     open?.composer.flushPendingForClose()
     const draft = readUnsavedDraft(open) ?? readOrphanedDraft(open)
+    if (open) keepNamesOf(open.session)
     const hasLeft = state.composerSending && (await actions.followSend())
     return { draft, isSaved: hasLeft || draft === null || (await saveBesideOthers(draft)) }
   }

@@ -8,6 +8,7 @@ import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
   ComposerMode,
+  OpenNames,
   ReconciledAttachment,
   SavedAttachment,
   SavedDraft,
@@ -59,6 +60,7 @@ export type ComposerSlotState = Readonly<{
   threadAttachmentsSettled?: boolean | undefined
   /** The writing assistant's panel, as the user left it. */
   aiWriteRestore?: ParkedAiWriteState | null
+  openNames?: OpenNames | undefined
   focusRecipients: boolean
   focusedPlace?: FocusedPlace
 }>
@@ -78,6 +80,8 @@ export type DraftSession = {
   sharedOwnerEmail?: string | null | undefined
   readonly replyToMessageId: string | null
   readonly forwardFromMessageId: string | null
+  /** As the composer was read last. */
+  openNames?: OpenNames | undefined
   /** What the server is known to hold. */
   baseline: DraftContent
   /** Mode "draft": only the user changes it from now on. */

@@ -12,6 +12,7 @@ import { isEmailGoneError } from '../../mail-error.ts'
 import { showLoadFailure } from '../load-failure.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { ComposerSlotState } from './draft-session.ts'
+import { takeOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   'emptyComposer' | 'parkAiWrite' | 'startSession' | 'stashComposer' | 'takeParkedAiWrite'
@@ -33,7 +34,10 @@ export const createReopenDraft = (context: Context) => {
     if (opening?.emailId === oldId) Object.assign(opening, { emailId: newId, draftId: draftId || null })
   })
 
-  const startComposer = ({ content, saveHasFailed }: StoredDraft, focus: Focus): void => {
+  const startComposer = (
+    { content, saveHasFailed }: StoredDraft,
+    start: Focus & Pick<ComposerSlotState, 'openNames'>,
+  ): void => {
     const session = actions.startSession('draft', content)
     session.forceSaveOnce = saveHasFailed
     state.composer = {
@@ -41,7 +45,7 @@ export const createReopenDraft = (context: Context) => {
       mode: 'draft',
       originMail: content,
       aiWriteRestore: actions.takeParkedAiWrite(session),
-      ...focus,
+      ...start,
     }
   }
 
@@ -52,7 +56,7 @@ export const createReopenDraft = (context: Context) => {
     if (content.id === state.session?.emailId) return
     // The open composer could be written in until now.
     actions.stashComposer()
-    startComposer(draft, focus)
+    startComposer(draft, { ...focus, openNames: takeOpenNames(content.id) })
   }
 
   return {
@@ -99,9 +103,10 @@ export const createReopenDraft = (context: Context) => {
       const content = account && (await readStoredDraft(context, row, account).catch(() => null))
       if (!content || !isAtRest()) return
       const focusedPlace = composerRef.value?.findFocusedPlace()
+      const openNames = composerRef.value?.snapshot().openNames
       actions.parkAiWrite()
       actions.emptyComposer()
-      startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace })
+      startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace, openNames })
     },
 
     focusRecipientsOnOpen(emailId: string): void {

@@ -4,7 +4,7 @@
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
-type Choice = 'accountScope' | 'inboxCategories' | 'snoozePreset'
+type Choice = 'accountScope' | 'inboxCategories' | 'openNames' | 'snoozePreset'
 
 const log = getLogger('EmailStore')
 

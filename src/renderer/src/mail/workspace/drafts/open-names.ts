@@ -1,0 +1,43 @@
+// Whom a draft names without an address. No server stores them, and without them the draft would look complete when it
+// is opened again, and leave without these people.
+
+import { wireList } from '#shared/read-fields.ts'
+import type { OpenNames } from '#shared/types/compose.ts'
+import { useAccountsStore } from '../../store/accounts.ts'
+import { readStoredChoice, storeChoice } from '../../store/email/accounts/stored-choices.ts'
+
+type NamesOfDraft = readonly [emailId: string, names: OpenNames]
+
+const MAX_DRAFTS = 50
+
+const readDrafts = (): Map<string, OpenNames> => {
+  // Only `writeDrafts` writes them.
+  const stored = wireList(readStoredChoice('openNames', useAccountsStore().userId)) as readonly NamesOfDraft[]
+  return new Map(stored)
+}
+
+const writeDrafts = (drafts: ReadonlyMap<string, OpenNames>): void =>
+  storeChoice('openNames', useAccountsStore().userId, [...drafts].slice(-MAX_DRAFTS))
+
+/** For a draft that leaves the screen. */
+export const keepOpenNames = (emailId: string, names: OpenNames): void => {
+  const drafts = readDrafts()
+  const isKnown = drafts.delete(emailId)
+  const hasNames = Object.values(names).some(({ length }) => length > 0)
+  if (hasNames) drafts.set(emailId, names)
+  if (isKnown || hasNames) writeDrafts(drafts)
+}
+
+/** The composer has them from now on. */
+export const takeOpenNames = (emailId: string): OpenNames | undefined => {
+  const drafts = readDrafts()
+  const names = drafts.get(emailId)
+  if (drafts.delete(emailId)) writeDrafts(drafts)
+  return names
+}
+
+/** The draft has a new id. */
+export const moveOpenNames = (oldId: string, emailId: string): void => {
+  const names = takeOpenNames(oldId)
+  if (names) keepOpenNames(emailId, names)
+}
