@@ -39,6 +39,7 @@ const openWithRuntime = async () => {
     revive: vi.fn(() => true),
     reconnect: async () => undefined,
     captureRemoval: () => async () => undefined,
+    deleteUnfiledCopies: async () => undefined,
     activeAccountIds: () => [world.mail.of('imap').accountId],
     close: vi.fn(),
     logout: vi.fn(async () => undefined),

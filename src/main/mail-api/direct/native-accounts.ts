@@ -30,6 +30,10 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
     await runtime?.forget(accountId)
     runtime?.revive(accountId)
   },
+  /** Of sent messages, which still wait for their folder. They go with the mail of a removed mailbox. */
+  async deleteUnfiledCopies(accountId: string): Promise<void> {
+    await direct.runtime()?.deleteUnfiledCopies(accountId)
+  },
   /** True when the account had been removed on this device. */
   reviveNativeAccount: (accountId: string): boolean => direct.runtime()?.revive(accountId) ?? false,
 

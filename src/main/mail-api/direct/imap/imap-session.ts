@@ -30,6 +30,7 @@ const createOperations = joinOperations({
 export const createNativeImap = (
   credentials: MailCredentials,
   onNeedsReauth?: (accountId: string) => void,
+  copiesFolder?: string,
 ): NativeImap => {
   const pool: MailConnectionPool<ImapFlow> = new MailConnectionPool(() =>
     connectImap({ credentials, poolStats: () => pool.stats(), onNeedsReauth }),
@@ -42,7 +43,7 @@ export const createNativeImap = (
   const context = { credentials, _run, _invalidateFolders, _afterMailChange, _changeCount, ...folderList }
   const operations = createOperations(context)
   const dropFreeConnections = () => pool.dropFree()
-  const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations })
+  const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations }, copiesFolder)
   return {
     credentials,
     smtp,

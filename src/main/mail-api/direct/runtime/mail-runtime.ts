@@ -1,8 +1,12 @@
 // Owns the IMAP accounts of one user that this device serves: one session and one watcher each, lent to operations,
 // replaced when the backend rotates the login, and ended when the account or the user leaves.
 
+import { hash } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { userFolderName } from '#shared/config/user-files.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { errorCode } from '../classify-failure.ts'
 import { createNativeImap } from '../imap/imap-session.ts'
@@ -49,18 +53,21 @@ const log = getLogger('main')
 export class NativeMailRuntime {
   readonly #context: ProvisionContext
   readonly #createWatcher: CreateWatcher | undefined
+  readonly #copiesFolder: string
   readonly #accounts = new Map<string, AccountState>()
   #isClosed = false
 
   constructor(start: NativeMailStart, parts: RuntimeParts = {}) {
     const { createSession = createNativeImap, createWatcher, now = () => performance.now() } = parts
     this.#createWatcher = createWatcher
+    this.#copiesFolder = join(start.userDataFolder, 'unfiled-copies', userFolderName(start.userId))
     this.#context = {
       store: new MailCredentialStore(start.userDataFolder, start.userId, start.keychain),
       transport: start.transport,
       now,
       isClosed: () => this.#isClosed,
-      openSession: credentials => createSession(credentials, start.onNeedsReauth),
+      openSession: credentials =>
+        createSession(credentials, start.onNeedsReauth, this.#copiesFolderOf(credentials.account_id)),
       startWatcher: (account, { profile }) => this.#startWatcher(account, profile),
       onAccountRemoved: start.onAccountRemoved,
       closeRuntime: () => this.close(),
@@ -162,6 +169,11 @@ export class NativeMailRuntime {
     return true
   }
 
+  /** With the mailbox its mail goes from this device. */
+  deleteUnfiledCopies(accountId: string): Promise<void> {
+    return rm(this.#copiesFolderOf(accountId), { recursive: true, force: true })
+  }
+
   /** Starts anew with a fresh login. */
   async reconnect(accountId: string): Promise<void> {
     const account = this.#stateOf(accountId)
@@ -191,6 +203,10 @@ export class NativeMailRuntime {
     const fetches = [...this.#accounts.values()].flatMap(({ provision }) => provision ?? [])
     await Promise.allSettled([store.clear(), ...fetches])
     await store.clear()
+  }
+
+  #copiesFolderOf(accountId: string): string {
+    return join(this.#copiesFolder, hash('sha256', accountId))
   }
 
   #stateOf(accountId: string): AccountState {

@@ -1,6 +1,7 @@
 // `sendEmail` of an account that this device serves, against Dovecot, an SMTP server and the local backend.
 
 import { randomBytes } from 'node:crypto'
+import { readdirSync } from 'node:fs'
 import { simpleParser } from 'mailparser'
 import { expect, test, vi } from 'vitest'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
@@ -13,6 +14,7 @@ import { endpointOf } from '#tests/support/mail-servers/mail-credentials.ts'
 import { openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
 import { openImap, openSession } from '#tests/support/mail-servers/open-imap.ts'
 import { smtpServer } from '#tests/support/mail-servers/smtp-server.ts'
+import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { messageRef } from '../message-ref.ts'
 import { PROVIDER_QUIRKS } from '../provider-quirks.ts'
@@ -235,6 +237,32 @@ test('a sent copy is filed soon after an outage, and not uploaded again and agai
     return status && status.messages === 1
   })
   expect(refuse).toHaveBeenCalledTimes(2)
+})
+
+test('sent copies that are being filed when the application ends are there once after its next start', async () => {
+  const { imap, other } = await openRelay('custom')
+  const folder = temporaryFolder()
+  const uploads: string[] = []
+  const appendSent = async (raw: Buffer, messageId: string) => {
+    if (messageId === '<filed@mail.test>') await imap.appendSent(raw, messageId)
+    uploads.push(messageId)
+    return new Promise<never>(() => undefined)
+  }
+  const sender = createNativeSmtp({ ...imap, appendSent }, folder)
+  const sendings = ['<filed@mail.test>', '<missing@mail.test>'].map(messageId =>
+    sender.send(composeData(), messageId, async () => Buffer.alloc(1)),
+  )
+  await waitFor('both uploads', () => uploads.length === 2)
+  sender.abandon()
+  expect(await Promise.all(sendings)).toMatchObject([
+    { sentCopyStatus: 'unknown' },
+    { sentCopyStatus: 'unknown' },
+  ])
+
+  const next = createNativeSmtp(imap, folder)
+  afterUse(() => next.close())
+  await waitFor('the end of the stored copies', () => readdirSync(folder).length === 0)
+  expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 2 })
 })
 
 test('a login that the SMTP server refuses is tried at the IMAP server too, where a refusal asks for the password', async () => {

@@ -3,7 +3,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
 import { addressSet } from '#shared/mail/addresses.ts'
-import { recordOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { errorCode } from '../classify-failure.ts'
 import { assertNotOffline } from '../imap/imap-connect.ts'
@@ -14,6 +13,7 @@ import { imapProviderQuirks } from '../provider-quirks.ts'
 import { composeMessage, loadAttachments } from './compose-message.ts'
 import type { NativeSendResult, NativeSmtp, OutgoingMail } from './native-smtp.ts'
 import { SmtpConnection } from './smtp-connection.ts'
+import { createUnfiledCopies } from './unfiled-copies.ts'
 
 type Session = Pick<
   NativeImap,
@@ -23,17 +23,15 @@ type SentCopy = Pick<NativeSendResult, 'messageId' | 'sentCopyStatus'>
 
 const SENT_COPY_ATTEMPTS = 2
 const SENT_COPY_RETRY_MS = 1500
-const LATE_COPY_RETRY_MS = 5000
-const REFUSED_COPY_RETRY_MS = 5 * 60_000
-const LATE_COPY_LONGEST_RETRY_MS = 60 * 60_000
 
 const log = getLogger('main')
 
-/** Connects with its first send. */
-export const createNativeSmtp = (imap: Session): NativeSmtp => {
-  const { credentials } = imap
+/** Connects with its first send. Sent copies that cannot be filed at once wait in the folder, without one in memory. */
+export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSmtp => {
+  const { credentials, appendSent } = imap
   const connection = new SmtpConnection(credentials)
   const closing = new AbortController()
+  const unfiledCopies = createUnfiledCopies({ appendSent, folder: copiesFolder, signal: closing.signal })
   const abandoning = new AbortController()
 
   /** Fails when the sends are abandoned meanwhile. */
@@ -75,20 +73,6 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
     }
   }
 
-  /** The line may be away for long, and without the copy no other device shows the message as sent. Never fails. */
-  const fileSentCopyLater = async (raw: Buffer, messageId: string, firstWaitMs: number): Promise<void> => {
-    const { signal } = closing
-    for (let waitMs = firstWaitMs; ; waitMs = Math.min(2 * waitMs, LATE_COPY_LONGEST_RETRY_MS)) {
-      try {
-        await pause(waitMs, undefined, { signal, ref: false })
-        await imap.appendSent(raw, messageId)
-        return
-      } catch (error) {
-        if (signal.aborted || errorCode(error) === 'provider_rejected') return
-      }
-    }
-  }
-
   /** Never fails: the message has left. */
   const secureSentCopy = async (raw: Buffer, messageId: string, probe: SentCopyProbe): Promise<SentCopy> => {
     try {
@@ -100,10 +84,8 @@ export const createNativeSmtp = (imap: Session): NativeSmtp => {
       log.warn(
         `[NativeMail] Sent copy failed account_id:${shortHash(credentials.account_id)} code:${errorCode(error)}`,
       )
-      // Mostly the mailbox is full. Until the user has made room, each attempt uploads the whole message in vain.
-      const isRefused = recordOf(error).responseStatus === 'NO'
       if (!imapProviderQuirks(credentials).smtpSavesSent && errorCode(error) !== 'provider_rejected')
-        void fileSentCopyLater(raw, messageId, isRefused ? REFUSED_COPY_RETRY_MS : LATE_COPY_RETRY_MS)
+        await unfiledCopies.add(raw, messageId, error)
     }
     return { messageId, sentCopyStatus: 'unknown' }
   }

@@ -69,6 +69,7 @@ export const _pruneOrphanedAccountRows = async (
       if (authoritative.length === 0 || !isSameSession() || isWanted(id)) continue
       mailbox.syncManager?.removeAccount(id)
       await cache.removeAccountData(id)
+      await mailbox.api.deleteUnfiledCopies(id)
       await mailbox.reconcileService?.dropForAccount(id)
       log.info(`pruned orphaned account row reason:${reason} account_id:${id}`)
     }

@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json, refusal } from '#local-backend/answers.ts'
@@ -208,7 +209,7 @@ test('a removal that ends after a change of user touches nothing of the next one
 })
 
 test.each(['whole', 'cut short'])(
-  'an IMAP mailbox leaves no login and no row after a %s removal',
+  'an IMAP mailbox leaves no login, no sent mail and no row after a %s removal',
   async how => {
     const world = await createImapMailbox(QUIET_MAILBOX)
     const { accountId, account, api, service, mailbox, backend, userDataFolder } = world
@@ -218,6 +219,9 @@ test.each(['whole', 'cut short'])(
       )
     await world.open()
     expect(logins()).toHaveLength(1)
+    const copies = join(userDataFolder, 'unfiled-copies', backend.store.user.id, hash('sha256', accountId))
+    mkdirSync(copies, { recursive: true })
+    writeFileSync(join(copies, 'sent.eml'), 'Hello')
     if (how === 'whole') {
       await removeAccount(mailbox, { email: account.address, platform: 'imap' })
       expect(logins()).toEqual([])
@@ -226,7 +230,7 @@ test.each(['whole', 'cut short'])(
     await service.close()
     api.startNativeMail(backend.store.user.id, userDataFolder)
     await world.open()
-    expect([mailbox.accounts.has(accountId), logins()]).toEqual([false, []])
+    expect([mailbox.accounts.has(accountId), logins(), existsSync(copies)]).toEqual([false, [], false])
     expect(world.query('SELECT id FROM accounts')).not.toContain(accountId)
   },
 )

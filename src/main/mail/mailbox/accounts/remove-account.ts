@@ -129,7 +129,11 @@ const stopAndDeleteMail = async (
       mailbox.log.warn(`removeAccount queued_intents_quarantine_deferred reason:${errorNameOf(error)}`),
     )
   try {
-    await Promise.all([mailbox.cache?.removeAccountData(accountId), dropCancelsOf(mailbox, accountId)])
+    await Promise.all([
+      mailbox.cache?.removeAccountData(accountId),
+      dropCancelsOf(mailbox, accountId),
+      mailbox.api.deleteUnfiledCopies(accountId),
+    ])
     return true
   } catch (error) {
     logDeferredCleanup(mailbox, platform, error)

@@ -1,0 +1,96 @@
+// Sent messages whose copy could not be filed in Sent yet. Without it no other device shows them as sent. They wait in
+// files, so the next session of the mailbox goes on where the end of the process, or a new login, has cut one off.
+
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { getLogger } from '#main/foundation/logger.ts'
+import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
+import { replaceFile } from '#main/foundation/replace-file.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import { errorCode } from '../classify-failure.ts'
+import type { NativeImap } from '../native-imap.ts'
+
+type Surroundings = Pick<NativeImap, 'appendSent'> &
+  Readonly<{
+    /** Of this mailbox alone. */
+    folder: string | undefined
+    /** Ends the work. The files stay. */
+    signal: AbortSignal
+  }>
+
+type UnfiledCopy = Readonly<{ messageId: string; read(): Promise<Buffer>; remove(): Promise<void> }>
+
+const RETRY_MS = 5000
+const REFUSED_RETRY_MS = 5 * 60_000
+const LONGEST_RETRY_MS = 60 * 60_000
+const FILE_ENDING = '.eml'
+
+const log = getLogger('main')
+
+/** Begins with what earlier sessions have left. */
+export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings) => {
+  // A stored message is in memory only while it is uploaded.
+  const inTurn = oneAtATime()
+
+  const fileLater = async (copy: UnfiledCopy, firstWaitMs: number): Promise<void> => {
+    for (let waitMs = firstWaitMs; ; ) {
+      try {
+        await pause(waitMs, undefined, { signal, ref: false })
+        await inTurn(async () => appendSent(await copy.read(), copy.messageId))
+        break
+      } catch (error) {
+        if (signal.aborted) return
+        // The files of a removed mailbox go with it.
+        if (['provider_rejected', 'ENOENT'].includes(errorCode(error))) break
+        waitMs = Math.min(Math.max(2 * waitMs, leastWaitAfter(error)), LONGEST_RETRY_MS)
+      }
+    }
+    await copy.remove().catch(logFailure)
+  }
+
+  const resume = async (storedIn: string): Promise<void> => {
+    for (const name of await readdir(storedIn)) {
+      const path = join(storedIn, name)
+      if (name.endsWith(FILE_ENDING)) void fileLater(storedCopy(path, messageIdOf(name)), RETRY_MS)
+      // Half a file, of a process that was killed.
+      else await rm(path, { force: true })
+    }
+  }
+  const resumed = folder && resume(folder).catch(logFailure)
+
+  return {
+    /** After a failed attempt. Resolves once the end of the process no longer loses the copy, and never fails. */
+    async add(raw: Buffer, messageId: string, failure: unknown): Promise<void> {
+      await resumed
+      const stored = folder && (await storeCopy(folder, raw, messageId).catch(logFailure))
+      const copy = stored || { messageId, read: async () => raw, remove: async () => undefined }
+      void fileLater(copy, leastWaitAfter(failure))
+    },
+  }
+}
+
+const storeCopy = async (folder: string, raw: Buffer, messageId: string): Promise<UnfiledCopy> => {
+  const path = join(folder, encodeURIComponent(messageId) + FILE_ENDING)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await replaceFile(path, raw)
+  return storedCopy(path, messageId)
+}
+
+const messageIdOf = (fileName: string): string => decodeURIComponent(fileName.slice(0, -FILE_ENDING.length))
+
+const storedCopy = (path: string, messageId: string): UnfiledCopy => ({
+  messageId,
+  read: () => readFile(path),
+  remove: () => rm(path, { force: true }),
+})
+
+/** A refusal mostly means a full mailbox. Until the user has made room, each attempt uploads the whole message in vain. */
+const leastWaitAfter = (error: unknown): number =>
+  recordOf(error).responseStatus === 'NO' ? REFUSED_RETRY_MS : RETRY_MS
+
+/** A missing folder is none: nothing has ever waited there. */
+const logFailure = (error: unknown): void => {
+  const code = errorCode(error)
+  if (code !== 'ENOENT') log.warn(`[NativeMail] File of a sent copy failed code:${code}`)
+}
