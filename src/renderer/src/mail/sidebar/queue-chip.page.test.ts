@@ -133,7 +133,7 @@ test('a send that may have left is never offered again, and a cancel that comes 
     'Send · F Waiting Cancel sending',
     'Send · G Waiting',
     'Send · E Will be sent when Outlook is back. Cancel sending',
-    'Send · D Send it from the account that owns this shared mailbox. Try again Move to Drafts',
+    'Send · D You may not send from this shared mailbox. Send the text as a new message from your own account. Try again Move to Drafts',
     'Send · C Failed Edit recipients Move to Drafts',
     expect.stringMatching(/^Send · B .* posted.* again\. Move to Drafts$/),
     expect.stringMatching(/^Send · A .* sent.* again\. Move to Drafts$/),
