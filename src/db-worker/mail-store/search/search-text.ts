@@ -1,6 +1,7 @@
 // What goes into the text index, and the match expression for what the user types.
 
 import { isGrowingPiece, segmentFtsText, splitQuery } from '#shared/mail/index-words.ts'
+import { textBehindNote } from '#shared/mail/plain-note.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { storedRecord } from '../core/stored-json.ts'
@@ -43,18 +44,10 @@ const textOfHtml = (html: string): string => {
     .trim()
 }
 
-/** A longer plain part is the message itself, and reading its HTML too would cost time for nothing. */
-const MAXIMUM_NOTE_LENGTH = 2_000
-
-/**
- * The part of a body that can be searched. Many plain parts are a mere note with long links, which says to read the
- * message in a browser: what the user sees is only in the HTML then.
- */
+/** The part of a body that can be searched. */
 export const extractFtsBody = (html: string | null | undefined, text: string | null | undefined): string => {
   const plain = text && /\S/.test(text) ? text : ''
-  const { length } = plain.replace(/https?:\S+/gi, '').trim()
-  const shown = length > MAXIMUM_NOTE_LENGTH ? '' : textOfHtml(html ?? '')
-  const parts = shown.length > 2 * length ? [plain, shown] : [plain]
+  const parts = [plain, textBehindNote(plain, () => textOfHtml(html ?? ''))]
   return cutText(parts.filter(Boolean).join(' '), MAXIMUM_BODY_LENGTH)
 }
 

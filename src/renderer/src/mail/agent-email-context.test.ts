@@ -33,4 +33,6 @@ test('the assistant reads the messages that have a text, oldest first', () => {
     { from: 'Ann', to: ['Bo'], date: '2024-05-05T09:00Z', body: '' },
   ])
   expect(buildEmailThreadContext(first)).toMatchObject([{ body: 'one' }])
+  const invoice = { ...message('', 'See https://post.test'), htmlBody: 'Your invoice is due' }
+  expect(buildEmailThreadContext(invoice)).toMatchObject([{ body: 'Your invoice is due' }])
 })

@@ -4,6 +4,7 @@ import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailThreadContextEntry } from '#renderer/core/ports/agent-attach-port.ts'
 import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { textBehindNote } from '#shared/mail/plain-note.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 type DescribedEmail = Pick<
@@ -47,7 +48,9 @@ const toEntry = (email: ReadableEmail): EmailThreadContextEntry => {
   }
 }
 
-const plainBody = ({ textBody, htmlBody }: ReadableEmail): string =>
-  textBody?.trim() || htmlToPlain(htmlBody ?? '')
+const plainBody = ({ textBody, htmlBody }: ReadableEmail): string => {
+  const text = textBody?.trim() ?? ''
+  return textBehindNote(text, () => htmlToPlain(htmlBody ?? '')) || text
+}
 
 const timeOf = ({ date }: ReadableEmail): number => Date.parse(date) || 0
