@@ -66,6 +66,15 @@ test.each<[times: Readonly<Record<string, string>>, sent: object]>([
   [{ 'start-time': '2024-06-10' }, FROM_10_TO_12],
   [{ 'start-time': '2024-06-10', 'all-day': 'true' }, FROM_10_TO_12],
   [{ 'start-time': '2024-06-10T00:00', 'end-time': '2024-06-13T00:00' }, FROM_10_TO_12],
+  [{ 'start-time': '2024-06-10 00:00', 'end-time': '2024-06-13 00:00' }, FROM_10_TO_12],
+  [
+    {
+      'start-time': '2024-06-09T22:00:00Z',
+      'end-time': '2024-06-12T22:00:00Z',
+      'time-zone-name': 'Europe/Berlin',
+    },
+    FROM_10_TO_12,
+  ],
   [{ 'end-time': '2024-06-07' }, { isAllDay: true, startTime: '2024-06-03', endTime: '2024-06-07' }],
   [
     { 'start-time': '2024-06-10T14:00', 'end-time': '2024-06-10T15:00' },

@@ -94,11 +94,13 @@ const completeDays = (card: Card, action: QorcalAction, event: CalendarEvent): v
     if (startTime) state.action = { ...action, allDay }
     return
   }
-  const firstDay = (startTime ?? event.startTime).slice(0, 10)
+  // Midnight here can be the evening before in the zone in which it is written.
+  const dayOf = (time: string) => (action.allDay ? time : toClockTime(time, timeZone)).slice(0, 10)
+  const firstDay = startTime ? dayOf(startTime) : event.startTime.slice(0, 10)
   const dayCount = daysBetween(event.startTime.slice(0, 10), event.endTime.slice(0, 10))
   // Without a word about whole days, midnight is where the event ends, and not one more day.
-  const endsAtMidnight = !action.allDay && endTime?.includes('T')
-  const statedDay = endTime && endsAtMidnight ? addDays(endTime.slice(0, 10), -1) : endTime
+  const endsAtMidnight = !action.allDay && endTime?.length !== 10
+  const statedDay = endTime && endsAtMidnight ? addDays(dayOf(endTime), -1) : endTime
   const lastDay = statedDay ?? addDays(firstDay, dayCount - 1)
   const completed = { ...action, allDay, startTime: firstDay, endTime: lastDay }
   const days = timesOf(card, completed, timeZone)
