@@ -26,10 +26,14 @@ type ListOptions = Readonly<{
   includeMailboxStats?: boolean
   /** What is known of an IMAP server's folders can be a minute old. This asks the server. */
   renewFolders?: boolean
+  /** Reads the accounts that this device has mail of. They allow a list with an entry that cannot be read. */
+  readKnown?: () => Promise<readonly Account[]>
 }>
 
 /** `includeServerImap` asks the backend for the folders of IMAP mailboxes too. */
 type Listing = ListOptions & Readonly<{ includeServerImap?: boolean }>
+
+type Entry = Readonly<{ entry: WireRecord; account: Account }>
 
 type AccountsWithStats = Readonly<{
   accounts: readonly Account[]
@@ -56,11 +60,9 @@ export const accountList = (api: MailApi) => ({
 
 const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWithStats> => {
   const { includeFolders = false, includeMailboxStats = false } = listing
-  const entries = (await requestEntries(api, listing)).map(entry => ({ entry, parsed: parseEntry(entry) }))
+  const entries = await readEntries(await requestEntries(api, listing), listing.readKnown)
   // Side by side: a mail server that does not answer holds up no other mailbox.
-  const completed = await Promise.all(
-    entries.map(({ entry, parsed }) => completeAccount(api, entry, parsed, listing)),
-  )
+  const completed = await Promise.all(entries.map(entry => completeAccount(api, entry, listing)))
   const accounts = completed.filter(account => account !== null)
   if (accounts.length < entries.length) return _listAccounts(api, { ...listing, includeServerImap: true })
   const imapCount = accounts.filter(account => account.platform === 'imap').length
@@ -68,7 +70,7 @@ const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWi
     `[MailApi] ${ACTION} returned count:${accounts.length} imap:${imapCount} include_folders:${includeFolders} include_mailbox_stats:${includeMailboxStats}`,
   )
   const stats = includeMailboxStats
-    ? entries.map(({ entry, parsed }) => [parsed.id, _parseMailboxStats(entry)])
+    ? entries.map(({ entry, account }) => [account.id, _parseMailboxStats(entry)])
     : []
   return { accounts, stats: Object.fromEntries(stats) }
 }
@@ -76,11 +78,10 @@ const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWi
 /** Null when only the backend can tell the folders, and was not asked for them. */
 const completeAccount = async (
   api: MailApi,
-  entry: WireRecord,
-  parsed: Account,
+  { entry, account: listed }: Entry,
   listing: Listing,
 ): Promise<Account | null> => {
-  const recovered = isPausedImap(parsed) ? await recoverImap(api, parsed) : parsed
+  const recovered = isPausedImap(listed) ? await recoverImap(api, listed) : listed
   const account = entry.degraded === true ? markDegraded(recovered, entry) : recovered
   if (account.platform !== 'imap' || !listing.includeFolders || !api.direct.runtime()) return account
   return (await withDeviceFolders(api, account, listing)) ?? (listing.includeServerImap ? account : null)
@@ -103,12 +104,31 @@ const requestEntries = async (
   return entries
 }
 
-/** One bad entry fails the listing: an account that was skipped would count as removed. */
-const parseEntry = (entry: WireRecord): Account => {
+/**
+ * An account that was skipped would count as removed. So one bad entry fails the listing, unless all known accounts are
+ * there: it then stands for what is known of its account, or is left out.
+ */
+const readEntries = async (
+  entries: readonly WireRecord[],
+  readKnown: Listing['readKnown'],
+): Promise<readonly Entry[]> => {
+  const parsed = entries.flatMap(entry => pair(entry, parseEntry(entry)))
+  if (parsed.length === entries.length) return parsed
+  const known = new Map((await readKnown?.())?.map(account => [account.id, account]))
+  const read = entries.flatMap(entry => pair(entry, parseEntry(entry) ?? known.get(wireText(entry.id))))
+  const ids = new Set(read.map(({ account }) => account.id))
+  if (!readKnown || ids.size === 0 || !ids.isSupersetOf(known)) throw invalidAccountResponse(ACTION)
+  log.warn(`[MailApi] ${ACTION} could not read every entry count:${entries.length - parsed.length}`)
+  return read
+}
+
+const pair = (entry: WireRecord, account: Account | null | undefined): readonly Entry[] =>
+  account ? [{ entry, account }] : []
+
+const parseEntry = (entry: WireRecord): Account | null => {
   const isImap = entry.platform === 'imap' || isImapAccountId(wireText(entry.id))
   const account = isImap ? parseImapAccount(entry) : parseAccount(entry)
-  if (account?.id.trim() && account.email.trim() && PROVIDERS.includes(account.platform)) return account
-  throw invalidAccountResponse(ACTION)
+  return account?.id.trim() && account.email.trim() && PROVIDERS.includes(account.platform) ? account : null
 }
 
 const isPausedImap = ({ id, platform, needsReauth, suspended }: Account): boolean =>

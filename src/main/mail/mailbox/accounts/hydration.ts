@@ -7,10 +7,15 @@ import type { MailboxContext } from '../mailbox-context.ts'
 
 /** Fills the registry only. The sync manager and the queue do not exist yet, and hear of it at the first registration. */
 export const _hydrateAccountsFromStorage = async (mailbox: MailboxContext): Promise<readonly Account[]> => {
-  const rows = (await mailbox.storage?.getAccounts()) ?? []
-  const accounts = rows.flatMap(row => parseAccount(row) ?? []).filter(({ id }) => id)
-  if (rows.length > 0) mailbox.accounts = new Map(accounts.map(account => [account.id, account]))
+  const accounts = await _listStoredAccounts(mailbox)
+  if (accounts.length > 0) mailbox.accounts = new Map(accounts.map(account => [account.id, account]))
   return accounts
+}
+
+/** Also those that the server has forgotten, until their mail is deleted. */
+export const _listStoredAccounts = async ({ storage }: MailboxContext): Promise<readonly Account[]> => {
+  const rows = (await storage?.getAccounts()) ?? []
+  return rows.flatMap(row => parseAccount(row) ?? []).filter(({ id }) => id)
 }
 
 /** Also finds an account that the server has forgotten, and that has therefore left the registry. */

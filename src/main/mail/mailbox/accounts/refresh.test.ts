@@ -5,7 +5,7 @@ import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
-import { createImapMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { createImapMailbox, createMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
 import { _findPersistedAccountId } from './hydration.ts'
@@ -49,22 +49,50 @@ test('a failure, a malformed row and empty folder lists cost no account, folder 
   const before = { folders: folderIds(service.listKnownAccounts()), mail: [mailOf(gmail), mailOf(outlook)] }
   expect(before.mail.every(ids => ids.length > 0)).toBe(true)
 
-  for (const answer of [
-    json({}, 500),
-    ok({
-      accounts: [{ id: gmail, email: service.getAccountEmail(gmail), platform: 'gmail' }, { id: outlook }],
-    }),
-    listWith({ folders: { primary: [], more: [] }, groups: [] }),
-  ]) {
+  const gmailRow = { id: gmail, email: service.getAccountEmail(gmail), platform: 'gmail' }
+  for (const [answer, source] of [
+    [json({}, 500), undefined],
+    [ok({ accounts: [gmailRow, { id: outlook }] }), undefined],
+    [listWith({ folders: { primary: [], more: [] }, groups: [] }), 'server'],
+  ] as const) {
     const pushCount = pushed('onAccountsUpdated').length
     const stop = backend.faults.plan(ACCOUNTS_ROUTE, { answer }, Infinity)
     expect(folderIds(await service.refreshAccountsFromServer(FORCED))).toEqual(before.folders)
     stop()
-    // Not as the server's, which an empty list would then be too.
-    expect(pushed('onAccountsUpdated').slice(pushCount)).toEqual([{ accounts: service.listKnownAccounts() }])
+    // A failure not as the server's, which an empty list would then be too.
+    const accounts = service.listKnownAccounts()
+    expect(pushed('onAccountsUpdated').slice(pushCount)).toEqual([{ accounts, source }])
     expect(await stores().storage.getAccounts()).toHaveLength(before.folders.length)
     expect([mailOf(gmail), mailOf(outlook)]).toEqual(before.mail)
   }
+})
+
+test('an entry that nobody can read keeps no other mailbox from a new device, and costs its own nothing', async () => {
+  const { open, service, mail, backend, pushed } = await createMailbox(QUIET)
+  const rows = (['gmail', 'outlook', 'imap'] as const).map(platform => {
+    const { accountId, owner } = mail.of(platform)
+    return { id: accountId, email: owner.address, platform, profile: 'custom' }
+  })
+  const ids = rows.map(({ id }) => id)
+  const idsAfter = async (refresh: () => Promise<unknown>, answer?: ReturnType<typeof ok>) => {
+    const stop = answer && backend.faults.plan(ACCOUNTS_ROUTE, { answer }, Infinity)
+    await refresh()
+    stop?.()
+    return service.listKnownAccounts().map(({ id }) => id)
+  }
+  const refresh = () => service.refreshAccountsFromServer(FORCED)
+  const unreadable = rows.map(row => (row.platform === 'outlook' ? { ...row, platform: 'new kind' } : row))
+  const isFromServer = () => pushed('onAccountsUpdated').at(-1)?.source
+
+  expect(await idsAfter(open, ok({ accounts: unreadable }))).toEqual([ids[0], ids[2]])
+  expect(await idsAfter(refresh)).toEqual(ids)
+  expect(await idsAfter(refresh, ok({ accounts: unreadable }))).toEqual(ids)
+  expect(isFromServer()).toBe('server')
+  expect(await idsAfter(refresh, ok({ accounts: [] }))).toEqual([])
+  expect(await idsAfter(refresh, ok({ accounts: unreadable }))).toEqual(ids)
+  // The lost id may be that of any mailbox which is missing.
+  expect(await idsAfter(refresh, ok({ accounts: [rows[0], { ...rows[1], id: '' }, rows[2]] }))).toEqual(ids)
+  expect(isFromServer()).toBeUndefined()
 })
 
 test('the windows are told once of a mailbox that was added on another device', async () => {

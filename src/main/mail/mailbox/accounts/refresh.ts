@@ -14,6 +14,7 @@ import {
 } from './empty-folders.ts'
 import { _detectDuplicateMailboxes } from './hints/duplicate-mailboxes.ts'
 import { noteAccountsRefreshed } from './hints/mailbox-hints.ts'
+import { _listStoredAccounts } from './hydration.ts'
 import { listKnownAccounts } from './lookups.ts'
 import { _pruneOrphanedAccountRows } from './orphaned-rows.ts'
 import { registerAccounts } from './registry.ts'
@@ -127,6 +128,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
         includeFolders: true,
         includeGroups: true,
         renewFolders: FOLDER_REASONS.has(reason),
+        readKnown: async () => [...(await _listStoredAccounts(mailbox)), ...listKnownAccounts(mailbox)],
       }),
       api.getAccountOrder({ renew: RETURN_REASONS.has(reason) }).catch(error => {
         log.warn(`getAccountOrder failed, falling back to server order err:${messageOf(error)}`)
