@@ -1,7 +1,7 @@
 // The thread of the team chat in which an agent of a team runs one conversation: the requests that go there, and how their
 // failures are to be taken.
 
-import { VURaziError } from '#main/foundation/http/errors.ts'
+import { isTransientError } from '#main/foundation/http/errors.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
@@ -75,15 +75,6 @@ export class AgentThread {
   read(inboxId: string | undefined, known: string | undefined): Promise<DezarudWorkspaceSnapshot> {
     return this.#service.workspaceSnapshot(this.#target, this.#projectId, inboxId, known)
   }
-}
-
-const TRANSIENT_CODES: ReadonlySet<string> = new Set(['EOFFLINE', 'ENETWORK', 'ETIMEDOUT'])
-
-/** The service may answer the next time. */
-export const isTransientError = (error: unknown): boolean => {
-  if (!(error instanceof VURaziError)) return false
-  const { code, status = 0 } = error
-  return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
 }
 
 /** Also when the user has to do something about it first. */

@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
+import { isTransientError } from '#main/foundation/http/errors.ts'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { RETURNED_ASK } from '#shared/agent/returned-ask.ts'
@@ -14,7 +15,7 @@ import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
 import { QevError, type QevErrorReason } from '../sandbox/qev-error.ts'
-import { AgentThread, isPassingError, isTransientError, type Workspace } from './agent-thread.ts'
+import { AgentThread, isPassingError, type Workspace } from './agent-thread.ts'
 import { SnapshotMessages } from './snapshot-messages.ts'
 import type { DezarudWorkspaceSnapshot } from './snapshots.ts'
 

@@ -25,6 +25,15 @@ test('a rebuild tells how far it is, and ends when the new persona is there', as
   expect((await brain.getCached()).rebuild).toEqual(ended)
 })
 
+test('a rebuild goes on while the server cannot be heard', async () => {
+  const { backend, start } = await openBrain({ rebuildPollMs: 0 })
+  const brain = start()
+  backend.faults.plan(POLL, { drop: 'after-effect' })
+  backend.faults.plan(POLL, { answer: json({}, 503) })
+  await brain.rebuild()
+  expect(brain.heard.at(-1)).toMatchObject(['rebuildState', { phase: 'ready', error: null }])
+})
+
 test('each other ending of a rebuild has its own phase and words', async () => {
   const { backend, start } = await openBrain({ rebuildPollMs: 0 })
   const brain = start()

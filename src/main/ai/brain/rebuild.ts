@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { isTransientError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { messageOf, recordOf } from '#shared/outside-values.ts'
@@ -27,7 +28,11 @@ export const rebuildOperations = ({ user: signedInUser, events, timing, refreshA
       over.throwIfAborted()
       show(user, { rebuilding: true, phase: 'rebuilding', percent: percentOf(answer), error: null })
       await pause(timing.rebuildPollMs, undefined, { signal: over, ref: false })
-      answer = await api.postColdStart()
+      answer = await api.postColdStart().catch(error => {
+        // The server goes on learning while nobody hears of it.
+        if (!isTransientError(error)) throw error
+        return answer
+      })
     }
     return phaseOf(answer)
   }

@@ -39,3 +39,12 @@ export class VURaziError extends Error {
 
 /** How a request ends that its caller no longer wants. Nobody reports it as a failure. */
 export const abortedByCaller = (): DOMException => new DOMException('Request aborted by caller', 'AbortError')
+
+const TRANSIENT_CODES: ReadonlySet<string> = new Set(['EOFFLINE', 'ENETWORK', 'ETIMEDOUT'])
+
+/** The server may answer the next time. */
+export const isTransientError = (error: unknown): boolean => {
+  if (!(error instanceof VURaziError)) return false
+  const { code, status = 0 } = error
+  return TRANSIENT_CODES.has(code) || status === 429 || (status >= 500 && status < 600)
+}
