@@ -295,6 +295,6 @@ const note = ({ generation }: Slot, event: string, words: Words = {}, level: key
 
 /** Best effort. Without the client's own sign-in, whose refusal would sign the user out. */
 const requestDeletion = async ({ auth, environment }: BackendAccess, projectId: string): Promise<void> => {
-  const client = new VURaziClient({ headers: { Cookie: `session_id=${auth.getSessionId()}` } })
+  const client = new VURaziClient({ headers: { Cookie: `session_id=${auth.getSessionId()}` } }, auth)
   await client.get(environment.getURL('/api/project/delete'), { project_id: projectId }).catch(() => {})
 }

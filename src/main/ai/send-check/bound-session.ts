@@ -2,6 +2,7 @@
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
+import { keepSession } from '#main/session/hold-session.ts'
 
 type Question = Readonly<{
   method: 'GET' | 'POST' | 'PUT'
@@ -25,6 +26,7 @@ export type BoundSession = Readonly<{
 export const bindSession = ({ auth, environment }: BackendAccess): BoundSession | undefined => {
   const sessionId = auth.getSessionId()
   if (!sessionId) return undefined
+  const ofThisUser = keepSession(auth)
   const isOver = (signal?: AbortSignal) => signal?.aborted === true || auth.getSessionId() !== sessionId
   const refuseWhenOver = (signal?: AbortSignal) => {
     if (isOver(signal)) throw cancelled()
@@ -34,7 +36,7 @@ export const bindSession = ({ auth, environment }: BackendAccess): BoundSession 
     async ask({ method, path = '', body, timeoutMs, signal }) {
       refuseWhenOver(signal)
       const options = { withAuth: true, timeout: timeoutMs, maxRetries: 0 }
-      const client = new VURaziClient(options, { getSessionId: () => sessionId })
+      const client = new VURaziClient(options, ofThisUser)
       const address = environment.getURL(SEND_CHECK_PATH + path)
       if (method === 'GET') await client.get(address, undefined, { signal })
       else await client[method === 'PUT' ? 'put' : 'post'](address, body, undefined, { signal })

@@ -113,6 +113,19 @@ test('the answer to a save is for nobody but the account that started it', async
   await expect(save).rejects.toThrow('send_check_cancelled')
 })
 
+test('a save that was lost does not go out again once its user has signed out', async () => {
+  const { backend, service, switchTo } = await openSendCheck()
+  const { revision } = await service.getRules()
+  const signedOut = Promise.withResolvers<void>()
+  backend.faults.plan(RULES, { heldUntil: signedOut.promise, drop: 'before-effect' })
+  const outcome = expect(service.saveRules({ ...settings, revision })).rejects.toThrow()
+  await backend.requests.waitFor(RULES)
+  switchTo('nobody')
+  signedOut.resolve()
+  await outcome
+  expect(backend.requests.to(RULES)).toHaveLength(1)
+})
+
 test('four requests run at once, and a cancelled one gives up its connection, its wait and its name', async () => {
   const waiting = Promise.withResolvers<void>()
   const { fail, review, countRequests, waitForReviews, service, hold } = await openSendCheck({

@@ -5,6 +5,7 @@ import { type EnvProvider, envProvider } from '#main/foundation/env-provider.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { keepSession } from '#main/session/hold-session.ts'
 import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { getDiagnosticsDir } from '../watch-rules.ts'
@@ -83,6 +84,7 @@ export class LogUploadService {
     options: LogUploadOptions = {},
   ): Promise<LogUploadResult> {
     if (this.#running) return turnAway(this.#running)
+    // It can take minutes. What it holds never goes out for the next user.
     const tokenProvider = this.#tokenProvider && keepSession(this.#tokenProvider)
     const upload = createUpload(options, onProgress, tokenProvider)
     const { id, say, stopping } = upload
@@ -205,12 +207,6 @@ export class LogUploadService {
     })
     return undefined
   }
-}
-
-/** An upload can take minutes. What it holds never goes out for the next user. */
-const keepSession = (auth: TokenProvider): TokenProvider => {
-  const sessionId = auth.getSessionId()
-  return { getSessionId: () => (auth.getSessionId() === sessionId ? sessionId : null) }
 }
 
 const createUpload = (

@@ -87,6 +87,20 @@ test('when another user signs in during a request, nothing of the first one is r
   for (const { headers } of backend.requests.all) expect(headers.cookie).toBe(`session_id=${first}`)
 })
 
+test('a lost request does not go out again once its user has signed out', async () => {
+  const { auth, environment, keychain, backend } = await openMailApi()
+  let sessionId: string | null = auth.getSessionId()
+  const api = createEmailApiService({ auth: { getSessionId: () => sessionId }, environment, keychain })
+  const signedOut = Promise.withResolvers<void>()
+  backend.faults.plan(`GET ${SETTINGS}`, { heldUntil: signedOut.promise, drop: 'before-effect' })
+  const outcome = expect(api.getCloudNotificationSettings()).rejects.toThrow()
+  await backend.requests.waitFor(`GET ${SETTINGS}`)
+  sessionId = null
+  signedOut.resolve()
+  await outcome
+  expect(backend.requests.to(`GET ${SETTINGS}`)).toHaveLength(1)
+})
+
 test('every arrival gets its classification, or all fail', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('gmail')

@@ -2,6 +2,7 @@
 
 import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import type { VURaziClient } from '#main/foundation/http/client.ts'
+import { keepSession } from '#main/session/hold-session.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
@@ -58,7 +59,7 @@ export const notificationSettings = ({ transport }: MailApi) => {
   const openSession = () => {
     const sessionId = transport.auth.getSessionId()
     return {
-      auth: { getSessionId: () => sessionId },
+      auth: keepSession(transport.auth),
       assertSame(): void {
         if (transport.auth.getSessionId() === sessionId) return
         throw new MailApiError({ message: 'Another user has signed in meanwhile', code: 'session_changed' })
