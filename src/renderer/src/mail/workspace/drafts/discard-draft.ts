@@ -22,6 +22,7 @@ export const createDiscardDraft = ({ store, state, mail, actions, findAccount }:
   const abandon = (session: DraftSession, isReplaced: boolean): Promise<void> => {
     session.discarding = true
     session.pendingDirty = false
+    if (session.successor) void abandon(session.successor, isReplaced)
     return actions.discardServerDraft({ ...session, isReplaced })
   }
 

@@ -75,6 +75,36 @@ test.each(['', ', two'])(
   },
 )
 
+test('an answer stays open and is saved elsewhere when its mailbox goes while another one is shown', async () => {
+  const { world, main, workspace, store, outlook, gmail, ...composing } = await openComposing()
+  const { receive, compose, write, settle, untilQueueRests } = composing
+  const { state } = workspace
+  const drafts = () =>
+    outlook.messages
+      .filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts')))
+      .map(({ written }) => written?.html)
+  const origin = await receive('Plan')
+  store.activeAccountId = outlook.accountId
+  await settle()
+  await compose('reply', { origin })
+  write('Re: Plan', { body: '<p>One</p>' })
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const { session } = state
+  world.mail.disconnect(gmail.accountId)
+  await world.service.refreshAccountsFromServer({ force: true })
+  await waitFor('the mailbox to go', () => store.accounts.every(({ id }) => id !== gmail.accountId))
+  for (const body of ['<p>One, two</p>', '<p>One, two, three</p>']) {
+    write('Re: Plan', { body })
+    await workspace.triggerSave()
+    await expect.poll(drafts).toEqual([body])
+  }
+  expect(state.session).toBe(session)
+  expect(main.toastTexts()).toEqual([expect.stringContaining(outlook.owner.address)])
+  await workspace.onComposerDiscard()
+  await expect.poll(drafts).toEqual([])
+})
+
 test('an answer that is saved in a shared mailbox becomes a draft of the mailbox behind that when it is withdrawn', async () => {
   const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
   const sharedOwnerEmail = outlook.owner.address

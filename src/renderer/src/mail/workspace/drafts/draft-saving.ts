@@ -94,35 +94,43 @@ export const createDraftSaving = (context: Context) => {
     return { session, content, payload: buildDraftPayload(account.id, content, session) }
   }
 
-  /** Another device has removed the mailbox. The last words become a new draft in one that is still there. */
+  /** Another device has removed the mailbox. The words become a draft in one that is still there. */
   const readOrphanedDraft = (open: OpenDraft | null): UnsavedDraft | null => {
-    if (!open || open.session.discarding) return null
-    const { slot, composer } = open
-    const { sharedOwnerEmail } = open.session
+    if (!open || open.session.discarding || findAccount(open.session.senderAccountId)) return null
+    const { session: lost, slot, composer } = open
     const snapshot = composer.snapshot()
     const { accounts, activeAccountId } = store
+    const heir = findAccount(lost.successor?.senderAccountId)
     const account =
-      accounts.find(({ email }) => sameEmail(email, sharedOwnerEmail)) ??
+      heir ??
+      accounts.find(({ email }) => sameEmail(email, lost.sharedOwnerEmail)) ??
       findAccount(activeAccountId) ??
       accounts.find(({ isDefault }) => isDefault) ??
       accounts[0]
     if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
     const written = contentOfSnapshot(snapshot)
-    // The cached draft goes with its mailbox. An IMAP server never had it, and a shared mailbox is closed to the user now.
-    const isWithinReach =
-      state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId) && !sharedOwnerEmail
-    const isUnchanged = open.session.emailId
-      ? isWithinReach && contentEqualsBaseline(written, open.session.baseline)
-      : contentIsUnedited(written, open.session, slot, snapshot.selfAddrs)
-    if (isUnchanged) return null
-
-    const session = createOrphanSession(open.session, account)
     // Files of a message in the lost mailbox can no longer be read.
     const attachments = written.attachments?.filter(({ storageUrl }) => storageUrl)
     const content = { ...written, fromAddress: undefined, attachments }
-    const payload = buildDraftPayload(account.id, content, session)
-    const { emailId: lostEmailId } = open.session
-    return { session, content, payload, lostAccountId: snapshot.accountId, lostEmailId }
+    const session = (heir && lost.successor) || createOrphanSession(lost, account)
+    const isUnchanged = () => {
+      if (isSaveRunning(session)) return false
+      if (session.emailId) return contentEqualsBaseline(content, session.baseline)
+      if (!lost.emailId) return contentIsUnedited(written, lost, slot, snapshot.selfAddrs)
+      // The cached draft goes with its mailbox. An IMAP server never had it, and a shared mailbox is closed to the user now.
+      const isWithinReach =
+        state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId) && !lost.sharedOwnerEmail
+      return isWithinReach && contentEqualsBaseline(written, lost.baseline)
+    }
+    if (isUnchanged()) return null
+    const isNew = !session.emailId && !session.firstSavePromise
+    lost.successor = session
+    return {
+      session,
+      content,
+      payload: buildDraftPayload(account.id, content, session),
+      ...(isNew && { lostAccountId: snapshot.accountId, lostEmailId: lost.emailId }),
+    }
   }
 
   const showNewDraft = async (saved: SavedDraft): Promise<void> => {
@@ -277,10 +285,22 @@ export const createDraftSaving = (context: Context) => {
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
 
-  const tellOfOtherMailbox = (lostAccountId: string, email: string | null): void => {
+  const tellOfOtherMailbox = ({ session, lostAccountId, lostEmailId }: UnsavedDraft): void => {
+    if (!lostAccountId) return
     actions.withdrawDraftFailure(lostAccountId)
     const logKey = 'mail.toast.draftInOtherMailbox'
-    user.showToast({ tone: 'warn', duration: 0, text: i18n.global.t(logKey, { email }), logKey })
+    const text = i18n.global.t(logKey, { email: session.senderAccountEmail })
+    user.showToast({ tone: 'warn', duration: 0, text, logKey })
+    // Or the main process would keep its last save as one more draft.
+    if (lostEmailId) void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
+  }
+
+  /** The open composer stays as it is: the mailbox may only be missing from one answer of the server. */
+  const saveOrphanedDraft = async (draft: UnsavedDraft): Promise<boolean> => {
+    const isSameUser = user.fence()
+    const isSaved = await saveBesideOthers(draft)
+    if (isSaved && isSameUser()) tellOfOtherMailbox(draft)
+    return isSaved
   }
 
   // A save behind a send would make the draft anew. When the send has failed, the composer is still there.
@@ -301,7 +321,10 @@ export const createDraftSaving = (context: Context) => {
     },
 
     async triggerSave(): Promise<boolean> {
-      const draft = state.composerSending ? null : readUnsavedDraft(findOpenDraft())
+      const open = state.composerSending ? null : findOpenDraft()
+      const draft = readUnsavedDraft(open)
+      const orphan = draft ? null : readOrphanedDraft(open)
+      if (orphan) return saveOrphanedDraft(orphan)
       if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
         state.session.pendingDirty = true
         return false
@@ -317,10 +340,7 @@ export const createDraftSaving = (context: Context) => {
       const report = ({ isSaved, draft }: LastSave): void => {
         if (!isSameUser()) return
         if (isSaved) {
-          if (draft?.lostAccountId) tellOfOtherMailbox(draft.lostAccountId, draft.session.senderAccountEmail)
-          // Or the main process would keep its last save as one more draft.
-          const { lostEmailId } = draft ?? {}
-          if (lostEmailId) void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
+          if (draft) tellOfOtherMailbox(draft)
           return
         }
         const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })

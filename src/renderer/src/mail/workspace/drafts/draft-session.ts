@@ -94,6 +94,8 @@ export type DraftSession = {
   forceSaveOnce: boolean
   /** It is thrown away: no further save. */
   discarding: boolean
+  /** The draft in another mailbox that takes the words since this one's mailbox has gone. */
+  successor?: DraftSession
 }
 
 export type DraftSaveStatus = 'idle' | 'saving' | 'queued' | 'saved' | 'failed'
