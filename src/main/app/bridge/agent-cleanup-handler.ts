@@ -3,13 +3,12 @@
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
 import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
-import { findFolderIdByKey, listTopLevelFolders } from '#main/mail/mailbox/folder-lookups.ts'
+import { findFolderIdByKey } from '#main/mail/mailbox/folder-lookups.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
 import { readEmail } from '#main/mail/mailbox/reading/read-email.ts'
 import { computeEmailFolders } from '#main/mail/sync/cache/email-folders.ts'
-import { type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
@@ -18,9 +17,6 @@ import { requireList, requireText } from './mail/mail-calls.ts'
 import type { HandlersOf } from './registrar.ts'
 
 const log = taggedLog('[AgentHome]')
-
-/** Mail that the user has put away meanwhile stays there: archiving would bring back what they have deleted. */
-const PUT_AWAY: readonly (FolderKey | null)[] = ['archive', 'trash', 'spam']
 
 export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
   const mailbox = mailService.context
@@ -56,13 +52,10 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     const { emailId, folderIds } = await locate(messageId, target).catch(error => {
       throw isSettledAsGone(error) ? new Error('email_not_found') : error
     })
-    const putAway = listTopLevelFolders(mailbox, account.id).filter(folder =>
-      PUT_AWAY.includes(folderKeyOf(folder)),
-    )
-    if (putAway.some(({ id }) => folderIds.includes(id))) return
-    const inboxId = findFolderIdByKey(mailbox, account.id, 'inbox')
-    const sourceFolder = folderIds.find(id => id === inboxId) ?? folderIds[0] ?? inboxId
+    const sourceFolder = findFolderIdByKey(mailbox, account.id, 'inbox') ?? folderIds[0]
     if (!sourceFolder) throw new Error('no_source_folder')
+    // Archiving would take it out of the folder in which the user has filed it, or bring back what they have deleted.
+    if (folderIds.length > 0 && !folderIds.includes(sourceFolder)) return
     if (await isLeaving({ emailId, accountId: account.id, folderId: sourceFolder })) return
     await archiveViaOps(mailbox, { emailId, ...target, sourceFolder, todoId: filledText(todoId) })
   }

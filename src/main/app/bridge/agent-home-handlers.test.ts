@@ -134,9 +134,11 @@ test.each(['first', 'last'])(
 test('a clean-up leaves mail alone that the user has put away meanwhile', async () => {
   const { handlers, queued, mail, mailbox, stores } = await openToDos()
   const outlook = mail.of('outlook')
-  const items = (['trash', 'trash', 'spam', 'archive'] as const).map(key => ({
+  const own = outlook.folders.find(({ wellKnownName }) => !wellKnownName)?.id ?? expect.fail()
+  const usual = (['trash', 'trash', 'spam', 'archive'] as const).map(key => outlook.folderId(key))
+  const items = [...usual, own].map(folderId => ({
     accountEmail: outlook.owner.address,
-    messageId: outlook.deliver({ folderIds: [outlook.folderId(key)] }).id,
+    messageId: outlook.deliver({ folderIds: [folderId] }).id,
   }))
   // With a conversation, a message can come here without its place.
   const inbox = folderOf(mailbox, outlook.accountId, 'inbox')
