@@ -13,6 +13,7 @@ import { getAccountEmail, listKnownAccounts } from '../accounts/lookups.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { hasBody } from '../reading/cached-messages.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { buildComposedFields } from './composed-row.ts'
 import { _composeRefsToCacheAttachments } from './draft-attachments.ts'
@@ -136,7 +137,8 @@ export const _pullDraftDetailIntoCache = async (
   try {
     const detail = await api.readEmail({ emailId, accountEmail, accountId })
     assertLease(lease)
-    await cache.setEmailBodyWithPersist(emailId, detail, guard)
+    // The save has stored that there is none. Written again, it would count as not read yet, and not open offline.
+    if (hasBody(detail)) await cache.setEmailBodyWithPersist(emailId, detail, guard)
     if (!detail.isDraft || !detail.attachments) return
     assertLease(lease)
     await cache.setEmailAttachmentsWithPersist(emailId, detail.attachments, guard)

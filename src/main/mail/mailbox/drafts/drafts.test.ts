@@ -9,6 +9,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { multipart, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { readMail } from '#tests/support/mail-servers/read-mail.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
+import { READ } from '#tests/support/mailbox/open-reading.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -342,6 +343,15 @@ test('a draft that was saved without text opens with what another device has wri
   const written = { html: '<p>Phone</p>', text: 'Phone' }
   server.withoutEvents(() => saveDraft(server, { ...draft, written }, draft))
   expect((await dataOf(call.readEmail({ accountId, emailId }))).htmlBody).toContain('Phone')
+})
+
+test('a draft that has only a subject opens right after its save without a network', async () => {
+  const { call, accountId, backend, upload } = await openDrafts('outlook')
+  const empty = { body: '', attachments: [] }
+  const emailId = await upload(empty)
+  await upload({ ...empty, emailId, subject: 'Call Ann' })
+  backend.faults.plan(READ, { drop: 'before-effect' }, Infinity)
+  expect((await dataOf(call.readEmail({ accountId, emailId }))).subject).toBe('Call Ann')
 })
 
 test('two minutes after its save, a draft takes in what another device has written in it since', async () => {
