@@ -19,11 +19,32 @@ export const hasPresentBody = async ({ storage }: MailboxContext, email: EmailRo
   hasBody(email) || (email.isDraft && (await storage?.hasPendingDraft(email.id)) === true)
 
 /**
- * Whether a message without a body is known to have none. Of a large IMAP message the text was only left out; an
- * invitation comes together with it.
+ * Whether a stored message without a body is known to have none. Of a large IMAP message the text was only left out: where
+ * there is none, an empty one is stored. An invitation comes together with it.
  */
-export const isKnownTextless = ({ accountId, calendarInvitation, hasFullBody }: EmailRow): boolean =>
-  Boolean(isImapAccountId(accountId) ? calendarInvitation : hasFullBody)
+export const isKnownTextless = ({
+  accountId,
+  calendarInvitation,
+  hasFullBody,
+  textBody,
+}: EmailRow): boolean =>
+  Boolean(isImapAccountId(accountId) ? calendarInvitation || textBody === '' : hasFullBody)
+
+/** Whether the server has just read the message, and found no text. An IMAP message whose text was left out names none. */
+export const isReadTextless = (email: EmailRow): boolean =>
+  !hasBody(email) && (email.textBody === null || !isImapAccountId(email.accountId))
+
+/** As the server has given it. That there is none is noted too: else the message would not open without a network. */
+export const writeServerBody = async (
+  { cache, storage }: MailboxContext,
+  emailId: string,
+  email: EmailRow,
+): Promise<void> => {
+  await Promise.all([
+    cache?.setEmailBodyWithPersist(emailId, email, FROM_SERVER),
+    isReadTextless(email) && storage?.upsertBodyForPrefetch(emailId, null, ''),
+  ])
+}
 
 /** A row that is read by its id names no folder, but an IMAP server has to be told one. */
 export const findCachedFolderId = async (

@@ -18,7 +18,9 @@ import {
   hasBody,
   hasPresentBody,
   isKnownTextless,
+  isReadTextless,
   refuseUnsyncedDraft,
+  writeServerBody,
 } from './cached-messages.ts'
 import { isSettledAsGone, settleFailedRead } from './gone-messages.ts'
 import { keepLaterAnswer } from './invitations.ts'
@@ -156,6 +158,9 @@ const _performOpenEmailNetwork = async (
     email = keepLaterAnswer(mailbox, read.askedAt, keepInvitation(keepReplyLink(email, known), known))
     for (const revised of await withFeedNews(mailbox, feed, [email])) {
       await writeClickedEmail(mailbox, revised, isCurrent)
+      const isTextKnown = known ? hasBody(known) : false
+      if (isReadTextless(revised) && !isTextKnown && isCurrent())
+        await writeServerBody(mailbox, revised.id, revised)
       if (isCurrent()) onEmailWritten?.(email.id)
     }
   } catch (error) {

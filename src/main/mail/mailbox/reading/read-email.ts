@@ -16,6 +16,7 @@ import {
   hasPresentBody,
   isKnownTextless,
   refuseUnsyncedDraft,
+  writeServerBody,
 } from './cached-messages.ts'
 import { _isEmailGoneError, isSettledAsGone, settleFailedRead } from './gone-messages.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
@@ -130,16 +131,17 @@ const _refreshDetailSilently = async (
 }
 
 const writeDetail = async (
-  { cache }: MailboxContext,
+  mailbox: MailboxContext,
   emailId: string,
   detail: EmailRow,
   isCurrent: MailboxLease,
 ): Promise<Readonly<{ hasGainedMessageId: boolean }>> => {
+  const { cache } = mailbox
   if (!cache || !isCurrent()) return { hasGainedMessageId: false }
   const { messageId, attachments } = detail
   // Sent together, so that the lease cannot end between them.
   const [, hasGainedMessageId] = await Promise.all([
-    cache.setEmailBodyWithPersist(emailId, detail, FROM_SERVER),
+    writeServerBody(mailbox, emailId, detail),
     cache.backfillEmailMessageIdWithPersist(emailId, messageId ?? ''),
     attachments && cache.setEmailAttachmentsWithPersist(emailId, attachments, FROM_SERVER),
   ])

@@ -81,6 +81,20 @@ test('a message without any text opens without the server, once it is known to h
   expect(await readEmail(message)).toMatchObject(known)
 })
 
+test.each(['openEmail', 'readEmail'] as const)(
+  'a message without any text opens again without the server after %s',
+  async operation => {
+    const reading = await openReading()
+    const { server, backend, cache, openEmail, readEmail } = reading
+    const message = server.deliver({ written: { html: null, text: '' } })
+    await cache(message)
+    await reading[operation](message)
+    for (const route of [OPEN, READ] as const) backend.faults.plan(route, { drop: 'before-effect' }, Infinity)
+    expect((await openEmail(message)).email.id).toBe(message.id)
+    expect((await readEmail(message)).id).toBe(message.id)
+  },
+)
+
 test.each([true, false])(
   'opening keeps labels and the reply link (conversation: %s)',
   async conversationView => {
@@ -481,6 +495,36 @@ test('a large IMAP message, whose text is not stored ahead, opens with its text,
   expect((await readLog()).match(/ op:read .*outcome:ok/g)).toHaveLength(1)
   const { snippet, textBody } = email
   expect(await stores().storage.getEmail(emailId)).toMatchObject({ snippet, textBody })
+})
+
+test('an IMAP message that is nothing but a file opens without a network', async () => {
+  const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const { mailbox, accountId, account, stores, prefetchClock, query } = opened
+  const other = await opened.connectOtherClient()
+  const headers = ['Message-ID: <scan@post.example>', 'Subject: Scan', 'Content-Type: application/pdf', '']
+  await other.append('INBOX', [...headers, '%PDF', ''].join('\r\n'))
+  await opened.open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  await waitFor('the prefetch', async () => {
+    await prefetchClock.advance(2000)
+    return query('SELECT has_full_body FROM emails WHERE account_id = ?', accountId)[0] === 1
+  })
+  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  const params = { emailId, accountId, accountEmail: account.address }
+  const openOffline = async () => {
+    forceOffline(true)
+    const { email } = await openEmail(mailbox, params).finally(() => forceOffline(false))
+    return email.subject
+  }
+  expect(await openOffline()).toBe('Scan')
+  const { storage } = stores()
+  for (const read of [readEmail, openEmail]) {
+    await storage.updateEmailBody(emailId, {})
+    await storage.upsertBodyForPrefetch(emailId, null, null)
+    await expect(openOffline()).rejects.toThrow()
+    await read(mailbox, params)
+    expect(await openOffline()).toBe('Scan')
+  }
 })
 
 test('an IMAP message opens before its conversation is searched for, which follows behind', async () => {

@@ -61,7 +61,9 @@ const writeBodies = async ({ storage }: PrefetchContext, messages: readonly Emai
     if (!id) continue
     const { snippet, attachments } = message
     const extras = { ...pickInvitation(message), ...(snippet && { snippet }), attachments }
-    writes.set(id, await storage.upsertBodyForPrefetch(id, htmlBody ?? null, textBody ?? null, extras))
+    // An IMAP message that has none says null. One that is so large that its text was left out does not name it.
+    const text = textBody === null ? '' : (textBody ?? null)
+    writes.set(id, await storage.upsertBodyForPrefetch(id, htmlBody ?? null, text, extras))
   }
   return writes
 }
