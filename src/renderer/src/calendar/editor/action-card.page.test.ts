@@ -106,6 +106,15 @@ test('a series is shown on the days on which it falls here, and saved on those o
   expect(server.confirmed[0]).not.toHaveProperty('timezone')
 })
 
+test('the time zone is named after its city as in the rest of the calendar', async () => {
+  await openCard({
+    event: createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'America/Sao_Paulo', 'gmail-a'),
+  })
+  await expect
+    .element(page.getByRole('button', { name: /^Change the time zone/ }))
+    .toHaveTextContent('São Paulo')
+})
+
 test('a series that would end before it starts is not saved, and says why', async () => {
   const { server, results, tracked } = await openCard({ event: CREATE })
   await page.getByRole('radio', { name: 'Custom' }).click()

@@ -16,9 +16,10 @@ test('the keyboard goes into the reason for a cancellation, and back when the bo
     cancellingId: 'other' as string | null,
   })
   showComponent(BookingCard, {
-    booking: { ...booking, startTime, endTime, answers: {} },
+    booking: { ...booking, startTime, endTime, answers: {}, inviteeTimezone: 'America/Sao_Paulo' },
     panel: { state },
   })
+  await expect.element(page.getByText(/Guest in São Paulo$/)).toBeVisible()
   const cancel = page.getByRole('button', { name: 'Cancel the booking' })
   await cancel.click()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
