@@ -7,6 +7,8 @@ import { type ShellHost, useShellHost } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { CreditSummary, PublicSession } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -45,6 +47,21 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
         data: [accounts[1]?.id, 'outlook-office'].includes(accountId)
           ? [{} as ScheduledEmail, {} as ScheduledEmail]
           : [],
+      }),
+      // A save that has failed for good stays in the queue, too.
+      listFailedDraftIds: account => ({
+        success: true,
+        data: recordOf(account).accountId === 'outlook-office' ? ['failed'] : [],
+      }),
+      opsListOutbox: () => ({
+        success: true,
+        data: [
+          { accountId: 'outlook-office', emailId: 'failed', opType: 'draft-upsert', status: 'dead' },
+          { accountId: accounts[1]?.id, emailId: 'waiting', opType: 'draft-upsert', status: 'queued' },
+          { accountId: accounts[1]?.id, emailId: 'saved', opType: 'draft-upsert', status: 'confirmed' },
+          { accountId: accounts[1]?.id, emailId: 'read', opType: 'mark-read', status: 'queued' },
+          { accountId: accounts[0]?.id, emailId: 'other', opType: 'draft-upsert', status: 'queued' },
+        ] as OutboxEntry[],
       }),
     },
   })
@@ -128,7 +145,7 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   expect(grants.calls).toHaveLength(1)
 })
 
-test('a removal tells of scheduled mail and a shared mailbox that go too, and the keyboard goes on from the list', async () => {
+test('a removal tells of scheduled mail, unsaved drafts and a shared mailbox that go too, and the keyboard goes on from the list', async () => {
   const { dropLastMailbox, shareMailbox } = showSettings()
   requestSettings('accounts')
   await expect.element(button('Remove outlook@mail.test')).toBeVisible()
@@ -137,6 +154,9 @@ test('a removal tells of scheduled mail and a shared mailbox that go too, and th
   await remove.click()
   const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
   await expect.element(question.getByText('4 scheduled messages will not be sent.')).toBeVisible()
+  await expect
+    .element(question.getByText('2 drafts exist only in Vedovud and will be deleted.'))
+    .toBeVisible()
   await expect
     .element(question.getByText(/of outlook@mail.test and office@mail.test disappear/))
     .toBeVisible()
