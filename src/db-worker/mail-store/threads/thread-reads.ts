@@ -11,6 +11,8 @@ import { _applyOverlayBatch } from '../core/overlay-rows.ts'
 import {
   bClassFolderOverlay,
   folderReadMaskForEmail,
+  OVERLAY_ACTIVE_STATUSES,
+  payloadValue,
   threadDeleteOverlay,
   unreadOverlayExpr,
 } from '../core/overlay-sql.ts'
@@ -68,6 +70,19 @@ const shownMembers = (view: ThreadView): string => {
   return `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS} AND ${HAS_SHOWN_PLACE}
     ${view.viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account', folder)}` : ''}`
 }
+
+/** The user's last word on it, until the cache says so itself; null when there is none. Takes `account`. */
+const IS_CALLED_NO_SPAM = `(
+  SELECT live.op_type = 'not-spam' FROM op_queue live
+  WHERE live.account_id = :account AND live.email_id = e.id AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+    AND ${payloadValue('retired')} IS NULL AND live.op_type IN ('mark-spam', 'report-phishing', 'not-spam')
+  ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
+
+const DISCARDED_THREADS_SQL = `
+  SELECT e.thread_id AS id FROM emails e
+  WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${HELD_BY_ACCOUNT}
+  GROUP BY e.thread_id
+  HAVING max(coalesce(${IS_CALLED_NO_SPAM}, ${HAS_SHOWN_PLACE}) AND ${threadDeleteOverlay('e.id', ':account')}) = 0`
 
 const bindView = (view: ThreadView) => ({
   trash: view.includeTrash === true ? 1 : 0,
@@ -182,6 +197,16 @@ export const threadReads = (store: StoreContext) => {
         rows.map(row => rowToEmail(row, row)),
       )
     },
+
+    /** Those of the conversations of which all stored mail is in the trash or spam, or on its way there. */
+    listDiscardedThreads: (accountId: string, threadIds: readonly string[]): readonly string[] =>
+      store
+        .all<{ id: string }>(DISCARDED_THREADS_SQL, {
+          account: accountId,
+          threads: JSON.stringify(threadIds),
+          ...bindView({}),
+        })
+        .map(({ id }) => id),
 
     /** For the badges of a list. Conversations without a message to show are missing. */
     getThreadCounts(

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { ok } from '#local-backend/answers.ts'
 import { snoozes, stateOf } from '#local-backend/mail/snoozes.ts'
+import { SNOOZED_FOLDER_ID } from '#shared/mail/folder-ids.ts'
 import { UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
@@ -124,6 +125,33 @@ test('ended by the user, a snooze leaves the conversation where its date puts it
   expect(await list()).toEqual([newer.id, older.id])
   expect(await dataOf(call.unsnoozeThread(thread))).toBe(true)
 })
+
+test.each(['gmail', 'outlook'] as const)(
+  '%s: reported as spam, a snoozed conversation is listed and counted no more, until the report is undone',
+  async platform => {
+    const { call, thread, older, newer, inboxId, server, list, sync, untilSettled } =
+      await openInbox(platform)
+    const { accountId } = thread
+    const message = { accountId, emailId: older.id, folderId: SNOOZED_FOLDER_ID }
+    const listSnoozed = async () => {
+      const { emails, total } = await dataOf(call.listSnoozedEmails(thread))
+      const { records } = await dataOf(call.listSnoozed({ ...thread, force: true }))
+      return [emails.map(({ id }) => id), total, records.length]
+    }
+    await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+    expect(await listSnoozed()).toEqual([[older.id], 1, 1])
+    await dataOf(call.markSpam(message))
+    expect(await listSnoozed()).toEqual([[], 0, 0])
+    await untilSettled()
+    expect(await listSnoozed()).toEqual([[], 0, 0])
+
+    await dataOf(call.markNotSpam({ ...message, restoreFolderId: SNOOZED_FOLDER_ID }))
+    await untilSettled()
+    await sync()
+    expect(await listSnoozed()).toEqual([[older.id], 1, 1])
+    expect([await list(), server.find(older.id)?.folderIds]).toEqual([[newer.id], [inboxId]])
+  },
+)
 
 test.for([
   ['taken back here', 'the archive'],

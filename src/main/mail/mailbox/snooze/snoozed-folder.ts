@@ -69,8 +69,19 @@ export const listSnoozedEmails = async (
   }
 }
 
+/** The server keeps the snooze of what was thrown away or reported as spam, and an undo brings that back. */
+const listAllRecords = async (mailbox: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
+  const page = await fetchAllRecords(mailbox, account)
+  const threadIds = page.records.map(({ threadId }) => threadId)
+  const discarded = await mailbox.storage?.listDiscardedThreads(account.accountId, threadIds)
+  return { ...page, records: page.records.filter(({ threadId }) => !discarded?.includes(threadId)) }
+}
+
 /** Its cursor is set only when there are still more. */
-const listAllRecords = async ({ api, log }: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
+const fetchAllRecords = async (
+  { api, log }: MailboxContext,
+  account: SnoozeAccount,
+): Promise<SnoozedPage> => {
   // A snooze that begins meanwhile moves those behind it, and the last one of a page then comes again on the next.
   const records = new Map<string, SnoozeRecord>()
   let cursor: string | undefined

@@ -1,6 +1,6 @@
 // What only the cache knows at the moment of a removal, and an undo needs later.
 
-import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import { isGmailMarkLabel, isGmailUserLabel, isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import type { OpApply } from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { hasStableMoveIds, removalReversible } from '../op-families.ts'
@@ -24,14 +24,21 @@ export const _removalUndoContexts = async (
 
   const emailIds = needy.map(({ emailId }) => emailId)
   const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds)
-  const contextOf = (item: RemovedMessage): UndoContext => {
+  /** A snooze takes mail out of the inbox on this device only. */
+  const isInInbox = async (emailId: string, folders: readonly string[]): Promise<boolean> =>
+    inbox !== null &&
+    (folders.includes(inbox) ||
+      (folders.every(isNoGmailPlace) && (await cache.isSnoozeHidden(accountId, { emailId }))))
+  const contextOf = async (item: RemovedMessage): Promise<UndoContext> => {
     const folders = foldersById.get(item.emailId) ?? []
-    const wasInInbox = inbox !== null && folders.includes(inbox)
+    const wasInInbox = await isInInbox(item.emailId, folders)
     const physicalSourceFolder = wasInInbox ? inbox : folders.find(isRestorableFolder)
     return {
       ...(tracksInbox(item) && { wasInInbox }),
       ...(physicalSourceFolder && !isRestorableFolder(item.sourceFolder) && { physicalSourceFolder }),
     }
   }
-  return new Map(needy.map(item => [item.emailId, contextOf(item)]))
+  return new Map(await Promise.all(needy.map(async item => [item.emailId, await contextOf(item)] as const)))
 }
+
+const isNoGmailPlace = (folderId: string): boolean => isGmailUserLabel(folderId) || isGmailMarkLabel(folderId)

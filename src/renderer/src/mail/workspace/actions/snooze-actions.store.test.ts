@@ -91,6 +91,20 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
   expect(store.detail?.subject).toBe('Later')
 })
 
+test('reported as spam, a snoozed conversation leaves the list at once, and the undo brings it back', async () => {
+  const { workspace, rowOf, subjects, count, snooze, showSnoozed, clickUndo } = await openInbox()
+  const later = rowOf('Later')
+  await snooze(later, 60 * MINUTE_MS)
+  await expect.poll(count).toBe(1)
+  await showSnoozed()
+  await workspace.onBulkSpam([later.id])
+  await expect.poll(subjects).toEqual([])
+  expect(count()).toBe(0)
+  await clickUndo()
+  await expect.poll(subjects).toEqual(['Later'])
+  expect(count()).toBe(1)
+})
+
 test('the snoozed mail of a mailbox that did not answer at first comes into the open list by itself', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())

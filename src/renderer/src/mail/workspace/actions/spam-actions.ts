@@ -27,12 +27,21 @@ export const createSpamActions = ({ store, list, actions, log }: Context) => {
   const showError = (key: 'mail.toast.spamUndoFailed' | 'mail.toast.phishingFailed'): void =>
     void user.showToast({ tone: 'error', text: t(key), logKey: key })
 
+  /** No push reloads the list of snoozed mail at once. */
+  const updateSnoozed = (items: readonly SpamActionItem[]): void => {
+    const accountIds = [...new Set(items.map(({ accountId }) => accountId))]
+    if (store.isSnoozedView) void store.probeSnoozedVisibility({ accountIds, force: true })
+  }
+
   /** The undo is a change of its own: the same messages are marked as not spam, and return to their folder. */
   const offerUndo = (key: ReportKey, items: readonly SpamActionItem[]): void => {
+    updateSnoozed(items)
     const undo = async (): Promise<void> => {
       const isSameUser = user.fence()
-      if (!(await store.bulkMarkNotSpam(items, 'toolbar')) && isSameUser())
-        showError('mail.toast.spamUndoFailed')
+      const isUndone = await store.bulkMarkNotSpam(items, 'toolbar')
+      if (!isSameUser()) return
+      if (!isUndone) showError('mail.toast.spamUndoFailed')
+      updateSnoozed(items)
     }
     user.showToast({
       text: t(key, { n: items.length }),
