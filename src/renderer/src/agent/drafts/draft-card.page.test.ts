@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
-import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
+import type { VedovudDraftParams, VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
@@ -19,13 +19,19 @@ const FILE = `<vedovud-to>bo@mail.test, Ada</vedovud-to>
 <vedovud-html><p>They are ready.</p></vedovud-html>
 `
 
+const SAVED = { draftId: 'd1', messageId: 'm1' }
+
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
+const storedAt = (storageUrl: string) => ok({ storageUrl, pageUrl: null })
 
 const showCard = (path: string) => {
   const stored: { htmlBody?: string } = {}
   const sent: VedovudDraftParams[] = []
   const written: string[] = []
   const reviews: string[] = []
+  const saved: VedovudDraftParams[] = []
+  const server = { save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED }
+  const uploads: PromiseWithResolvers<ReturnType<typeof storedAt>>[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
   const { push, wouldQuitLoseWords } = openPageBridge({
@@ -34,6 +40,11 @@ const showCard = (path: string) => {
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
       getPendingDraft: () => ok(null),
       readEmail: ({ emailId }) => ok(readDraft(emailId)),
+      uploadAttachment() {
+        const upload = Promise.withResolvers<ReturnType<typeof storedAt>>()
+        uploads.push(upload)
+        return upload.promise
+      },
     },
     sendCheck: {
       review(requestId) {
@@ -46,7 +57,10 @@ const showCard = (path: string) => {
         sent.push(message)
         return ok({ messageId: 'm2' })
       },
-      vedovudDraftUpsert: () => ok({ draftId: 'd1', messageId: 'm1' }),
+      async vedovudDraftUpsert(draft) {
+        saved.push(draft)
+        return ok(await server.save())
+      },
       projectFileSave({ content }) {
         written.push(content)
         return ok({})
@@ -61,8 +75,17 @@ const showCard = (path: string) => {
   const close = (): void => {
     isOpen.value = false
   }
-  return { push, wouldQuitLoseWords, stored, sent, written, reviews, close }
+  return { push, wouldQuitLoseWords, stored, sent, written, reviews, saved, server, uploads, close }
 }
+
+const attach = (name: string): void => {
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File([name], name, { type: 'text/plain' }))
+  const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer })
+  page.getByRole('textbox', { name: 'Message', exact: true }).element().dispatchEvent(drop)
+}
+
+const namesOf = (draft: VedovudDraftParams | undefined) => draft?.attachments?.map(({ filename }) => filename)
 
 test('a draft of the agent waits for the person whom it names without an address, also when it is opened again', async () => {
   const { sent, written } = showCard('out/Open name.vedovud')
@@ -128,4 +151,29 @@ test('who leaves a draft of the agent while it is checked before it is sent lear
     .poll(() => useAppToast().toasts.value.map(({ text }) => text))
     .toContain('“Samples” was not sent')
   expect(sent).toEqual([])
+})
+
+test('a file whose upload ends while a draft of the agent is saved stays in it', async () => {
+  const { wouldQuitLoseWords, saved, server, uploads } = showCard('out/Files.vedovud')
+  const save = page.getByRole('button', { name: 'Save draft' })
+  await expect.element(save).toBeEnabled()
+  attach('Offer.txt')
+  await expect.poll(() => uploads.length).toBe(1)
+  uploads[0]?.resolve(storedAt('private://offer'))
+  await expect.element(save).toBeEnabled()
+  attach('Plan.txt')
+  await expect.poll(() => uploads.length).toBe(2)
+
+  const answer = Promise.withResolvers<VedovudDraftSaveResult>()
+  server.save = () => answer.promise
+  const saving = wouldQuitLoseWords()
+  await expect.poll(() => saved.length).toBe(1)
+  uploads[1]?.resolve(storedAt('private://plan'))
+  await expect.element(save).toBeEnabled()
+  const offer = { id: 'a1', filename: 'Offer.txt', mimeType: 'text/plain', size: 9 }
+  const attachments = [{ ...offer, contentId: null, isInline: false, storageUrl: null }]
+  answer.resolve({ ...SAVED, attachments })
+  await saving
+  await save.click()
+  await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Offer.txt', 'Plan.txt'])
 })

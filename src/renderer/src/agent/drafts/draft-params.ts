@@ -30,7 +30,10 @@ export const createDraftParams = ({
       includeOriginal: state.serverQuoteFallback,
       draftId: ownIdentity?.draftId ?? null,
       emailId: ownIdentity?.messageId ?? null,
-      ...(attachments && { attachments }),
+      // One that is still on its way, or has failed, has no bytes that a server could read.
+      ...(attachments && {
+        attachments: attachments.filter(({ status }) => !status || status === 'uploaded'),
+      }),
       accountId: account.id,
     }
   },

@@ -301,7 +301,6 @@ const describeAttachment = (entry: ComposeAttachmentRef): readonly unknown[] => 
   entry.size,
   entry.isInline ?? false,
   entry.contentId ?? null,
-  entry.status === 'uploading' || entry.status === 'failed',
   entry.storageUrl ?? entry.pageUrl ?? null,
   entry.originAttachmentId ?? null,
   entry.orvistoFileId ?? entry.orvistoPath ?? null,
