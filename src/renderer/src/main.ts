@@ -9,6 +9,7 @@ import SideWindow from './app/side-window.vue'
 import { createCalendarEntryPort } from './calendar/entry-port.ts'
 import { installActivityPing } from './core/activity-ping.ts'
 import { endPressesInFrames } from './core/frame-presses.ts'
+import { copyInLightTheme } from './core/html/copied-colors.ts'
 import { followComputerZone, i18n, initI18n, isRTL } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
 import { DEFAULT_BINDINGS, RIGHT_TO_LEFT_BINDINGS } from './core/keymap/default-bindings.ts'
@@ -99,6 +100,7 @@ followComputerZone()
 endPressesInFrames()
 returnFocusToEnabled()
 void initTheme()
+copyInLightTheme(document)
 void initAppPreferences()
 // The first thing that the user sees is in the right language. Not awaited: the scripts of the screens import from this
 // one, and would wait for its end.

@@ -28,8 +28,12 @@ export const removeLightInk = (content: HTMLElement): void => {
 const isLinkInOurColor = (element: Element): boolean => {
   const { color } = getInlineStyle(element)
   if (!color || !matchesSelector(element, 'a')) return false
-  const ours = parseColorWithAlpha(getComputedStyle(document.body).getPropertyValue('--color-text-link'))
-  return ours !== null && JSON.stringify(ours) === JSON.stringify(parseColorWithAlpha(color))
+  const tokens = getComputedStyle(document.body)
+  // The second is that of the light theme, in which text is copied.
+  return ['--color-text-link', '--accent-link'].some(token => {
+    const ours = parseColorWithAlpha(tokens.getPropertyValue(token))
+    return ours !== null && JSON.stringify(ours) === JSON.stringify(parseColorWithAlpha(color))
+  })
 }
 
 const isLightGrey = (value: string): boolean => {

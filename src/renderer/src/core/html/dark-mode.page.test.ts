@@ -1,6 +1,11 @@
 import '../../styles/tokens.css'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { applyDarkModeRewrite, runDarkModeRuntimePass, runDarkModeRuntimePassOn } from './dark-mode.ts'
+import {
+  applyDarkModeRewrite,
+  runDarkModeRuntimePass,
+  runDarkModeRuntimePassOn,
+  showWrittenStyles,
+} from './dark-mode.ts'
 import { parseInertBody } from './dom-access.ts'
 import {
   contrastRatio,
@@ -33,8 +38,8 @@ it.each([
 })
 
 it('gives a dark link the link colour', () => {
-  expect(applyDarkModeRewrite('<a style="color:#333">a</a>', DARK_EMAIL_THEME)).toBe(
-    `<a style="color: ${link}">a</a>`,
+  expect(applyDarkModeRewrite('<a style="color:#333">a</a>', DARK_EMAIL_THEME)).toContain(
+    `<a style="color: ${link}"`,
   )
 })
 
@@ -98,6 +103,20 @@ it('leaves no text of a newsletter below its contrast, and keeps the brand colou
   const styleOf = (selector: string) => getComputedStyle(shown.querySelector(selector) as Element)
   expect(styleOf('[bgcolor=gold]').backgroundColor).toBe('rgb(255, 215, 0)')
   expect(styleOf('h1').color).toBe('rgb(59, 120, 231)')
+})
+
+it('gives the styles of a mail back for a while, and none that it has hidden', () => {
+  const box = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => box.remove())
+  const mail = '<p style="color:#333">a</p><p data-vdv-style="background: url(/seen)">b</p>'
+  box.innerHTML = applyDarkModeRewrite(mail, DARK_EMAIL_THEME)
+  runDarkModeRuntimePassOn(box, DARK_EMAIL_THEME)
+  const readStyles = () => [...box.children].map(text => text.getAttribute('style'))
+  const dark = readStyles()
+  const showDark = showWrittenStyles(box)
+  expect(readStyles()).toEqual(['color:#333', ''])
+  showDark()
+  expect(readStyles()).toEqual(dark)
 })
 
 it('looks at each element a few times, however many lie within each other', () => {

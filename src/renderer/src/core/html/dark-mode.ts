@@ -9,6 +9,7 @@ import {
   getOwnerDocument,
   getParentElement,
   parseInertBody,
+  removeAttribute,
   selectAll,
   setAttribute,
 } from './dom-access.ts'
@@ -33,6 +34,8 @@ import {
 } from './inline-style.ts'
 
 const BG_REWRITTEN_ATTR = 'data-vdv-bg'
+/** Holds the style that the mail came with. */
+const WRITTEN_STYLE_ATTR = 'data-vdv-style'
 const DRAWN_ELEMENTS = ':not(script, style, link)'
 const BORDER_SHORTHANDS = ['border', 'border-left', 'border-right', 'border-top', 'border-bottom']
 const WHITE: Rgb = { r: 255, g: 255, b: 255 }
@@ -50,6 +53,9 @@ type DrawnText = Readonly<{
 export const applyDarkModeRewrite = (html: string, colors: EmailThemeColors): string => {
   if (!html) return html
   const body = parseInertBody(html)
+  // A mail could hide styles there from whatever has made it safe.
+  for (const element of selectAll(body, `[${WRITTEN_STYLE_ATTR}]`))
+    removeAttribute(element, WRITTEN_STYLE_ATTR)
   const findBehind = createBackgroundSearch(
     null,
     element => extractLastBackground(getAttribute(element, 'style') ?? '')?.[1],
@@ -89,8 +95,30 @@ export const runDarkModeRuntimePassOn = (root: Element, colors: EmailThemeColors
   }
 }
 
-const forceStyle = (element: Element, property: string, value: string): void =>
+/** Takes both passes back, for HTML that has gone through the first. Answers how they are in force again. */
+export const showWrittenStyles = (root: Element): (() => void) => {
+  const rewritten = selectAll(root, `[${WRITTEN_STYLE_ATTR}]`).map(element => ({
+    element,
+    style: getAttribute(element, 'style') ?? '',
+    written: getAttribute(element, WRITTEN_STYLE_ATTR) ?? '',
+  }))
+  for (const { element, written } of rewritten) {
+    setAttribute(element, 'style', written)
+    removeAttribute(element, WRITTEN_STYLE_ATTR)
+  }
+  return () => {
+    for (const { element, style, written } of rewritten) {
+      setAttribute(element, 'style', style)
+      setAttribute(element, WRITTEN_STYLE_ATTR, written)
+    }
+  }
+}
+
+const forceStyle = (element: Element, property: string, value: string): void => {
+  if (getAttribute(element, WRITTEN_STYLE_ATTR) === null)
+    setAttribute(element, WRITTEN_STYLE_ATTR, getAttribute(element, 'style') ?? '')
   getInlineStyle(element).setProperty(property, value, 'important')
+}
 
 const rewriteInlineStyle = (
   element: Element,
@@ -128,7 +156,9 @@ const rewriteInlineStyle = (
     if (readable) changes.set('color', readable)
   }
 
-  if (changes.size > 0) setAttribute(element, 'style', serializeStyle(new Map([...style, ...changes])))
+  if (changes.size === 0) return
+  setAttribute(element, WRITTEN_STYLE_ATTR, written)
+  setAttribute(element, 'style', serializeStyle(new Map([...style, ...changes])))
 }
 
 /** Null where the background may stay. */

@@ -1,9 +1,9 @@
 // The whole document of the reading frame, as text.
 
-import { applyDarkModeRewrite } from '#renderer/core/html/dark-mode.ts'
+import { applyDarkModeRewrite, showWrittenStyles } from '#renderer/core/html/dark-mode.ts'
 import { disarmMarkup } from '#renderer/core/html/disarm-markup.ts'
-import { getDocumentPart, listAttributes } from '#renderer/core/html/dom-access.ts'
-import type { EmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { getDocumentPart, listAttributes, selectAll } from '#renderer/core/html/dom-access.ts'
+import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { findTextDirection } from '#renderer/core/html/text-direction.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
@@ -43,11 +43,23 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(options.loadRemoteImages)}">`,
     // Many servers refuse their pictures to every web site but their own.
     '<meta name="referrer" content="no-referrer">',
-    `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
+    `<style>${buildFrameStyles(look)}</style>`,
     // No closing tags follow: they would complete a tag that the mail left open.
     `</head><body id="${BODY_ROOT_ID}" dir="${findTextDirection(content)}">${content}`,
   ].join('')
   return { html, blocked }
+}
+
+/** For a frame that is dark. Answers how it becomes so again. */
+export const showLightFrame = (frameDocument: Document, look: FrameLook): (() => void) => {
+  const [styles] = selectAll(getDocumentPart(frameDocument, 'head'), 'style')
+  const show = (shown: FrameLook): void => styles?.replaceChildren(buildFrameStyles(shown))
+  show({ ...look, theme: 'light', colors: getEmailThemeColors(false) })
+  const showRewrittenStyles = showWrittenStyles(getDocumentPart(frameDocument, 'documentElement'))
+  return () => {
+    showRewrittenStyles()
+    show(look)
+  }
 }
 
 /**
@@ -92,7 +104,7 @@ const TEXT_BLOCKS =
   ':is(body, p, div, table, td, th, ul, ol, li, pre, blockquote, h1, h2, h3, h4, h5, h6):not([class^="vdv-print-"])'
 
 /** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
-const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => `
+const buildFrameStyles = ({ theme, colors, font, layout }: FrameLook): string => `@layer ${FRAME_LAYER} {
   html { color-scheme: ${theme} !important; scrollbar-width: thin; }
   body { display: flow-root; margin: 0; color: ${colors.text}; font: ${font}; overflow-wrap: break-word; }
   :any-link { color: ${colors.link}; }
@@ -122,4 +134,4 @@ const buildBaseStyles = ({ theme, colors, font, layout }: FrameLook): string => 
   .inline-att-size { flex: none; }
   ${layout === 'pane' ? PANE_STYLES : ''}
   ${theme === 'dark' ? `html, body { background: transparent !important; color: ${colors.text} !important; }` : ''}
-`
+}`
