@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { describeDeliveredFile } from './delivered-file.ts'
 
 test('a file is told by its name, its kind and the words of the agent', () => {
@@ -27,4 +28,16 @@ test('a file is told by its name, its kind and the words of the agent', () => {
       file: { previewable },
     })
   }
+})
+
+test('the kind of a file is named in the language of the user', () => {
+  i18n.global.setLocaleMessage('de-DE', {
+    agent: { card: { fileKind: { spreadsheet: 'Tabelle' } } },
+  } as never)
+  i18n.global.locale.value = 'de-DE'
+  onTestFinished(() => {
+    i18n.global.locale.value = 'en-US'
+  })
+  const kindOf = (name: string) => describeDeliveredFile({ name, path: name }).about
+  expect(['Fees.xlsx', 'Fees.pdf'].map(kindOf)).toEqual(['Tabelle', 'PDF'])
 })

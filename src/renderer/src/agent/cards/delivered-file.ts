@@ -1,6 +1,7 @@
 // What the card of delivered files says of each.
 
 import { indexByKey } from '#renderer/core/formats/file-types.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { previewType } from '../files/file-kind.ts'
 import type { TurnFile } from '../session/types.ts'
 
@@ -17,15 +18,10 @@ export type DeliveredFileView = Readonly<{
   file: ProducedFile
 }>
 
-/** These are names of formats and the same in every language, like the endings themselves. */
-const LABELS = indexByKey([
+/** The same in every language, like the endings themselves. */
+const FORMATS = indexByKey([
   ['Markdown', ['md', 'markdown']],
   ['PDF', ['pdf']],
-  ['Text', ['txt']],
-  ['Document', ['rtf', 'doc', 'docx']],
-  ['Spreadsheet', ['csv', 'tsv', 'xls', 'xlsx']],
-  ['Presentation', ['ppt', 'pptx', 'key']],
-  ['Image', ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg']],
   ['JSON', ['json']],
   ['YAML', ['yaml', 'yml']],
   ['TOML', ['toml']],
@@ -37,8 +33,15 @@ const LABELS = indexByKey([
   ['Go', ['go']],
   ['Rust', ['rs']],
   ['Shell', ['sh']],
-  ['Archive', ['zip', 'tar', 'gz']],
-  ['Skill', ['skill']],
+])
+const KINDS = indexByKey([
+  ['agent.card.fileKind.text', ['txt']],
+  ['agent.card.fileKind.document', ['rtf', 'doc', 'docx']],
+  ['agent.card.fileKind.spreadsheet', ['csv', 'tsv', 'xls', 'xlsx']],
+  ['agent.card.fileKind.presentation', ['ppt', 'pptx', 'key']],
+  ['agent.card.fileKind.image', ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg']],
+  ['agent.card.fileKind.archive', ['zip', 'tar', 'gz']],
+  ['agent.card.fileKind.skill', ['skill']],
 ])
 const DRAFT_LABELS = { vedovud: 'VEDOVUD', qorcal: 'QORCAL' } as const
 
@@ -46,7 +49,8 @@ export const describeDeliveredFile = (file: TurnFile): DeliveredFileView => {
   // A dot at the beginning hides a file, and one in a folder's name tells nothing of it.
   const [, base = file.name, ending = ''] = /^(.*[^/])\.([^./]*)$/s.exec(file.name) ?? []
   const extension = ending.toLowerCase()
-  const label = file.kind ? DRAFT_LABELS[file.kind] : LABELS.get(extension)
+  const kind = KINDS.get(extension)
+  const label = file.kind ? DRAFT_LABELS[file.kind] : kind ? i18n.global.t(kind) : FORMATS.get(extension)
   return {
     base,
     extension,
