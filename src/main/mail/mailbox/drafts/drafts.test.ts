@@ -316,7 +316,7 @@ test('a draft whose text was deleted opens without it', async () => {
 test('text that was deleted from a draft stays away also while its server still has it', async () => {
   const gmail = await openDrafts('gmail')
   const uploadedId = await gmail.upload({ body: '<p>Old</p>' })
-  gmail.backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' })
+  gmail.backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' }, Infinity)
   await gmail.save({ emailId: uploadedId, body: '' })
 
   const imap = await openImapMailCalls()
