@@ -10,6 +10,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
+import { buildForwardHtml } from './quote-block.ts'
 import { composerIsUnedited } from './unedited-rule.ts'
 
 const GMAIL = exampleAccount('gmail', [])
@@ -300,6 +301,19 @@ test('a forward says so when it goes without the files of its message', async ()
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [], hasAttachments: true })
   await showComposer({ mode: 'forward', originMail })
   await expect.element(page.getByRole('alert')).toHaveTextContent('The files could not be loaded. Try again.')
+})
+
+test("a file that was taken out of the agent's forward stays out when its draft is opened again", async () => {
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [file('a', 'plan.txt')] })
+  const openDraft = async (html: string, isEdited: boolean) => {
+    const initialDraft = { to: [], cc: [], bcc: [], subject: 'Fwd: Plan', html, text: '', isEdited }
+    const { snapshot } = await showComposer({ mode: 'draft', quoteMode: 'forward', originMail, initialDraft })
+    return snapshot()?.attachments?.map(({ filename }) => filename)
+  }
+  expect(await openDraft('<p>See</p>', false)).toEqual(['plan.txt'])
+  expect(await openDraft(buildForwardHtml(originMail), true)).toEqual([])
+  // The message could not be read when the user has written this.
+  expect(await openDraft('<p>See</p>', true)).toEqual(['plan.txt'])
 })
 
 test('many recipients and files leave room for the text in a low window', async () => {

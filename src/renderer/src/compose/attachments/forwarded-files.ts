@@ -12,6 +12,7 @@ import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { forwardedNameOf, isQuotableFilePart, quotableFileIdentity } from '../file-identity.ts'
 import { originGroupFields } from '../origin-group.ts'
+import { containsReferenceQuote } from '../quote-block.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
 import { convertSeededOriginCopies } from './attachment-reconcile.ts'
 import { createSizeLimit } from './size-limit.ts'
@@ -66,6 +67,13 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
 
     /** Answers how many it has taken along. The cited ones are the pictures of the body. */
     inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {
+      const { isEdited, html } = inputs.initialDraft ?? {}
+      // An earlier composer had them with the quote, and the user has taken out what is missing.
+      if (isEdited && containsReferenceQuote(html ?? '')) {
+        // Without a list the server could take them along.
+        state.userTouchedAttachments = true
+        return 0
+      }
       if (state.attachments.length === 0 && hasUnknownFiles(origin))
         actions.reportAttachmentErrors(i18n.global.t('agent.header.filesUnavailable'))
       const files = inheritableOriginTargets(origin, citedCids, state.attachments)
