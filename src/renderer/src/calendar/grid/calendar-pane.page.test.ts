@@ -35,6 +35,8 @@ const allDay = (first: number, last: number) => ({
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
   localStorage.clear()
+  // From the first drawing on: the week opens at the hour that it is.
+  localStorage.setItem('vedovud.calendar.referenceTimezone', '"UTC"')
   await page.viewport(1100, 700)
   return () => vi.useRealTimers()
 })
@@ -51,7 +53,6 @@ const openWeek = async (events: readonly CalendarEvent[], props: Record<string, 
     h('div', { style: 'display: flex; height: 700px' }, h(CalendarPane, { active: true, ...props })),
   )
   const calendar = useCalendar()
-  calendar.setReferenceTz('UTC')
   calendar.pinnedTimezones = ['UTC']
   await expect.poll(() => calendar.events.length).toBe(events.length)
   return { calendar }
