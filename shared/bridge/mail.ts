@@ -313,6 +313,8 @@ export const mailTable = {
   moveToFolderBatch: operation<[batch: BatchChange & TargetFolder & UndoneMove], BatchOutcome>(),
   deleteBatch: operation<[batch: BatchChange & SourceFolder], RemovalOutcome>(),
   undoRemoval: operation<[request: UndoRemovalRequest], UndoRemovalResult>(),
+  /** While the user is still about to undo these: once a removal has reached an IMAP server, nothing takes it back. */
+  prolongUndo: operation<[opIds: readonly string[]], true>(),
   /** Waits for the server. The new tree comes with `onAccountsUpdated`. */
   createFolder: operation<[folder: NewFolder], Folder>(),
 

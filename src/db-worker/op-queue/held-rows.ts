@@ -64,6 +64,16 @@ export const heldRows = (store: StoreContext) => {
         accountId,
       ),
 
+    /** Those of the changes that are still held back. */
+    prolongHeldRemovals: (opIds: readonly string[], untilMs: number): number =>
+      store.run(
+        `UPDATE op_queue SET next_retry_at = ?
+        WHERE id IN (SELECT value FROM json_each(?)) AND status = 'queued' AND attempt_count = 0 AND next_retry_at > ?`,
+        untilMs,
+        JSON.stringify(opIds),
+        readQueueClock(store),
+      ),
+
     /** For IMAP servers, which this device reaches by itself, once they can be reached again. */
     releaseAwaitedServers: (accountId: string | null = null): number =>
       release(`last_error = '${waitErrorForProvider('imap')}'`, accountId),

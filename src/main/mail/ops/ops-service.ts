@@ -67,7 +67,7 @@ import {
 } from './sending/send.ts'
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
-import { undoRemoval } from './undo/undo-removal.ts'
+import { prolongUndo, undoRemoval } from './undo/undo-removal.ts'
 import { type FiledEmail, takeBackUnsentMoves } from './undo/unsent-moves.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
@@ -162,6 +162,10 @@ export class OpsService {
 
   disconnectAccount(accountId: string, keepElsewhere?: KeepElsewhere): Promise<void> {
     return disconnectAccount(this.#context, accountId, keepElsewhere)
+  }
+
+  prolongUndo(opIds: readonly string[]): Promise<void> {
+    return prolongUndo(this.#context, opIds)
   }
 
   undoRemoval(request: UndoRemovalRequest): Promise<UndoRemovalResult> {

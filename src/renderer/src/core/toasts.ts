@@ -25,6 +25,8 @@ export type ToastSpec = Readonly<{
   duration?: number
   /** Counts only beside a secondary action: there must be a way out. */
   hideClose?: boolean
+  /** Its time is over, and it stays for as long again because it has the focus. */
+  onStay?: () => unknown
   /** Something is lost with it, so no newer one takes its place. */
   mustStay?: boolean
   /** Tells in the log which notice was shown: the key of its text. */
@@ -127,8 +129,10 @@ const startTimer = (toast: AppToast): void => {
 }
 
 export const endToast = (toast: AppToast): void => {
-  if (hasFocus(toast.id)) startTimer(toast)
-  else dismissToast(toast.id)
+  if (hasFocus(toast.id)) {
+    toast.onStay?.()
+    startTimer(toast)
+  } else dismissToast(toast.id)
 }
 
 const stopTimer = (id: string): void => {

@@ -110,6 +110,8 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
       answerMail(mailService, 'undoRemoval', () =>
         queue().undoRemoval({ ...request, opIds: requireList(request?.opIds).map(requireText) }),
       ),
+    prolongUndo: (_window, opIds) =>
+      confirmMail(mailService, 'prolongUndo', () => queue().prolongUndo(requireList(opIds).map(requireText))),
     createFolder: (_window, folder) =>
       answerMail(mailService, 'createFolder', () =>
         createFolder(mailbox, {
