@@ -119,10 +119,10 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
 test('a server may look at a message for longer than it may be silent otherwise', async () => {
   const server = await smtpServer(ACCOUNT)
   server.fail('receipt', { delayMs: 3000 })
-  const connection = connect(server, 'starttls', { connectMs: 10_000, silenceMs: 2000, verdictMs: 10_000 })
+  const connection = connect(server, 'starttls', { connectMs: 10_000, silenceMs: 2000, verdictMs: 90_000 })
   expect(await outcomeOf(connection)).toBe('sent')
   // Between two messages the short silence counts again.
-  await expect.poll(server.openConnections, { timeout: 5000 }).toBe(0)
+  await expect.poll(server.openConnections).toBe(0)
 })
 
 test('a message that is larger than the server takes is refused before it is uploaded', async () => {

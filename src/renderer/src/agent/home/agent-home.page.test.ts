@@ -108,7 +108,7 @@ test('the to-dos of this computer show at once, stay without network and during 
   push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
   await nextTick()
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => feed.refreshes, { timeout: 5000 }).toBe(1)
+  await expect.poll(() => feed.refreshes).toBe(1)
 })
 
 test('the keyboard stays on a skill whose text cannot be read', async () => {

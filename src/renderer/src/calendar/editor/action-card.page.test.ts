@@ -452,7 +452,7 @@ test('a proposal that two places show is carried out once', async () => {
   await openCard(file)
   await create.first().click()
   await expect
-    .poll(() => page.getByRole('button', { name: 'Open in the calendar' }).elements(), { timeout: 5000 })
+    .poll(() => page.getByRole('button', { name: 'Open in the calendar' }).elements())
     .toHaveLength(2)
   expect(create.elements()).toEqual([])
 })
