@@ -99,10 +99,13 @@ export type AggregateListRequest = ListFilters &
     applyFloor?: boolean
   }>
 
-export type AggregateLoadRequest = StateFilters & Readonly<{ folderKey: FolderKey }>
+export type AggregateLoadRequest = StateFilters &
+  Pick<ListFilters, 'category'> &
+  Readonly<{ folderKey: FolderKey }>
 
-export type AggregateSyncRequest = AggregateLoadRequest &
+export type AggregateSyncRequest = StateFilters &
   Readonly<{
+    folderKey: FolderKey
     /** Also pulls a folder that was pulled a moment ago. */
     force?: boolean
   }>

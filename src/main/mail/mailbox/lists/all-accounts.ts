@@ -41,12 +41,13 @@ export const listFromCacheAggregate = async (
 
   const filters = toStoreFilters(request)
   const view = selectCursorView(request)
+  const pairs = _categorisePairs(mailbox, folders, request.category)
   const hasFloor = request.applyFloor === true && !filters.searchTerm
-  const rows = await storage.getAggregateEmails(_categorisePairs(mailbox, folders, request.category), {
+  const rows = await storage.getAggregateEmails(pairs, {
     ...filters,
     limit: limit + 1,
     beforeDate,
-    floorDate: hasFloor ? await _computeAggregateFloor(mailbox, storage, folders, view) : null,
+    floorDate: hasFloor ? await _computeAggregateFloor(mailbox, storage, pairs, view) : null,
   })
   const emails = rows.slice(0, limit)
   return {
@@ -85,7 +86,8 @@ export const loadMoreAggregate = async (
   const { storage, log } = mailbox
   if (!storage) return { advanced: false }
   const view = selectCursorView(request)
-  const open = await listLoadableEnds(mailbox, storage, _aggregatePairs(mailbox, request.folderKey), view)
+  const folders = _categorisePairs(mailbox, _aggregatePairs(mailbox, request.folderKey), request.category)
+  const open = await listLoadableEnds(mailbox, storage, folders, view)
   const reachable = selectReachable(mailbox, open)
   // Once the others have no more, the load finds out whether such a server is back.
   const ends = reachable.length > 0 ? reachable : open

@@ -16,7 +16,8 @@ import { toThreadMetadata } from './thread-counts.ts'
 
 /** What differs between the list of one account and that of all. */
 type ListSource = Readonly<{
-  folders: readonly FolderPair[]
+  /** Without those that lack the viewed tab: the end of their cached mail must not end its list. */
+  pairs: readonly FolderPair[]
   /** A folder's id, or the key of the folders. */
   viewFolderId: string
   readFloor(storage: SqliteStorageProxy, view: CursorView): Promise<number | null> | 'synced'
@@ -41,9 +42,9 @@ export const listWindowRead = async (
     return { ...EMPTY_RESULT, emails, hasMoreBelow: false, geometry: { total: emails.length, aboveTop: 0 } }
   }
   const source = selectSource(mailbox, request)
-  const pairs = _categorisePairs(mailbox, source?.folders ?? [], request.category)
-  if (!source || pairs.length === 0) return EMPTY_RESULT
+  if (!source || source.pairs.length === 0) return EMPTY_RESULT
 
+  const { pairs } = source
   const { op, limit = DEFAULT_PAGE_SIZE } = request
   const filters = toStoreFilters(request)
   const view = selectCursorView(request)
@@ -76,18 +77,18 @@ export const listWindowRead = async (
 
 const selectSource = (
   mailbox: MailboxContext,
-  { accountId, folderId, folderKey }: ListWindowRequest,
+  { accountId, folderId, folderKey, category }: ListWindowRequest,
 ): ListSource | null => {
   if (accountId && folderId) {
     const viewFolderId = _resolveCanonicalFolderId(mailbox, accountId, folderId) ?? folderId
-    const folder = { accountId, folderId: viewFolderId }
-    return { folders: [folder], viewFolderId, readFloor: () => 'synced' }
+    const pairs = _categorisePairs(mailbox, [{ accountId, folderId: viewFolderId }], category)
+    return { pairs, viewFolderId, readFloor: () => 'synced' }
   }
   if (!folderKey) return null
-  const folders = _aggregatePairs(mailbox, folderKey)
+  const pairs = _categorisePairs(mailbox, _aggregatePairs(mailbox, folderKey), category)
   return {
-    folders,
+    pairs,
     viewFolderId: folderKey,
-    readFloor: (storage, view) => _computeAggregateFloor(mailbox, storage, folders, view),
+    readFloor: (storage, view) => _computeAggregateFloor(mailbox, storage, pairs, view),
   }
 }

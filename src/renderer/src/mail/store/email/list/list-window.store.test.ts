@@ -157,6 +157,36 @@ test.each(['gmail', 'imap', 'all accounts'] as const)(
   },
 )
 
+test('all accounts: a tab reaches its oldest message below the mail of a mailbox without tabs', async () => {
+  const world = await createImapMailbox({ messagesPerMailbox: 5 })
+  const gmail = world.mail.of('gmail')
+  for (const { id } of gmail.messages) gmail.remove(id)
+  const times = Array.from({ length: 60 }, (_, n) => NEWEST_MS - (n + 2) * 3_600_000)
+  for (const date of times) gmail.deliver({ category: 'social', date })
+  const imap = await world.connectOtherClient()
+  for (let n = 59; n >= 0; n--) {
+    const date = new Date(NEWEST_MS - n * 60_000)
+    await imap.append('INBOX', rawMail(`Date: ${date.toUTCString()}`, 'Subject: New', '', 'Hi'), [], date)
+  }
+  await openWithoutStream(world)
+  openStores(world)
+  const store = useEmailStore()
+  await useAccountsStore().load()
+  for (const accountId of [gmail.accountId, world.accountId]) {
+    store.activeAccountId = accountId
+    await store.loadEmails()
+  }
+  store.activeAccountId = null
+  store.activeCategory = 'social'
+  await store.loadEmails({ noNetwork: true })
+  await store.reloadListFromCache()
+
+  const shownTimes = () => store.emails.map(({ date }) => Date.parse(date))
+  expect(shownTimes()).toEqual(times.slice(0, 50))
+  await store.loadMoreEmails('scroll')
+  expect(shownTimes()).toEqual(times)
+})
+
 test('a page that brings nothing is tried three more times, and not after the list is cleared', async () => {
   const { world, main, store, folder, load } = await openList(10)
   await world.mailbox.cache?.setHasMore(folder.accountId, folder.folderId, true)

@@ -64,7 +64,8 @@ const extendWindow = async (store: Store, view: ListView, isSameList: () => bool
   await actions.loadWindowDown()
   if (!isSameList() || hasGrown() || !state.listHasMore || store.listSearchParam()) return hasGrown()
   try {
-    if ('folderKey' in view) await mail.loadMoreAggregate({ ...view, ...readPulledFilter(store) })
+    if ('folderKey' in view)
+      await mail.loadMoreAggregate({ ...view, ...readPulledFilter(store), category: store.category.value })
     else await pullBelowFloor(store, view, isSameList)
   } catch (error) {
     log.warn(`[EmailStore] older page failed reason:${messageOf(error)}`)
