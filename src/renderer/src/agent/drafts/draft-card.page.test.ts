@@ -177,3 +177,15 @@ test('a file whose upload ends while a draft of the agent is saved stays in it',
   await save.click()
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Offer.txt', 'Plan.txt'])
 })
+
+test('a file that still uploads when the card of its draft goes comes into the draft', async () => {
+  const { saved, uploads, close } = showCard('out/Late file.vedovud')
+  const save = page.getByRole('button', { name: 'Save draft' })
+  await expect.element(save).toBeEnabled()
+  attach('Plan.txt')
+  await expect.poll(() => uploads.length).toBe(1)
+  close()
+  await expect.element(save).not.toBeInTheDocument()
+  uploads[0]?.resolve(storedAt('private://plan'))
+  await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Plan.txt'])
+})

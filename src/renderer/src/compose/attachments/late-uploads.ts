@@ -1,7 +1,7 @@
 // A composer can leave the screen while files still upload. It goes on without being seen, for the sake of its draft.
 
 import { until } from '@vueuse/core'
-import { computed } from 'vue'
+import { computed, effectScope } from 'vue'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
@@ -20,13 +20,11 @@ export const createLateUploads = ({ state }: ComposerContext) => {
       if (!uploadsItself.value) return null
       const others = state.attachments.filter(entry => !isOwnUpload(entry))
       const otherIds = new Set(others.map(({ clientId }) => clientId))
-      return until(uploadsItself)
-        .toBe(false)
-        .then(() =>
-          state.attachments.filter(
-            ({ clientId, status }) => status === 'uploaded' && !otherIds.has(clientId),
-          ),
-        )
+      // Whoever asks may be about to leave, and a watcher in their scope would end with them.
+      const ending = effectScope(true).run(() => until(uploadsItself).toBe(false))
+      return Promise.resolve(ending).then(() =>
+        state.attachments.filter(({ clientId, status }) => status === 'uploaded' && !otherIds.has(clientId)),
+      )
     },
 
     /** From an earlier composer of the same draft. They show until `arrival`, and nothing is sent without them. */
