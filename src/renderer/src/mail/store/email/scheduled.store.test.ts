@@ -70,6 +70,13 @@ test('what is scheduled while the list is open appears in its place, and a cance
   expect(main.callsOf('cancelScheduled')).toMatchObject([{ email: { subject: 'between' } }])
 })
 
+test('the scheduled mail of a mailbox that another device has removed leaves the list', async () => {
+  const { world, gmail, subjects } = await openScheduled()
+  world.mail.disconnect(gmail.accountId)
+  await world.service.refreshAccountsFromServer({ force: true })
+  await expect.poll(subjects).toEqual(['second'])
+})
+
 test('a scheduled message shows the pictures in its text, which count as no files', async () => {
   const { main, store } = await openScheduled()
   const picture = { filename: 'logo.png', mimeType: 'image/png', size: 3, status: 'uploaded', isInline: true }

@@ -60,6 +60,9 @@ export const accountScope = (store: EmailContext<'clearSelection'>) => {
       // Where all accounts show, the view stays when a mailbox goes.
       const openAccountId = state.detail?.accountId
       if (openAccountId && !accounts.some(({ id }) => id === openAccountId)) actions.clearSelection()
+      // No cache is read for these lists, so they would keep its rows.
+      if (store.isScheduledView.value || store.isSnoozedView.value)
+        state.emails = state.emails.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
       if (state.activeAccountId && !accounts.some(({ id }) => id === state.activeAccountId)) {
         showInbox()
         state.activeAccountId = selectDefaultAccountId(accounts)
