@@ -178,14 +178,17 @@ test('a file whose upload ends while a draft of the agent is saved stays in it',
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Offer.txt', 'Plan.txt'])
 })
 
-test('a file that still uploads when the card of its draft goes comes into the draft', async () => {
-  const { saved, uploads, close } = showCard('out/Late file.vedovud')
+test('who quits while a file uploads into a draft of the agent is asked first, also when its card has gone', async () => {
+  const { wouldQuitLoseWords, saved, uploads, close } = showCard('out/Late file.vedovud')
   const save = page.getByRole('button', { name: 'Save draft' })
   await expect.element(save).toBeEnabled()
   attach('Plan.txt')
   await expect.poll(() => uploads.length).toBe(1)
+  expect(await wouldQuitLoseWords()).toBe(true)
   close()
   await expect.element(save).not.toBeInTheDocument()
+  expect(await wouldQuitLoseWords()).toBe(true)
   uploads[0]?.resolve(storedAt('private://plan'))
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Plan.txt'])
+  expect(await wouldQuitLoseWords()).toBe(false)
 })

@@ -159,6 +159,10 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     await waitForSaves()
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
+  // By itself, because a save can take longer than a quit waits for the answer.
+  listenToMain(main =>
+    main.app?.registerQuitDraftFlush(() => (state.uploading && !isClosed.value ? 'draft' : undefined)),
+  )
   const saveUnsaved = () => saveDraft({ manual: false })
   const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
 
@@ -190,8 +194,9 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     if (!state.ready || !isSameUser()) return null
     composer.value?.flushPendingForClose()
     const params = readUnsaved({ manual: false })
-    const uploads = composer.value?.untilUploadsEnd()
+    const uploads = isClosed.value ? null : composer.value?.untilUploadsEnd()
     if (!params && !uploads) return null
+    if (uploads) openDrafts.followUploads(uploads)
     const finish = async () => {
       if (params) await save(params, { manual: false })
       const files = await uploads

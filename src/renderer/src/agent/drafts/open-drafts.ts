@@ -31,12 +31,19 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   const user = useUserScope()
   const state = user.state(() => ({ ends: new Map<string, DraftEnd>() }))
   const cards = new Map<string, OpenCard>()
-  user.onSignOut(() => cards.clear())
+  const uploads = new Set<Promise<unknown>>()
+  user.onSignOut(() => {
+    cards.clear()
+    uploads.clear()
+  })
   const retries = new Map<string, () => void>()
 
   const unfinished = new Set<Promise<unknown>>()
   // The main process ends the wait when it takes too long.
   listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(unfinished)))
+
+  // They take longer than the application waits, and are in no draft yet.
+  listenToMain(main => main.app?.registerQuitDraftFlush(() => (uploads.size > 0 ? 'draft' : undefined)))
 
   /** The application waits for it before it quits. */
   const finishBeforeQuit = <Result>(work: Promise<Result>): Promise<Result> => {
@@ -53,6 +60,12 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     fence: user.fence,
     showToast: user.showToast,
     finishBeforeQuit,
+
+    /** The user is asked before a quit ends them. */
+    followUploads(uploading: Promise<unknown>): void {
+      uploads.add(uploading)
+      void uploading.finally(() => uploads.delete(uploading))
+    },
 
     /** The next card of the file waits for it as well, or would offer to send the message again. */
     followSend(scope: VedovudFileScope, sending: Promise<void>): Promise<void> {

@@ -126,9 +126,15 @@ export const useAnswerDraft = (
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(async () => (await saveLastWords(MAX_QUIT_WAIT_MS)) || 'draft'),
   )
+  listenToMain(main =>
+    main.app?.registerQuitDraftFlush(() =>
+      !hasEnded && composer.value?.untilUploadsEnd() ? 'draft' : undefined,
+    ),
+  )
   onBeforeUnmount(() => {
     const left = composer.value
     const uploads = hasEnded ? null : left?.untilUploadsEnd()
+    if (uploads) openDrafts.followUploads(uploads)
     const saving: Promise<unknown> = saveLastWords()
     void openDrafts.finishBeforeQuit(
       left && uploads ? saving.then(() => saveLateFiles(left, uploads)) : saving,

@@ -51,6 +51,7 @@ const openDialog = async (signature?: string) => {
     review?: () => Promise<IpcResult<SendCheckResult>>
   } = {}
   const takenBack: string[] = []
+  const upload = Promise.withResolvers<IpcResult<{ storageUrl: string; pageUrl: null }>>()
   const { wouldQuitLoseWords } = openPageBridge({
     sendCheck: { review: () => answers.review?.() ?? { success: false, error: { message: 'Off' } } },
     mail: {
@@ -82,6 +83,7 @@ const openDialog = async (signature?: string) => {
         takenBack.push(opId)
         return { success: true, data: true }
       },
+      uploadAttachment: () => upload.promise,
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
     },
@@ -97,7 +99,7 @@ const openDialog = async (signature?: string) => {
       _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
     })
   }
-  return { modal, open, saves, sent, takenBack, reads, answers, wouldQuitLoseWords }
+  return { modal, open, saves, sent, takenBack, reads, answers, upload, wouldQuitLoseWords }
 }
 
 const dialog = page.getByRole('dialog')
@@ -246,6 +248,24 @@ test('a quit hears of words that came after the beginning of a save that hangs',
   await userEvent.keyboard(' two')
   expect(await wouldQuitLoseWords()).toBe(true)
   held.resolve()
+})
+
+test('a file that still uploads into an answer comes into its draft, and who quits before is asked', async () => {
+  const { modal, open, saves, upload, wouldQuitLoseWords } = await openDialog()
+  open('m1')
+  await answer('Yes')
+  expect(await wouldQuitLoseWords()).toBe(false)
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['plan'], 'Plan.txt', { type: 'text/plain' }))
+  editor.element().dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }))
+  await expect.element(dialog.getByText('Plan.txt')).toBeVisible()
+  expect(await wouldQuitLoseWords()).toBe(true)
+  modal.close()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(await wouldQuitLoseWords()).toBe(true)
+  upload.resolve({ success: true, data: { storageUrl: 'private://plan', pageUrl: null } })
+  await expect.poll(() => saves.at(-1)?.attachments).toMatchObject([{ filename: 'Plan.txt' }])
+  expect(await wouldQuitLoseWords()).toBe(false)
 })
 
 test('who quits while an answer is checked is asked first, and not told that it was not sent', async () => {
