@@ -82,6 +82,7 @@ const openHalfCached = async () => {
   const list = { folderKey: 'trash', limit: 1000 } as const
   return {
     gmail,
+    rateLimitGate: mailbox.rateLimitGate,
     opsService: stores().opsService,
     loadMore: () => loadMoreAggregate(mailbox, list),
     async countRows() {
@@ -97,6 +98,16 @@ test('a mailbox that waits for a new sign-in does not end the list for the other
   registerTerminalAuthFailure(gmail.accountId, 'needs_reauth')
   expect(await loadMore()).toEqual({ advanced: true })
   expect(await countRows()).toEqual([50, 60, true])
+})
+
+test('an outage of one provider does not end the list for the others, and a load tries it again at their end', async () => {
+  const { gmail, rateLimitGate, loadMore, countRows } = await openHalfCached()
+  rateLimitGate.recordProviderOutage(gmail.accountId)
+  expect(await loadMore()).toEqual({ advanced: true })
+  expect(await countRows()).toEqual([50, 60, true])
+  // Only Gmail has more now, so the load tries it all the same.
+  expect(await loadMore()).toEqual({ advanced: true })
+  expect(await countRows()).toEqual([60, 60, false])
 })
 
 test('a mailbox whose server is out of reach does not end the list for the others', async () => {

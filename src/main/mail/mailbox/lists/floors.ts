@@ -36,11 +36,18 @@ export const _computeAggregateFloor = async (
     ? null
     : findHighestBottom(selectReachable(mailbox, await listLoadableEnds(mailbox, storage, folders, view)))
 
-/** The IMAP server of a company may answer only inside its network, and would end the list for all others. */
+/**
+ * The IMAP server of a company may answer only inside its network, and Gmail or Outlook may have an outage. Such an
+ * account would end the list for all others.
+ */
 export const selectReachable = (
-  { syncManager }: MailboxContext,
+  { syncManager, rateLimitGate }: MailboxContext,
   ends: readonly OpenEnd[],
-): readonly OpenEnd[] => ends.filter(({ accountId }) => !syncManager?.context.imapRetry.has(accountId))
+): readonly OpenEnd[] =>
+  ends.filter(
+    ({ accountId }) =>
+      !syncManager?.context.imapRetry.has(accountId) && !rateLimitGate.isProviderDegraded(accountId),
+  )
 
 /** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
 export const listLoadableEnds = (
