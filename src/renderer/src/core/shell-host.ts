@@ -1,6 +1,6 @@
 // What the signed-in frame offers to the screens inside it.
 
-import { type InjectionKey, inject, provide, type Ref, ref } from 'vue'
+import { type InjectionKey, inject, provide, type Ref, ref, shallowRef, watch } from 'vue'
 import { fillDismissSlot } from './dismiss-command.ts'
 
 /** The agent's mode is `catch`. The rail offers the first four; the shell alone enters the others. */
@@ -18,16 +18,23 @@ export type ShellHost = Readonly<{
    * is just saving or removing something stays.
    */
   closeOverlays: () => void
+  /** How often that was asked for. */
+  timesLedOn: Readonly<Ref<number>>
 }>
 
 const SHELL_HOST: InjectionKey<ShellHost> = Symbol('shellHost')
 
 /** One for each time that somebody is signed in: nothing is left for the next user. */
 export const provideShellHost = (closeOverlays: () => void = () => {}): ShellHost => {
+  const timesLedOn = shallowRef(0)
   const host: ShellHost = {
     activeMode: ref('mail'),
     isCommandPaletteOpen: ref(false),
-    closeOverlays,
+    closeOverlays() {
+      timesLedOn.value++
+      closeOverlays()
+    },
+    timesLedOn,
     setComposerDismiss: dismiss => fillDismissSlot('composer', dismiss),
   }
   provide(SHELL_HOST, host)
@@ -41,6 +48,26 @@ export const provideScreenShown = (isShown: () => boolean): void => provide(IS_S
 
 /** For what a screen draws over the window: it would stay there. Without a mode of its own, a screen always shows. */
 export const useScreenShown = (): (() => boolean) => inject(IS_SCREEN_SHOWN, () => true, false)
+
+/** The same for a dialog. One that belongs to no screen belongs to the one over which it opens. */
+export const useDialogScreenShown = (): (() => boolean) => {
+  const isScreenShown = inject(IS_SCREEN_SHOWN, null)
+  const activeMode = inject(SHELL_HOST, null)?.activeMode
+  const openedOver = activeMode?.value
+  return isScreenShown ?? (() => activeMode?.value === openedOver)
+}
+
+/** A notice or a link has led the user to something else, often on the same screen. */
+export const whenLedOn = (leave: () => void): void => {
+  const host = inject(SHELL_HOST, null)
+  watch(() => host?.timesLedOn.value, leave, { flush: 'post' })
+}
+
+/** For what would cover that, or be left behind on a hidden screen, and holds nothing of the user's. */
+export const closeWhenLedOn = (close: () => void): void => {
+  whenLedOn(close)
+  watch(useScreenShown(), isShown => isShown || close(), { flush: 'post' })
+}
 
 export const useShellHost = (): ShellHost => {
   const host = inject(SHELL_HOST)

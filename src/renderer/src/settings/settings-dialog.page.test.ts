@@ -79,6 +79,9 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     grants,
     wouldQuitLoseWords,
     openNotification: () => frame?.closeOverlays(),
+    showBrainBelow: () => {
+      if (frame) frame.activeMode.value = 'brain'
+    },
     openMessage: () => push('app', 'onOpenEmailModal', { emailId: 'letter', accountId: 'gmail-a' }),
     shareMailbox: () => {
       const office = { id: 'outlook-office', email: 'office@mail.test', displayEmail: 'office@mail.test' }
@@ -234,6 +237,17 @@ test('a question goes with the settings', async () => {
     await expect.element(dialog).toBeVisible()
     await expect.element(question).not.toBeInTheDocument()
   }
+})
+
+test('a question stays with the settings when another screen comes below them', async () => {
+  const { showBrainBelow } = showSettings()
+  requestSettings('accounts')
+  await button('Remove gmail@mail.test').click()
+  const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
+  await expect.element(question).toBeVisible()
+  showBrainBelow()
+  await expect.element(page.getByRole('heading', { name: 'Doduz Adevu' })).toBeInTheDocument()
+  await expect.element(question).toBeVisible()
 })
 
 test('what is half written in a form is there again after a notification has closed the settings, and holds up a quit', async () => {

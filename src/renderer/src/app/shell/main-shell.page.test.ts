@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { defineComponent, h, ref } from 'vue'
+import { defineComponent, h, nextTick, ref } from 'vue'
+import AppDialog from '#renderer/components/app-dialog.vue'
 import OverlayLayer from '#renderer/components/overlay-layer.vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
@@ -293,6 +294,49 @@ test('a menu closes when the user is led to another screen, which it would cover
   await expect.element(menu).toBeVisible()
   requestWorkspace('calendar')
   await expect.element(menu).not.toBeInTheDocument()
+})
+
+test('a dialog makes way for what the user is led to, and keeps what they have written in it', async () => {
+  let frame: ShellHost | undefined
+  const isOpen = ref(true)
+  const close = () => {
+    isOpen.value = false
+  }
+  const mail = defineComponent(() => {
+    frame = useShellHost()
+    const field = () => h('input', { 'aria-label': 'Name' })
+    return () =>
+      h('h1', ['Mail', isOpen.value && h(AppDialog, { title: 'New template', onClose: close }, field)])
+  })
+  showComponent(MainShell, { screens: { mail: async () => ({ default: mail }), settings } })
+  const name = page.getByLabelText('Name')
+  await expect.element(name).toBeVisible()
+  frame?.closeOverlays()
+  await expect.element(name).not.toBeInTheDocument()
+
+  isOpen.value = true
+  await name.fill('Offer')
+  frame?.closeOverlays()
+  requestWorkspace('brain')
+  await expect.element(name).not.toBeVisible()
+  await entry('Mail').click()
+  await expect.element(name).toBeVisible()
+  frame?.closeOverlays()
+  await nextTick()
+  await expect.element(name).toHaveValue('Offer')
+})
+
+test('a report that is half written makes way for another screen, and is there again on its own', async () => {
+  showComponent(MainShell, { screens: { settings } })
+  await entry('Account').click()
+  await entry('Send feedback').click()
+  const report = page.getByLabelText('What has happened?')
+  await report.fill('The list jumps')
+  requestWorkspace('brain')
+  await expect.element(report).not.toBeVisible()
+  await entry('Mail').click()
+  await expect.element(report).toHaveValue('The list jumps')
+  await expect.element(report).toBeVisible()
 })
 
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
