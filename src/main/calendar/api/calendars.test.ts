@@ -34,6 +34,7 @@ const mailboxes = (accounts: ImapCalendars['accounts']): ImapCalendars => ({
   connectedAccountIds: () => ['imap-b'],
   signedOutAccountIds: () => [],
   hasSignedOutCalendar: async () => false,
+  signedOutAccounts: async () => [],
   accounts,
   cachedAccounts: () => [mailboxAccount],
   events: async () => [],
@@ -81,7 +82,11 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
     data: { calendars: [{ id: 'c', account_id: 'gmail-a' }, { id: 'homeless' }] },
   }
   let roster: ImapCalendars['accounts'] = async () => [mailboxAccount]
-  const { api, answerNext } = await openCalendarApi({ imapCalendars: mailboxes(() => roster()) })
+  const signedOutCalendar = { ...mailboxCalendar, accountId: 'imap-c' }
+  const signedOutAccount = { ...mailboxAccount, id: 'imap-c', calendars: [signedOutCalendar] }
+  const { api, answerNext } = await openCalendarApi({
+    imapCalendars: { ...mailboxes(() => roster()), signedOutAccounts: async () => [signedOutAccount] },
+  })
   const readAll = async () => {
     answerNext(ACCOUNTS, accounts)
     answerNext(CALENDARS, calendars)
@@ -99,11 +104,12 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
           outOfOffice: 'full',
         },
         mailboxAccount,
+        signedOutAccount,
       ],
       defaultAccountId: 'gmail-a',
       sourcesConnected: true,
     },
-    [{ id: 'c' }, mailboxCalendar],
+    [{ id: 'c' }, mailboxCalendar, signedOutCalendar],
     { anyConnected: true, google: { connected: false }, outlook: { connected: false } },
   ]
   expect(await readAll()).toMatchObject(all)

@@ -31,8 +31,10 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
     }
   }
 
-  const _imapAccounts = async (): Promise<readonly CalendarAccount[]> =>
-    (await _readImapAccounts()) ?? imapCalendars?.cachedAccounts() ?? []
+  const _imapAccounts = async (): Promise<readonly CalendarAccount[]> => {
+    const accounts = (await _readImapAccounts()) ?? imapCalendars?.cachedAccounts() ?? []
+    return [...accounts, ...((await imapCalendars?.signedOutAccounts()) ?? [])]
+  }
 
   /**
    * After a failure any mailbox counts, and so does a calendar that needs a new sign-in: "Connect your calendar" would

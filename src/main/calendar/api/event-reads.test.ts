@@ -29,6 +29,7 @@ const calendarsThat = (events: ImapCalendars['events']): ImapCalendars => ({
   connectedAccountIds: () => ['imap-b', 'imap-c'],
   signedOutAccountIds: () => [],
   hasSignedOutCalendar: async () => false,
+  signedOutAccounts: async () => [],
   accounts: async () => [],
   cachedAccounts: () => [],
   events,
@@ -146,12 +147,17 @@ test('mailbox calendars come on top, and their failure takes nothing away', asyn
 
 test('a mailbox that needs a new sign-in counts as unread, not as empty', async () => {
   const imapCalendars = { ...calendarsThat(async () => [imapEvent]), signedOutAccountIds: () => ['imap-d'] }
-  const { api, answerNext } = await openCalendarApi({ imapCalendars })
+  const { api, answerNext, backend } = await openCalendarApi({ imapCalendars })
   answerNext(EVENTS, { status: 0, events: [] })
   expect(await api.listEvents(window)).toEqual({
     events: [imapEvent],
     unavailableImapAccountIds: ['imap-d'],
   })
+  const scopes = [{ accountId: 'imap-d', calendarId: 'home' }]
+  const { readCoverage } = await api.searchEvents({ ...search, scopes })
+  const issue = { provider: 'caldav', accountId: 'imap-d', reason: 'provider_read_failed' }
+  expect(readCoverage).toEqual({ complete: false, issues: [issue] })
+  expect(backend.requests.to(SEARCH)).toEqual([])
 })
 
 const search: CalendarSearchParams = {

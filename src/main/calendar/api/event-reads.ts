@@ -87,12 +87,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       return { events: filterCalendarSearchEvents(events, { ...search, scopes }), issues: served }
     } catch (error) {
       if (error instanceof ImapCalendarSessionChangedError) throw error
-      const failed = scopes.map(({ accountId }) => ({
-        provider: 'caldav',
-        accountId,
-        reason: 'provider_read_failed',
-      }))
-      return { events: [], issues: [...served, ...failed] }
+      return { events: [], issues: [...served, ...scopes.map(unreadMailbox)] }
     }
   }
 
@@ -144,11 +139,13 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
     async searchEvents(search: CalendarSearchParams): Promise<CalendarSearchResult> {
       const sessionId = transport.sessionId()
       const imapAccountIds = new Set(imapCalendars?.connectedAccountIds())
+      const signedOutAccountIds = new Set(imapCalendars?.signedOutAccountIds())
       const isImap = ({ accountId }: CalendarSearchScope) => imapAccountIds.has(accountId)
+      const isSignedOut = ({ accountId }: CalendarSearchScope) => signedOutAccountIds.has(accountId)
       const found = await Promise.all([
         searchServer(
           search,
-          search.scopes.filter(scope => !isImap(scope)),
+          search.scopes.filter(scope => !isImap(scope) && !isSignedOut(scope)),
         ),
         searchImapCalendars(search, search.scopes.filter(isImap)),
       ])
@@ -158,7 +155,10 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
         found.flatMap(part => part.events),
         timezone,
       )
-      const issues = found.flatMap(part => part.issues)
+      const issues = [
+        ...found.flatMap(part => part.issues),
+        ...search.scopes.filter(isSignedOut).map(unreadMailbox),
+      ]
       return {
         events,
         totalCount: events.length,
@@ -168,6 +168,13 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
     },
   }
 }
+
+/** So what the device has of its events counts. */
+const unreadMailbox = ({ accountId }: CalendarSearchScope): CalendarReadIssue => ({
+  provider: 'caldav',
+  accountId,
+  reason: 'provider_read_failed',
+})
 
 const cloudIssue = (reason: string): CalendarReadIssue => ({ provider: 'cloud', reason })
 

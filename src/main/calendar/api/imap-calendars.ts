@@ -21,6 +21,8 @@ export type ImapCalendars = Readonly<{
   signedOutAccountIds: () => readonly string[]
   /** One of those has a calendar, or it cannot be told. */
   hasSignedOutCalendar: () => Promise<boolean>
+  /** Their calendars as they were listed last, because the events are still on this device. */
+  signedOutAccounts: () => Promise<readonly CalendarAccount[]>
   accounts: () => Promise<readonly CalendarAccount[]>
   /** Those of the last complete read. */
   cachedAccounts: () => readonly CalendarAccount[]

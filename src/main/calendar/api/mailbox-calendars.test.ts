@@ -50,6 +50,7 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
     now: NOW,
     known: Promise.resolve(),
     recoveries: 0,
+    file: '{}',
   }
   const reader = new ImapCalendarReader({
     accounts: () => world.mailboxes,
@@ -66,6 +67,12 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
       const usual = request ? EVENTS : CALENDARS
       return { ...usual, ...(await read(accountId, request !== undefined)) }
     },
+    file: () => ({
+      read: async () => JSON.parse(world.file),
+      async write(content) {
+        world.file = JSON.stringify(content)
+      },
+    }),
     onRecovered: () => void world.recoveries++,
     now: () => world.now,
   })
@@ -116,6 +123,18 @@ test('a mailbox that needs a new sign-in is known to have a calendar that nobody
   world.mailboxes = [withoutCalendar, dee]
   expect(await reader.hasSignedOutCalendar()).toBe(true)
   expect(reader.signedOutAccountIds()).toEqual([withoutCalendar.id, dee.id])
+})
+
+test('the calendars of a mailbox that needs a new sign-in stay known, also after a restart', async () => {
+  const before = open()
+  const listed = await before.reader.accounts()
+  const { world, reader } = open()
+  world.file = before.world.file
+  world.mailboxes = [mailbox('ann', { needsReauth: true }), mailbox('ben')]
+  expect(await reader.accounts()).toMatchObject([{ email: 'ben@home.example' }])
+  expect(await reader.signedOutAccounts()).toEqual(listed)
+  world.mailboxes = [mailbox('ben')]
+  expect(await reader.signedOutAccounts()).toEqual([])
 })
 
 test('a window gets what reaches into it, for at most two years each way', async () => {

@@ -1,8 +1,10 @@
 // The calendars that IMAP providers keep beside the mail. The backend reads them with the mailbox's own login. They show
 // like those of Gmail and Outlook, but cannot be changed.
 
+import { isDeepStrictEqual } from 'node:util'
 import { isRecent } from '#main/foundation/clock.ts'
 import { unlessAborted } from '#main/foundation/unless-aborted.ts'
+import type { UserJsonFile } from '#main/foundation/user-json-file.ts'
 import { calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -37,6 +39,8 @@ export type ImapCalendarReaderOptions = Readonly<{
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
+  /** For the signed-in user: keeps the calendars as they were listed last. */
+  file?: () => UserJsonFile
   /** After a failure nobody could tell whether there are calendars. Now they are known, or that there are none. */
   onRecovered?: () => void
   now?: () => number
@@ -133,6 +137,12 @@ export class ImapCalendarReader implements ImapCalendars {
     }
   }
 
+  async signedOutAccounts(): Promise<readonly CalendarAccount[]> {
+    const signedOut = this.signedOutAccountIds()
+    if (signedOut.length === 0) return []
+    return (await readKept(this.#options.file?.())).filter(({ id }) => signedOut.includes(id))
+  }
+
   async events(
     window: ImapCalendarWindow,
     signal?: AbortSignal,
@@ -203,7 +213,18 @@ export class ImapCalendarReader implements ImapCalendars {
       throw new ImapCalendarSessionChangedError()
     const accounts = answers.map(settledValue)
     this.#knownAccounts = accounts.flatMap(account => (account?.calendars.length ? account : []))
+    await this.#keep(this.#knownAccounts)
+    this.#requireEpoch(epoch)
     return this.#knownAccounts
+  }
+
+  async #keep(listed: readonly CalendarAccount[]): Promise<void> {
+    const file = this.#options.file?.()
+    const signedOut = this.signedOutAccountIds()
+    const kept = await readKept(file)
+    const accounts = [...listed, ...kept.filter(({ id }) => signedOut.includes(id))]
+    // The file has logged its failure.
+    if (!isDeepStrictEqual(accounts, kept)) await file?.write({ accounts }).catch(() => {})
   }
 
   #snapshotRequest({ start, end }: ImapCalendarWindow): SnapshotRequest {
@@ -219,6 +240,10 @@ export class ImapCalendarReader implements ImapCalendars {
     if (epoch !== this.#epoch) throw new ImapCalendarSessionChangedError()
   }
 }
+
+/** Only `#keep` writes the file. */
+const readKept = async (file: UserJsonFile | undefined): Promise<readonly CalendarAccount[]> =>
+  wireList((await file?.read().catch(() => undefined))?.accounts) as readonly CalendarAccount[]
 
 const settledValue = <Value>(settled: PromiseSettledResult<Value>): Value => {
   if (settled.status === 'rejected') throw settled.reason
