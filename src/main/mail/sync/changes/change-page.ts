@@ -73,14 +73,32 @@ export const applyChangePage = async (
     [...deletedIds].filter(id => !keptIds.has(id)),
     folderId,
   )
+  const newsFromMs = await readNewsFromMs(sync, run, folderId)
   for (let start = 0; start < emails.length; start += MAX_EMAILS_PER_WRITE) {
     const batch = emails.slice(start, start + MAX_EMAILS_PER_WRITE)
     await writeMail(sync, run, batch, insertedIds => {
       const unannouncedIds = batch.map(({ id }) => id).filter(id => sync.unannouncedArrivals.delete(id))
-      run.added.add(batch, [...insertedIds, ...unannouncedIds])
+      const oldIds = batch.filter(({ date }) => Date.parse(date) < newsFromMs).map(({ id }) => id)
+      const newIds = new Set([...insertedIds, ...unannouncedIds]).difference(new Set(oldIds))
+      run.added.add(batch, [...newIds])
     })
   }
   if (!folderId) await fetchMovedIn(sync, run, page)
+}
+
+/**
+ * In epoch milliseconds. Outlook tells of mail that another device has marked as of new mail, and the cache does not know
+ * what lies below the part of the folder that it has listed.
+ */
+const readNewsFromMs = async (
+  sync: SyncContext,
+  { accountId, lease }: ChangeRun,
+  folderId: string | undefined,
+): Promise<number> => {
+  if (!folderId || !isOutlookAccountId(accountId)) return -Infinity
+  assertWritable(sync, lease)
+  const cursor = await sync.storage.getFolderCursor(accountId, folderId)
+  return (cursor?.hasMore && cursor.syncedOldestDateTs) || -Infinity
 }
 
 /** Else the user's own change would go on hiding for minutes what another device has done after it. */

@@ -285,6 +285,19 @@ test('mail that has left the inbox and come back between two ticks was never awa
   expect(removed).toEqual([])
 })
 
+test.each([
+  { listed: 'in part', outlookBootstrapBatchSize: 10, isNews: false },
+  { listed: 'whole', outlookBootstrapBatchSize: 50, isNews: true },
+])('old mail that comes to an inbox that is listed $listed: news $isNews', async ({ isNews, ...config }) => {
+  const { mailbox, accountId, inboxId, ...inbox } = await openOutlook({ config })
+  const announced = inbox.record('newEmails')
+  const old = mailbox.deliver({ date: Date.UTC(2015, 0, 1) })
+  const recent = mailbox.deliver()
+  await inbox.update()
+  expect(inbox.storedIds(accountId, inboxId)).toContain(old.id)
+  expect(announced).toMatchObject([{ newlyAddedIds: isNews ? [old.id, recent.id] : [recent.id] }])
+})
+
 test('an expired link is replaced inside the tick, under the id of its folder', async () => {
   const inbox = await openOutlook()
   const { accountId, inboxId, progress } = inbox
