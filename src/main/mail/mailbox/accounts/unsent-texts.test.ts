@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
-import { dropAccount } from '#local-backend/mail/accounts.ts'
+import { accountOrder, dropAccount } from '#local-backend/mail/accounts.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
@@ -88,10 +88,10 @@ test('a closed draft that its mailbox never got is kept in another one when that
 })
 
 test('each draft that an IMAP mailbox has only on this device is kept once in another one when that goes', async () => {
-  const { mailbox, service, mail, api, untilSettled, query } = await openMailbox({
-    messagesPerMailbox: 0,
-    longPollOptions: { enabled: false },
-  })
+  const { backend, mailbox, service, mail, api, untilSettled, query, shared } = await openShared()
+  // Others read along there, so it takes none of them.
+  backend.store.of(accountOrder).set([shared.id])
+  await service.refreshAccountsFromServer({ force: true, reason: 'manual' })
   const { accountId, owner } = mail.of('imap')
   const write = (subject: string) => composeData({ accountId, accountEmail: owner.address, subject })
   const file = { filename: 'plan.pdf', mimeType: 'application/pdf' }

@@ -27,11 +27,13 @@ export const keepUnsentIn = (
   ownerEmail: string | null | undefined,
 ): KeepElsewhere => {
   const isSameSession = captureSessionLease(mailbox)
+  // Others read along in a shared one.
+  const ownAccounts = accounts.filter(({ isShared }) => !isShared)
   return async ({ to, cc, bcc, subject, body, contentType, inReplyTo, references, attachments }) => {
     const target =
-      accounts.find(({ email }) => sameEmail(email, ownerEmail)) ??
-      accounts.find(({ isDefault }) => isDefault) ??
-      accounts[0]
+      ownAccounts.find(({ email }) => sameEmail(email, ownerEmail)) ??
+      ownAccounts.find(({ isDefault }) => isDefault) ??
+      ownAccounts[0]
     if (!target || !isSameSession()) return null
     const text = { to, cc, bcc, subject, body, contentType, inReplyTo, references }
     // Files of a message in the lost mailbox can no longer be read.

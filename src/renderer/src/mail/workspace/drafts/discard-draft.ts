@@ -1,6 +1,7 @@
 // Drafts that have to go: the user has thrown the message away, or sends it from another account now.
 
 import { nextTick } from 'vue'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -32,8 +33,10 @@ export const createDiscardDraft = ({ store, state, mail, actions, findAccount }:
       emailId,
       draftId,
       senderAccountId: accountId,
+      noticeId,
       isReplaced,
     }: Parameters<Context['actions']['discardServerDraft']>[0]): Promise<void> {
+      if (noticeId) dismissToast(noticeId)
       const saved = emailId ? { emailId, draftId } : await firstSavePromise?.catch(() => null)
       if (!saved?.emailId || !accountId) return
       try {

@@ -103,6 +103,43 @@ test('an answer stays open and is saved elsewhere when its mailbox goes while an
   expect(main.toastTexts()).toEqual([expect.stringContaining(outlook.owner.address)])
   await workspace.onComposerDiscard()
   await expect.poll(drafts).toEqual([])
+  expect(main.toastTexts()).toEqual([])
+})
+
+test('a message whose mailbox is missing from one list waits in an own one, not in the shared one that is shown', async () => {
+  const { world, main, workspace, store, outlook, gmail, ...composing } = await openComposing()
+  const { receive, compose, write, settle, untilQueueRests } = composing
+  const imap = world.mail.of('imap')
+  const listDraftAccounts = () =>
+    world.query(
+      "SELECT account_id FROM emails WHERE subject = 'Re: Plan' AND account_id <> ?",
+      gmail.accountId,
+    )
+  const refresh = () => world.service.refreshAccountsFromServer({ force: true })
+  const origin = await receive('Plan')
+  Object.assign(outlook, { sharedThrough: 'team@post.example' })
+  await refresh()
+  store.activeAccountId = outlook.accountId
+  await settle()
+  await compose('reply', { origin })
+  write('Re: Plan', { body: '<p>One</p>' })
+  await workspace.triggerSave()
+  await untilQueueRests()
+
+  world.mail.disconnect(gmail.accountId)
+  await refresh()
+  await waitFor('the mailbox to go', () => store.accounts.every(({ id }) => id !== gmail.accountId))
+  write('Re: Plan', { body: '<p>One, two</p>' })
+  await workspace.triggerSave()
+  await expect.poll(listDraftAccounts).toEqual([imap.accountId])
+  await expect.poll(main.toastTexts).toEqual([expect.stringContaining(imap.owner.address)])
+
+  world.mail.reconnect(gmail.accountId)
+  await refresh()
+  await expect.poll(listDraftAccounts).toEqual([])
+  await untilQueueRests()
+  expect(gmail.messages.map(({ written }) => written?.html)).toContain('<p>One, two</p>')
+  expect(main.toastTexts()).toEqual([])
 })
 
 test('an answer that is saved in a shared mailbox becomes a draft of the mailbox behind that when it is withdrawn', async () => {

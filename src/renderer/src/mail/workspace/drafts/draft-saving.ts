@@ -25,6 +25,7 @@ import type { DraftContent, DraftSession, OpenDraft } from './draft-session.ts'
 import { keepOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
+  | 'discardServerDraft'
   | 'expectLateFiles'
   | 'findPresentIds'
   | 'followSend'
@@ -99,14 +100,15 @@ export const createDraftSaving = (context: Context) => {
     if (!open || open.session.discarding || findAccount(open.session.senderAccountId)) return null
     const { session: lost, slot, composer } = open
     const snapshot = composer.snapshot()
-    const { accounts, activeAccountId } = store
+    // Others read along in a shared one.
+    const ownAccounts = store.accounts.filter(({ isShared }) => !isShared)
     const heir = findAccount(lost.successor?.senderAccountId)
     const account =
       heir ??
-      accounts.find(({ email }) => sameEmail(email, lost.sharedOwnerEmail)) ??
-      findAccount(activeAccountId) ??
-      accounts.find(({ isDefault }) => isDefault) ??
-      accounts[0]
+      ownAccounts.find(({ email }) => sameEmail(email, lost.sharedOwnerEmail)) ??
+      ownAccounts.find(({ id }) => id === store.activeAccountId) ??
+      ownAccounts.find(({ isDefault }) => isDefault) ??
+      ownAccounts[0]
     if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
     const written = contentOfSnapshot(snapshot)
     // Files of a message in the lost mailbox can no longer be read.
@@ -290,7 +292,7 @@ export const createDraftSaving = (context: Context) => {
     actions.withdrawDraftFailure(lostAccountId)
     const logKey = 'mail.toast.draftInOtherMailbox'
     const text = i18n.global.t(logKey, { email: session.senderAccountEmail })
-    user.showToast({ tone: 'warn', duration: 0, text, logKey })
+    session.noticeId = user.showToast({ tone: 'warn', duration: 0, text, logKey })
     // Or the main process would keep its last save as one more draft.
     if (lostEmailId) void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
   }
@@ -302,6 +304,23 @@ export const createDraftSaving = (context: Context) => {
     if (isSaved && isSameUser()) tellOfOtherMailbox(draft)
     return isSaved
   }
+
+  /** Its mailbox was only missing from one answer of the server, or is connected again. */
+  const returnToMailbox = async (session: DraftSession): Promise<void> => {
+    session.forceSaveOnce = true
+    const isSaved = await actions.triggerSave()
+    const { successor } = session
+    if (!isSaved || !successor) return
+    session.successor = undefined
+    await actions.discardServerDraft({ ...successor, isReplaced: true })
+  }
+  watch(
+    () => store.accounts,
+    () => {
+      const { session } = state
+      if (session?.successor && findAccount(session.senderAccountId)) void returnToMailbox(session)
+    },
+  )
 
   // A save behind a send would make the draft anew. When the send has failed, the composer is still there.
   watch(() => state.composerSending, runFoldedSave)

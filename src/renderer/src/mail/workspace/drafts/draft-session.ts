@@ -95,7 +95,9 @@ export type DraftSession = {
   /** It is thrown away: no further save. */
   discarding: boolean
   /** The draft in another mailbox that takes the words since this one's mailbox has gone. */
-  successor?: DraftSession
+  successor?: DraftSession | undefined
+  /** Such a draft's notice, which says where it is. */
+  noticeId?: string
 }
 
 export type DraftSaveStatus = 'idle' | 'saving' | 'queued' | 'saved' | 'failed'
@@ -219,7 +221,7 @@ export type ComposerSlotOperations = Readonly<{
   endComposeFunnel(outcome?: 'ok' | 'cancelled'): void
   /** Waits for a first save that still runs, and deletes what it has made. */
   discardServerDraft(
-    draft: Pick<DraftSession, 'firstSavePromise' | 'emailId' | 'draftId' | 'senderAccountId'> &
+    draft: Pick<DraftSession, 'firstSavePromise' | 'emailId' | 'draftId' | 'senderAccountId' | 'noticeId'> &
       Readonly<{ isReplaced?: boolean }>,
   ): Promise<void>
 }>
