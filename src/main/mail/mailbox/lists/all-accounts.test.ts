@@ -106,8 +106,11 @@ test('an outage of one provider does not end the list for the others, and a load
   expect(await loadMore()).toEqual({ advanced: true })
   expect(await countRows()).toEqual([50, 60, true])
   // Only Gmail has more now, so the load tries it all the same.
+  const folderIds = [gmail.folderId('trash')]
+  for (let n = 60; n < 120; n++) gmail.deliver({ folderIds, date: START - n * 60_000 })
   expect(await loadMore()).toEqual({ advanced: true })
-  expect(await countRows()).toEqual([60, 60, false])
+  // It has answered, so no mail of Outlook shows below its own.
+  expect(await countRows()).toEqual([100, 2, true])
 })
 
 test('a mailbox whose server is out of reach does not end the list for the others', async () => {

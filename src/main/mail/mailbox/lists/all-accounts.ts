@@ -19,6 +19,7 @@ import {
   findHighestBottom,
   hasMoreOnServer,
   listLoadableEnds,
+  noteReachable,
   type OpenEnd,
   readOpenEnd,
   selectReachable,
@@ -145,6 +146,7 @@ const pullBelowBottom = async (
   for (let pages = 0; pages < MAX_PAGES_TO_PASS_BOTTOM; pages++) {
     const page: ListPage = await listFromRemote(mailbox, { ...request, ...(pageToken && { pageToken }) })
     if (!storage || !isCurrent()) return false
+    noteReachable(mailbox, folder.accountId)
     const end = await readOpenEnd(storage, folder, view)
     if (end === null || end.bottom !== bottom) return true
     pageToken = page.pageToken

@@ -49,6 +49,12 @@ export const selectReachable = (
       !syncManager?.context.imapRetry.has(accountId) && !rateLimitGate.isProviderDegraded(accountId),
   )
 
+/** Its server has answered. The next sync can be minutes away, and until then the list would go on without its mail. */
+export const noteReachable = ({ syncManager, rateLimitGate }: MailboxContext, accountId: string): void => {
+  syncManager?.context.imapRetry.delete(accountId)
+  rateLimitGate.recordProviderRecovered(accountId)
+}
+
 /** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
 export const listLoadableEnds = (
   mailbox: MailboxContext,
