@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { initMainI18n } from '#main/foundation/translations.ts'
 import { _applyNotificationSnapshot } from '#main/mail/mailbox/notifications/deliveries.ts'
 import {
@@ -16,6 +16,7 @@ import type {
   MailDelivery,
   NotificationDelivery,
 } from '#shared/types/notifications.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { openAccounts } from '#tests/support/mailbox/open-accounts.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { CalendarInviteSyncWatcher } from './invite-watcher.ts'
@@ -280,6 +281,18 @@ test('what the server has chosen shows once, unless it is read here or the user 
   const midnight = new Date(new Date().setHours(0, 0, 0, 0)).toISOString()
   receive({ ...reminder, delivery_id: 'reminder-birthday', title: 'Birthday', occurred_at: midnight })
   expect(await takeShown()).toEqual(['Birthday | At nine'])
+  // Nine in the morning in Tokyo, where it is evening now.
+  const startTime = '2026-05-04T00:00:00Z'
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.parse('2026-05-04T09:00:00Z'))
+  const window = { start: startTime, end: startTime, timezone: 'UTC' }
+  await world.mailbox.calendarStorage?.upsertAndDiff(window, [exampleEvent({ id: 'at-nine', startTime })])
+  const atMidnight = { ...reminder, occurred_at: startTime }
+  receive(
+    { ...atMidnight, delivery_id: 'reminder-at-nine', event_id: 'at-nine' },
+    { ...atMidnight, delivery_id: 'reminder-of-day', title: 'Day' },
+  )
+  expect(await takeShown()).toEqual(['Day | At nine'])
+  now.mockRestore()
 
   desktop.hasFocus = false
   choose('vedovud_needs_you')
