@@ -46,7 +46,7 @@ const textOfHtml = (html: string): string => {
 
 /** The part of a body that can be searched. */
 export const extractFtsBody = (html: string | null | undefined, text: string | null | undefined): string => {
-  const plain = text && /\S/.test(text) ? text : ''
+  const plain = text && /\S/.test(text) ? cutText(text, MAXIMUM_BODY_LENGTH) : ''
   const parts = [plain, textBehindNote(plain, () => textOfHtml(html ?? ''))]
   return cutText(parts.filter(Boolean).join(' '), MAXIMUM_BODY_LENGTH)
 }
