@@ -20,7 +20,7 @@ test('text that is copied in the dark theme can be read on white paper, and keep
     }, true)`,
   )
   const readColors = (root: string) =>
-    page.evaluate(`[...${root}.querySelectorAll('p, a, td')].map(({ style }) => style.color)`)
+    page.evaluate<string[]>(`[...${root}.querySelectorAll('p, a, td')].map(({ style }) => style.color)`)
 
   await screen.line('The plan').click()
   await screen.body().getByText('Navy').click()
