@@ -159,9 +159,12 @@ test('whoever goes on beside a toast is not led back when it ends', async () => 
   expect(document.activeElement).toBe(document.body)
 })
 
-test('a toast stays while it has the focus, also when others come', async () => {
+test.each([
+  ['it', () => userEvent.keyboard('{F6}')],
+  ['the window', () => vi.spyOn(document, 'hasFocus').mockReturnValue(false)],
+])('a toast with the focus stays, also when others come, until the user leaves %s', async (_, leave) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks())
   showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
   ;(page.getByRole('button', { name: 'Archive' }).element() as HTMLElement).focus()
   const onStay = vi.fn()
@@ -173,7 +176,7 @@ test('a toast stays while it has the focus, also when others come', async () => 
   const { toasts } = useAppToast()
   expect(toasts.value.map(({ text }) => text)).toEqual(['Archived'])
   expect(onStay).toHaveBeenCalledTimes(2)
-  await userEvent.keyboard('{F6}')
+  await leave()
   vi.advanceTimersByTime(4000)
   expect(toasts.value).toEqual([])
 })

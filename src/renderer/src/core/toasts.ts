@@ -129,7 +129,8 @@ const startTimer = (toast: AppToast): void => {
 }
 
 export const endToast = (toast: AppToast): void => {
-  if (hasFocus(toast.id)) {
+  // Whoever has gone to another window may not come back for hours.
+  if (hasFocus(toast.id) && document.hasFocus()) {
     toast.onStay?.()
     startTimer(toast)
   } else dismissToast(toast.id)
