@@ -64,10 +64,10 @@ export const heldRows = (store: StoreContext) => {
         accountId,
       ),
 
-    /** Those of the changes that are still held back. */
+    /** Those of the changes that are still held back. One may wait for its provider already, and for longer. */
     prolongHeldRemovals: (opIds: readonly string[], untilMs: number): number =>
       store.run(
-        `UPDATE op_queue SET next_retry_at = ?
+        `UPDATE op_queue SET next_retry_at = max(next_retry_at, ?)
         WHERE id IN (SELECT value FROM json_each(?)) AND status = 'queued' AND attempt_count = 0 AND next_retry_at > ?`,
         untilMs,
         JSON.stringify(opIds),
