@@ -43,7 +43,8 @@ export const createCalendar = (
     sources: () => calendarApi.listCalendarSources(),
     read: (...request) => calendarApi.readImapCalendar(...request),
     file() {
-      const userId = mailService.currentUserId ?? ''
+      const userId = isMailboxOfUser() && mailService.currentUserId
+      if (!userId) return undefined
       const folder = join(userCacheDir(environment.userDataPath, userId), 'mailbox-calendars')
       return userJsonFile({ folder, userId, schema: 1, tag: '[MailboxCalendars]' })
     },

@@ -135,6 +135,9 @@ test('the calendars of a mailbox that needs a new sign-in stay known, also after
   expect(await reader.signedOutAccounts()).toEqual(listed)
   world.mailboxes = [mailbox('ben')]
   expect(await reader.signedOutAccounts()).toEqual([])
+  world.mailboxes = []
+  await reader.accounts()
+  expect(world.file).not.toContain('home.example')
 })
 
 test('a window gets what reaches into it, for at most two years each way', async () => {

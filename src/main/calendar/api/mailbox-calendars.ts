@@ -39,8 +39,8 @@ export type ImapCalendarReaderOptions = Readonly<{
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
-  /** For the signed-in user: keeps the calendars as they were listed last. */
-  file?: () => UserJsonFile
+  /** Keeps the calendars as they were listed last. Undefined while the mailbox of whoever is signed in is not open. */
+  file?: () => UserJsonFile | undefined
   /** After a failure nobody could tell whether there are calendars. Now they are known, or that there are none. */
   onRecovered?: () => void
   now?: () => number
@@ -116,7 +116,11 @@ export class ImapCalendarReader implements ImapCalendars {
   async accounts(): Promise<readonly CalendarAccount[]> {
     await this.#options.waitForAccounts?.()
     const mailboxes = this.#mailboxes()
-    if (mailboxes.length === 0) return []
+    if (mailboxes.length === 0) {
+      // Else the calendars of a mailbox that was removed would stay in the file.
+      await this.#keep([])
+      return []
+    }
     const key = rosterKey(mailboxes)
     const askedAt = this.#now()
     if (this.#roster?.key === key && isRecent(this.#roster.askedAt, askedAt, ROSTER_LIFETIME_MS))
