@@ -1,24 +1,40 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { h } from 'vue'
 import { getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { setTheme } from '#renderer/core/preferences/theme.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailBodyFrame from '../../email-body-frame.vue'
 import { buildFrameDocument } from './frame-document.ts'
 
-test('a newsletter of the usual width fits beside the list, also while its pictures are blocked', async () => {
-  const picture = '<img src="https://news.test/boat.png" width="600" height="100" alt="A boat">'
-  const htmlBody = `<table width="600"><tr><td>${picture}</td></tr></table>`
-  showComponent({
-    render: () =>
-      h('div', { style: 'inline-size: 614px; block-size: 80px' }, [
-        h(EmailBodyFrame, { htmlBody, layout: 'pane' }),
-      ]),
-  })
-  const root = () => document.querySelector('iframe')?.contentDocument?.documentElement
-  await expect.poll(() => root()?.querySelector('.blocked-img')?.clientHeight).toBeGreaterThan(0)
-  expect(root()?.scrollHeight).toBeGreaterThan(80)
-  expect(root()?.scrollWidth).toBe(root()?.clientWidth)
-})
+test.each([
+  ['light', 'width="600"'],
+  ['light', 'style="width: 600px"'],
+  ['dark', 'style="width:600px" bgcolor="white"'],
+  ['dark', 'style="width:600px; background:#fff"'],
+] as const)(
+  'in the %s theme a newsletter with %s fits beside the list, also while its pictures are blocked',
+  async (theme, width) => {
+    openPageBridge({ config: { setTheme: () => true } })
+    await setTheme(theme)
+    onTestFinished(async () => void (await setTheme('system')))
+    const picture = '<img src="https://news.test/boat.png" width="600" height="100" alt="A boat">'
+    const htmlBody = `<table ${width}><tr><td>${picture}</td></tr></table>`
+    const onFrameLoaded = vi.fn<() => void>()
+    showComponent({
+      render: () =>
+        h('div', { style: 'inline-size: 614px; block-size: 80px' }, [
+          h(EmailBodyFrame, { htmlBody, layout: 'pane', onFrameLoaded }),
+        ]),
+    })
+    const root = () => document.querySelector('iframe')?.contentDocument?.documentElement
+    await expect.poll(() => onFrameLoaded.mock.calls.length).toBeGreaterThan(0)
+    await expect.poll(() => root()?.querySelector('.blocked-img')?.clientHeight).toBeGreaterThan(0)
+    expect(root()?.dataset.theme).toBe(theme)
+    expect(root()?.scrollHeight).toBeGreaterThan(80)
+    expect(root()?.scrollWidth).toBe(root()?.clientWidth)
+  },
+)
 
 test.each([
   ['Total', 'ltr'],

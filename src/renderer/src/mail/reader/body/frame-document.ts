@@ -79,7 +79,8 @@ const buildBodyTag = (html: string): string => {
 
 /** Most newsletters are as wide. Beside the list, a window of the first size has just that room, without the margins. */
 const NEWSLETTER_WIDTH = 600
-const NEWSLETTER = `table:is([width="${NEWSLETTER_WIDTH}"], [style*="width:${NEWSLETTER_WIDTH}px"])`
+/** Mails write the style with or without a space, and the rewrite for the dark theme puts one in. */
+const NEWSLETTER = `table:is([width="${NEWSLETTER_WIDTH}"], [style*="width:${NEWSLETTER_WIDTH}px"], [style*="width: ${NEWSLETTER_WIDTH}px"])`
 
 /**
  * Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. The
