@@ -24,6 +24,7 @@ export const liveRefresh = (
     | 'forgetConfirmedEvents'
     | 'forgetMeetingChanges'
     | 'isRosterComplete'
+    | 'loadMissingOverlays'
     | 'pollCalendarSources'
     | 'readRosterChoices'
     | 'readSavedColleagues'
@@ -35,7 +36,7 @@ export const liveRefresh = (
     | 'showNewOnDevice'
   >,
 ) => {
-  const { user, accounts, state, window, internal, log, actions } = store
+  const { user, accounts, state, internal, log, actions } = store
   accounts.attach()
 
   let rosterReadAt = Date.now()
@@ -138,9 +139,7 @@ export const liveRefresh = (
         if (isSameUser() && !state.calendarSourcesLoaded) await init()
         return
       }
-      const overlays = [...state.colleagueOverlays, ...window.holidayOverlays]
-      if (overlays.some(({ visible, isLoading, events }) => visible && !isLoading && events.length === 0))
-        actions.refreshOverlays()
+      actions.loadMissingOverlays()
     },
 
     /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */

@@ -211,6 +211,22 @@ test('holidays of both years lie over the week of New Year, each on its one day 
   expect(calendar.holidayOverlays).toEqual([])
 })
 
+test('New Year shows once the servers answer, when only the old year could be read before', async () => {
+  const { calendar, grant, settle, goTo, world } = await openOverlays()
+  grant()
+  await goTo('2026-12-20')
+  calendar.addHolidayCountry('DE')
+  await settle()
+  world.backend.faults.plan(HOLIDAYS, { answer: { status: 503 } })
+  await goTo('2026-12-27')
+  await settle()
+  const titles = () => calendar.allDayEventSegments.map(({ ev }) => ev.title)
+  expect(titles()).toEqual([])
+  await calendar.loadMissing()
+  await settle()
+  expect(titles()).toEqual(['Neujahr'])
+})
+
 test('the next user gets the countries, but no colleague of the last one', async () => {
   const { calendar, grant, settle, stored, main } = await openOverlays()
   grant()

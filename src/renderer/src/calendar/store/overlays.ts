@@ -21,13 +21,24 @@ export const overlays = ({
     for (const { email, visible } of state.colleagueOverlays)
       if (visible) void actions.fetchColleagueEvents(email, load)
   }
+  const refreshHolidays = (): void => {
+    for (const { countryCode, visible } of window.holidayOverlays)
+      if (visible) void actions.fetchHolidayEvents(countryCode)
+  }
 
   return {
     refreshOverlays(): void {
       if (!internal.isStarted || !isCalendarCollabVisible()) return
       refreshColleagues()
-      for (const { countryCode, visible } of window.holidayOverlays)
-        if (visible) void actions.fetchHolidayEvents(countryCode)
+      refreshHolidays()
+    },
+
+    loadMissingOverlays(): void {
+      if (!isCalendarCollabVisible()) return
+      const read = state.colleagueOverlays.filter(({ visible, isLoading }) => visible && !isLoading)
+      if (read.some(({ events }) => events.length === 0)) refreshColleagues()
+      // Of the two years around New Year only one may be missing. A year that was read costs no further request.
+      refreshHolidays()
     },
 
     refreshOldColleagues(): void {

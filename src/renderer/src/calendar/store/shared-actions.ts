@@ -81,6 +81,8 @@ export type SharedActions = Readonly<{
   fetchHolidayEvents(countryCode: string): Promise<void>
   /** Of colleagues and holidays that show, for the visible window. */
   refreshOverlays(): void
+  /** What could not be read without a network. */
+  loadMissingOverlays(): void
   /** No push tells of a change in a colleague's calendar. */
   refreshOldColleagues(): void
   overlayEvents: ComputedRef<readonly CalendarEvent[]>
