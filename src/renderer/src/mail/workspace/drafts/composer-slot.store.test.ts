@@ -262,6 +262,23 @@ test('whom a draft names without an address is still asked for when the draft is
   expect(state.composer?.openNames).toBeUndefined()
 })
 
+test('whom a new message names without an address is asked for after a quit that has saved it first', async () => {
+  const { workspace, main, store, gmail, compose, write, untilQueueRests } = await openWithDraft()
+  const openNames = { to: ['Mira'], cc: [], bcc: [] }
+  await compose('new')
+  write('Written', { openNames })
+  await main.wouldQuitLoseWords()
+  await untilQueueRests()
+  // The next start shows no composer.
+  Object.assign(workspace.state, { composer: null, session: null })
+  workspace.composerRef = null
+  const written = await waitFor('the row', () =>
+    store.emails.find(({ id, subject }) => subject === 'Written' && gmail.find(id)),
+  )
+  await workspace.selectEmail(written)
+  expect(workspace.state.composer).toMatchObject({ originMail: { id: written.id }, openNames })
+})
+
 test('a message that could not be sent still waits in the outbox when its draft was only looked at', async () => {
   const composing = await openComposing()
   const { workspace, world, store, gmail, compose, write, send, mount, untilQueueRests } = composing

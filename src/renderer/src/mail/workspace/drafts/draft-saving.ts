@@ -230,7 +230,10 @@ export const createDraftSaving = (context: Context) => {
     const draft = readUnsavedDraft(open) ?? readOrphanedDraft(open)
     if (open) keepNamesOf(open.session)
     const hasLeft = state.composerSending && (await actions.followSend())
-    return { draft, isSaved: hasLeft || draft === null || (await saveBesideOthers(draft)) }
+    const isSaved = hasLeft || draft === null || (await saveBesideOthers(draft))
+    // Before a quit the composer stays open, and a first save has only now given the draft an id.
+    if (open && open.session === state.session) keepNamesOf(open.session)
+    return { draft, isSaved }
   }
 
   const saveLastFiles = async (open: OpenDraft): Promise<LastSave> => ({
