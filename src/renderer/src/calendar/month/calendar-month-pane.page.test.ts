@@ -116,7 +116,7 @@ test('however high the window is, each day shows or counts all its events', asyn
 
 test('the list of a full day leads to each of its events, by keyboard too', async () => {
   const events = Array.from({ length: 30 }, (_, index) => onDay(31, `Event ${index}`))
-  const { active } = await openMonth(
+  const { active, calendar } = await openMonth(
     ...events,
     onDay(31, 'Fair', { allDay: true, startTime: '2024-05-30', endTime: '2024-06-01' }),
     onDay(30, 'Night train', { startTime: '2024-05-30T22:00:00Z', endTime: '2024-05-31T06:30:00Z' }),
@@ -147,6 +147,12 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   active.value = false
   await expect.element(list).not.toBeInTheDocument()
   active.value = true
+
+  await more.click()
+  await expect.element(list).toBeVisible()
+  // Or to another event.
+  calendar.requestEventFocus({ eventId: 'Night train', startTimeIso: '2024-05-30T22:00:00Z' })
+  await expect.element(list).not.toBeInTheDocument()
 
   await more.click()
   const last = list.getByRole('button', { name: '10:00 Event 29' })

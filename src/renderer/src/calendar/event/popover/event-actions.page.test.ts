@@ -253,6 +253,24 @@ test('by keyboard, an event opens and grows, and each Escape takes one step back
   expect(eventLayer()).toBe('nothing')
 })
 
+test('the details of an event make way for another one to which a notification leads', async () => {
+  const { calendar } = await openWeek(OWN, INVITATION)
+  const leadTo = async ({ id: eventId, startTime: startTimeIso, title }: CalendarEvent) => {
+    calendar.requestEventFocus({ eventId, startTimeIso })
+    await expect.element(chip(title)).toHaveClass(/is-located/)
+  }
+  await clickOn('Invitation')
+  await userEvent.click(page.getByRole('button', { name: 'More answers' }))
+  await userEvent.click(page.getByRole('menuitem', { name: 'Add a note' }))
+  await userEvent.keyboard('Running late')
+  await leadTo(INVITATION)
+  expect(eventLayer()).toBe('card')
+  await leadTo(OWN)
+  await expect.poll(eventLayer).toBe('nothing')
+  await clickOn('Invitation')
+  await expect.element(page.getByRole('textbox')).toHaveValue('Running late')
+})
+
 test('the menu of an event answers, writes to its people and colours it', async () => {
   const { calendar, intents, writes, server } = await openWeek(OWN, INVITATION)
   calendar.calendarAccounts = [
