@@ -127,7 +127,11 @@ const changeOnDevice = async (
     }
   } catch (error) {
     if (isOffline(error)) throw error
-    if (isOnlyHere(batch, ids, error)) return { success: ids, failed: [] }
+    if (isOnlyHere(batch, ids, error)) {
+      // It may still wait to be filed, and would come back.
+      if (batch.mutation === 'trash') await api.direct.runtime()?.deleteUnfiledCopies(accountId, ids)
+      return { success: ids, failed: [] }
+    }
     const hasLostOne = error instanceof MailApiError && error.code === 'not_found' && ids.length > 1
     if (!hasLostOne) return failureOf(ids, error)
     const result = emptyResult()

@@ -1,11 +1,17 @@
 // Reads and changes of a mailbox on Dovecot that this device serves itself.
 
+import { hash } from 'node:crypto'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { ImapFlow } from 'imapflow'
 import { expect, test, vi } from 'vitest'
+import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { targetOf } from '#tests/support/app/message-target.ts'
 import { CLIENT_CREDENTIALS, openDirectMail } from '#tests/support/mail-servers/open-direct-mail.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
 import { messageRef } from '../direct/message-ref.ts'
+import { createUnfiledCopies } from '../direct/smtp/unfiled-copies.ts'
 import { imapMessageMovesFrom } from './imap-members.ts'
 import { writeTimingOf } from './write-timing.ts'
 
@@ -93,6 +99,31 @@ test('only what the user deletes in the trash is gone for good', async () => {
   expect([result.success.length, result.failed]).toEqual([3, []])
   await api.deleteEmail(await deliver('single'))
   expect(await subjectsIn('Trash')).toEqual(['new', 'single', 'unnamed'])
+})
+
+test('a sent message that is deleted before its copy could be filed does not come back to Sent', async () => {
+  const { api, accountId, account, backend, userDataFolder, subjectsIn } = await openMailbox()
+  const copies = join(userDataFolder, 'unfiled-copies', backend.store.user.id, hash('sha256', accountId))
+  const [deleted, kept] = ['deleted', 'kept'].map(subject => imapMessageIdForIntent(accountId, subject))
+  const earlier = createUnfiledCopies({
+    appendSent: () => Promise.reject(new Error('No line')),
+    folder: copies,
+    signal: AbortSignal.abort(),
+  })
+  for (const [subject, messageId = ''] of [
+    ['deleted', deleted],
+    ['kept', kept],
+  ])
+    await earlier.add(
+      Buffer.from(`Message-ID: ${messageId}\r\nSubject: ${subject}\r\n\r\nHello`),
+      messageId,
+      null,
+    )
+
+  const result = await api.deleteBatch([{ emailId: deleted ?? '', accountId, accountEmail: account.address }])
+  expect(result.success).toEqual([deleted])
+  await waitFor('the end of the stored copies', () => readdirSync(copies).length === 0)
+  expect(await subjectsIn('Sent')).toEqual(['kept'])
 })
 
 test('single actions answer the new id, by which the next one finds the message', async () => {

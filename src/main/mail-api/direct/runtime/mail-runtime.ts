@@ -12,6 +12,7 @@ import { errorCode } from '../classify-failure.ts'
 import { createNativeImap } from '../imap/imap-session.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { sessionEnded } from '../native-mail-error.ts'
+import { unfiledCopyPath } from '../smtp/unfiled-copies.ts'
 import { type CredentialKeychain, MailCredentialStore } from './credential-store.ts'
 import { type ProvisionContext, provisionAccount } from './provision.ts'
 import {
@@ -169,9 +170,11 @@ export class NativeMailRuntime {
     return true
   }
 
-  /** With the mailbox its mail goes from this device. */
-  deleteUnfiledCopies(accountId: string): Promise<void> {
-    return rm(this.#copiesFolderOf(accountId), { recursive: true, force: true })
+  /** Those of the given messages, or all: with the mailbox its mail goes from this device. */
+  async deleteUnfiledCopies(accountId: string, messageIds?: readonly string[]): Promise<void> {
+    const folder = this.#copiesFolderOf(accountId)
+    for (const path of messageIds?.map(messageId => unfiledCopyPath(folder, messageId)) ?? [folder])
+      await rm(path, { recursive: true, force: true })
   }
 
   /** Starts anew with a fresh login. */

@@ -41,7 +41,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
         break
       } catch (error) {
         if (signal.aborted) return
-        // The files of a removed mailbox go with it.
+        // The file goes when the user deletes the message or removes the mailbox.
         if (['provider_rejected', 'ENOENT'].includes(errorCode(error))) break
         waitMs = Math.min(Math.max(2 * waitMs, leastWaitAfter(error)), LONGEST_RETRY_MS)
       }
@@ -70,8 +70,11 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
   }
 }
 
+export const unfiledCopyPath = (folder: string, messageId: string): string =>
+  join(folder, encodeURIComponent(messageId) + FILE_ENDING)
+
 const storeCopy = async (folder: string, raw: Buffer, messageId: string): Promise<UnfiledCopy> => {
-  const path = join(folder, encodeURIComponent(messageId) + FILE_ENDING)
+  const path = unfiledCopyPath(folder, messageId)
   await mkdir(folder, { recursive: true, mode: 0o700 })
   await replaceFile(path, raw)
   return storedCopy(path, messageId)
