@@ -1,7 +1,7 @@
 // What a click on a declined meeting opens: its details while the answer can still change, else a card that only tells what
 // has happened.
 
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
 import { type DeclinedCell, declinedMeetingDetailsEvent } from '../event/declined-meetings.ts'
 import { computePopoverGeometry } from '../event/popover/popover-geometry.ts'
@@ -23,6 +23,8 @@ export const useDeclinedClicks = (actions: EventActions, area: () => Element | n
   const closeDeclinedCard = (): void => {
     card.value = null
   }
+  // It would lie over the event to which a notification leads.
+  watch(() => calendar.focusRequest, closeDeclinedCard)
   /** Whose details have been opened last. */
   const opened = shallowRef<Readonly<{ cellKey: string; details: CalendarEvent }> | null>(null)
 

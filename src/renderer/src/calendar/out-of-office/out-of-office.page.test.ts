@@ -171,4 +171,10 @@ test('a declined meeting opens its details while the answer can change, else a c
   await userEvent.keyboard('{Escape}')
   await expect.element(card).not.toBeInTheDocument()
   await expect.element(cell('Talk')).toHaveFocus()
+
+  await userEvent.keyboard('{Enter}')
+  await expect.element(card).toBeVisible()
+  // A notification leads to another event.
+  calendar.requestEventFocus({ eventId: 'block', startTimeIso: away('block').startTime })
+  await expect.element(card).not.toBeInTheDocument()
 })
