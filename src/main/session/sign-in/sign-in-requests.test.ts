@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
+import { htmlDocument } from '#local-backend/http/html-page.ts'
 import { openAuthWorld } from '#tests/support/auth-world.ts'
 import { normalizeAllowedDomains } from './allowed-domains.ts'
 import { ssoRejection } from './company-check.ts'
@@ -57,6 +58,8 @@ test('the backend decides how the sign-in begins, and its last word counts witho
   expect(await auth.getLoginEntryMode()).toBe('legacy')
   expect(await auth.getLoginEntryMode()).toBe('select')
   backend.faults.plan('GET /api/is_login', { drop: 'before-effect' }, 2)
+  expect(await auth.getLoginEntryMode()).toBe('select')
+  backend.faults.plan('GET /api/is_login', { answer: htmlDocument('Hotel', 'Welcome', '') })
   expect(await auth.getLoginEntryMode()).toBe('select')
   expect(backend.requests.all.every(({ headers }) => headers.cookie === undefined)).toBe(true)
 

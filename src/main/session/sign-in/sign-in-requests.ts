@@ -50,9 +50,10 @@ export const resolveLoginEntryMode = async (context: AuthContext): Promise<'sele
   } catch (error) {
     log.warn(`[LoginEntry] The backend could not be asked ${outlineOfFailure(error)}`)
   }
-  if (client.ok) {
-    const data = extractJsonBody(client)?.data
-    const isSelect = isRecord(data) && data.gk_vedovud_login_select === true
+  // A hotel's network answers with its own page until its guest has signed in there.
+  const answer = client.ok && extractJsonBody(client)
+  if (answer) {
+    const isSelect = isRecord(answer.data) && answer.data.gk_vedovud_login_select === true
     config.setLoginEntrySelect(environment.environmentName, isSelect)
     return noteMode(isSelect, 'server')
   }
