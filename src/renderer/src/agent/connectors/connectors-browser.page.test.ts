@@ -65,6 +65,7 @@ const openPanel = (installed: readonly string[] = [], fails = false) => {
       },
       async connectorsConnectLight({ connector }) {
         await server.keyWait
+        if (server.fails) return REFUSED
         server.installed.add(connector)
         return ok(true)
       },
@@ -200,6 +201,18 @@ test('a key is sent once all fields hold something, and connects also when the f
   await expect.element(button('Connected PayPal')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   expect(closings).toEqual(['close'])
+})
+
+test('a key that is refused once its form is closed is told too', async () => {
+  const { server } = openPanel()
+  const checked = Promise.withResolvers<void>()
+  server.keyWait = checked.promise
+  await button('Connect PayPal').click()
+  await userEvent.keyboard('client{Tab}secret{Enter}{Escape}')
+  await expect.element(page.getByRole('dialog', { name: 'Connect PayPal' })).not.toBeInTheDocument()
+  server.fails = true
+  checked.resolve()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('That did not work. Try again.')
 })
 
 test('whoever is led to a mail with the key finds the form again as they have left it', async () => {

@@ -122,14 +122,17 @@ export const useConnectors = () => {
 
   /** Rejects with the server's words about a wrong key. Goes on when the user has closed the form meanwhile. */
   const connectByKey = async (
-    { name, connectPath }: LightConnectorDef,
+    { name, title, connectPath }: LightConnectorDef,
     credentials: Readonly<Record<string, string>>,
+    isFormClosed: () => boolean,
   ): Promise<void> => {
+    hasActionFailed.value = false
     const report = { connector: name, auth_type: 'api_key' }
     try {
       await connectLightConnector({ connector: name, credentials, connectPath })
     } catch (error) {
       sendEvent('agent_connector_install_failed', report)
+      if (isFormClosed()) failAction(error, title)
       throw error
     }
     sendEvent('agent_connector_install_succeeded', report)
