@@ -42,7 +42,7 @@ const COUNT_BARE_FRAMES = `new Promise(resolve => {
   requestAnimationFrame(look)
 })`
 
-/** Runs in the page. From the next key press to the frame in which \`isShown\` holds. */
+/** Runs in the page. From the next key press to the frame in which `isShown` holds. */
 const watchUntil = (isShown: string) => `void (window.untilShown = new Promise(resolve =>
   addEventListener('keydown', ({ timeStamp }) => {
     const look = () => ${isShown} ? setTimeout(() => resolve(performance.now() - timeStamp)) : requestAnimationFrame(look)

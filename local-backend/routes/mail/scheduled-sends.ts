@@ -29,10 +29,8 @@ const LONGEST_WAIT_MS = 365 * 86_400_000
 
 const allSends = (store: UserStore) => [store.of(scheduledSends), store.of(smtpSends)] as const
 
-const sendsOf = (store: UserStore, accountId: string): readonly ScheduledSend[] => [
-  ...store.of(scheduledSends).listOf(accountId),
-  ...store.of(smtpSends).listOf(accountId),
-]
+const sendsOf = (store: UserStore, accountId: string): readonly ScheduledSend[] =>
+  allSends(store).flatMap<ScheduledSend>(sends => sends.listOf(accountId))
 
 /** The failure of a message that came back to the user's inbox as a notice is told there. */
 const isListed = (store: UserStore, { status, account, untoldProblem }: ScheduledSend): boolean =>

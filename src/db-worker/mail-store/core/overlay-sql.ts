@@ -203,6 +203,7 @@ export const stickyIdClauses = (emailCount: number, threadCount: number): readon
   ...(threadCount > 0 ? ['e.thread_id IN (SELECT value FROM json_each(:stickyThreads))'] : []),
 ]
 
+/** Whether the message is in the list of starred ones. Takes the values of `stickyIdClauses`. */
 export const flaggedViewSql = (
   stickyEmailCount: number,
   stickyThreadCount: number,
@@ -214,8 +215,8 @@ export const flaggedViewSql = (
 
 /**
  * Selects the members of the conversations that changes take out of a folder, or only of `folder`, without an answer that
- * came later. The joins are crossed to keep their order: the queue is mostly empty, and a plan that starts from the
- * messages would walk through the whole account.
+ * came later. Takes the value `account`. The joins are crossed to keep their order: the queue is mostly empty, and a plan
+ * that starts from the messages would walk through the whole account.
  */
 export const movedThreadMembers = (statuses: string, folder?: string): string =>
   `SELECT held.email_id FROM op_queue live

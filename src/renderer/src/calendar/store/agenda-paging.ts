@@ -1,4 +1,4 @@
-// The agenda begins with one day and grows by pages. The days that come with a page load by themselves.
+// The agenda grows by pages of days from its first one on. Their events load by themselves.
 
 import { computed } from 'vue'
 import { getDateTimeFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'

@@ -31,17 +31,17 @@ export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 
 
   const createSeriesAnswer = (
     status: AttendeeResponse,
-    event: CalendarEvent,
+    eventId: string,
     answerBefore: AttendeeResponse | undefined,
-    { seriesId, broad, alsoIds = [], excludeIds = [] }: AnsweredSeries,
+    seriesKey: string,
+    { broad, alsoIds = [], excludeIds = [] }: AnsweredSeries,
   ): PendingSeriesAnswer => {
     const follows = new Set(broad ? (['needsAction', answerBefore ?? 'needsAction'] as const) : [])
-    const forced = new Set([event.id, ...alsoIds])
+    const forced = new Set([eventId, ...alsoIds])
     const excluded = new Set(excludeIds)
-    const key = seriesKeyOf({ ...event, recurringEventId: seriesId })
     const following = state.events.filter(row => {
       const current = row.myResponseStatus
-      return seriesKeyOf(row) === key && current && current !== status && follows.has(current)
+      return seriesKeyOf(row) === seriesKey && current && current !== status && follows.has(current)
     })
     const moved = new Set([...forced, ...following.map(row => row.id)]).difference(excluded)
     return { ...createAnswer(status), follows, forced, excluded, moved }
@@ -71,9 +71,9 @@ export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 
     answerBefore: AttendeeResponse | undefined,
     series: AnsweredSeries,
   ): void => {
-    const answer = createSeriesAnswer(status, event, answerBefore, series)
     const seriesKey = seriesKeyOf({ ...event, recurringEventId: series.seriesId })
     if (!seriesKey) return
+    const answer = createSeriesAnswer(status, event.id, answerBefore, seriesKey, series)
     const answers = new Map(pending.answers)
     answers.delete(calendarEventKey(event))
     pending.answers = answers

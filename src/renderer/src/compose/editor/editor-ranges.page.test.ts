@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { listNodes } from '#renderer/core/html/dom-access.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { deserializeEditorCaret, deserializeEditorRange, serializeEditorRange } from './editor-ranges.ts'
+import { elementAt } from './element-at.ts'
 
 const ANCHOR = '<div data-ai-edit-anchor="true" contenteditable="false">Ask <b>for</b> a text</div>'
 const BODIES = [
@@ -32,7 +33,7 @@ test.for(BODIES.flatMap(body => [body, ANCHOR + body, `<div>${body}${ANCHOR}</di
     const random = seededRandom(41)
     const editor = openEditor(body)
     const nodes = [editor, ...listNodes(editor, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)].filter(
-      node => !(node instanceof Element ? node : node.parentElement)?.closest('[data-ai-edit-anchor]'),
+      node => !elementAt(node)?.closest('[data-ai-edit-anchor]'),
     )
     const pickBoundary = () => {
       const node = random.pick(nodes)

@@ -3,6 +3,7 @@
 
 import { getChildren, getParentElement, listTextNodes } from '#renderer/core/html/dom-access.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { elementAt } from './element-at.ts'
 
 export type EditorPoint = Readonly<{
   /** Which child element to take at each level, from the editor down. */
@@ -43,7 +44,7 @@ export const deserializeEditorCaret = (point: EditorPoint, editor: Element): Ran
 }
 
 const toPoint = ({ node, offset }: Boundary, editor: Element): EditorPoint | null => {
-  const element = node instanceof Element ? node : getParentElement(node)
+  const element = elementAt(node)
   const path = element && !isInsideAiWriteAnchor(element) ? _elementPath(element, editor) : null
   if (!element || !path) return null
 
