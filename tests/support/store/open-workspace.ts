@@ -27,6 +27,7 @@ export const openWorkspace = async (
     isCommandPaletteOpen: ref(false),
     setComposerDismiss: () => () => {},
     closeOverlays() {},
+    timesLedOn: ref(0),
   }
   const intents = createShellIntentBus()
   const scope = effectScope()
