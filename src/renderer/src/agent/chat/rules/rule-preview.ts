@@ -23,8 +23,8 @@ export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
     samples.value = found
   }
 
-  const look = async (condition: string, actions: readonly string[], isLatest: () => boolean) => {
-    const request = { condition, actions: [...actions], days: PREVIEW_DAYS, limit: MAX_SAMPLES }
+  const look = async (condition: string, actions: string[], isLatest: () => boolean) => {
+    const request = { condition, actions, days: PREVIEW_DAYS, limit: MAX_SAMPLES }
     const answer = await callMain(main => main.emailBrain?.previewRuleMatches(request))
     if (!isLatest()) return
     if (answer.success && answer.data.applied) show('ready', answer.data.samples)
@@ -38,9 +38,8 @@ export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
   })
   watch(
     wanted,
-    (_wanted, _before, onCleanup) => {
-      const { when = '', actions = [] } = draft() ?? {}
-      const condition = when.trim()
+    (text, _before, onCleanup) => {
+      const [condition = '', ...actions]: string[] = JSON.parse(text)
       if (condition.length < MIN_CONDITION_LENGTH) return show('idle')
       show('loading')
       let isLatest = true
