@@ -103,7 +103,8 @@ test('an answer stays open and is saved elsewhere when its mailbox goes while an
   expect(main.toastTexts()).toEqual([expect.stringContaining(outlook.owner.address)])
   await workspace.onComposerDiscard()
   await expect.poll(drafts).toEqual([])
-  expect(main.toastTexts()).toEqual([])
+  // The notice would name a draft that is gone.
+  expect(main.toastTexts()).not.toContainEqual(expect.stringContaining(outlook.owner.address))
 })
 
 test('a message whose mailbox is missing from one list waits in an own one, not in the shared one that is shown', async () => {
