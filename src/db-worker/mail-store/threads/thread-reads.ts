@@ -12,6 +12,7 @@ import {
   bClassFolderOverlay,
   folderReadMaskForEmail,
   OVERLAY_ACTIVE_STATUSES,
+  OVERLAY_PENDING_STATUSES,
   payloadValue,
   threadDeleteOverlay,
   unreadOverlayExpr,
@@ -61,28 +62,31 @@ const HAS_SHOWN_PLACE = `(
     WHERE own.account_id = :account AND own.email_id = e.id
       AND (:trash OR kind.is_trash IS NOT 1) AND (:spam OR kind.is_spam IS NOT 1)))`
 
+/** The user's last word on it, until the cache says so itself; null when there is none. Takes `account`. */
+const isCalledNoSpam = (statuses: string): string => `(
+  SELECT live.op_type = 'not-spam' FROM op_queue live
+  WHERE live.account_id = :account AND live.email_id = e.id AND live.status IN (${statuses})
+    AND ${payloadValue('retired')} IS NULL AND live.op_type IN ('mark-spam', 'report-phishing', 'not-spam')
+  ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
+
 /** Seen from the trash, mail that was deleted elsewhere has arrived. */
 const showsDeletedElsewhere = ({ includeTrash, viewFolderId }: ThreadView): boolean =>
   includeTrash === true && Boolean(viewFolderId)
 
 const shownMembers = (view: ThreadView): string => {
   const folder = showsDeletedElsewhere(view) ? ':view' : undefined
-  return `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS} AND ${HAS_SHOWN_PLACE}
+  return `${HELD_BY_ACCOUNT} AND ${SENDING_SUPPRESS}
+    AND (${HAS_SHOWN_PLACE} OR ${isCalledNoSpam(OVERLAY_PENDING_STATUSES)} IS 1)
     ${view.viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account', folder)}` : ''}`
 }
-
-/** The user's last word on it, until the cache says so itself; null when there is none. Takes `account`. */
-const IS_CALLED_NO_SPAM = `(
-  SELECT live.op_type = 'not-spam' FROM op_queue live
-  WHERE live.account_id = :account AND live.email_id = e.id AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
-    AND ${payloadValue('retired')} IS NULL AND live.op_type IN ('mark-spam', 'report-phishing', 'not-spam')
-  ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
 
 const DISCARDED_THREADS_SQL = `
   SELECT e.thread_id AS id FROM emails e
   WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${HELD_BY_ACCOUNT}
+    AND NOT EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id
+      AND own.folder_id IN (SELECT value FROM json_each(:spared)))
   GROUP BY e.thread_id
-  HAVING max(coalesce(${IS_CALLED_NO_SPAM}, ${HAS_SHOWN_PLACE}) AND ${threadDeleteOverlay('e.id', ':account')}) = 0`
+  HAVING max(coalesce(${isCalledNoSpam(OVERLAY_ACTIVE_STATUSES)}, ${HAS_SHOWN_PLACE}) AND ${threadDeleteOverlay('e.id', ':account')}) = 0`
 
 const bindView = (view: ThreadView) => ({
   trash: view.includeTrash === true ? 1 : 0,
@@ -198,12 +202,20 @@ export const threadReads = (store: StoreContext) => {
       )
     },
 
-    /** Those of the conversations of which all stored mail is in the trash or spam, or on its way there. */
-    listDiscardedThreads: (accountId: string, threadIds: readonly string[]): readonly string[] =>
+    /**
+     * Those of the conversations of which all stored mail is in the trash or spam, or on its way there. What lies in one
+     * of the folders `spared` does not count.
+     */
+    listDiscardedThreads: (
+      accountId: string,
+      threadIds: readonly string[],
+      spared: readonly string[],
+    ): readonly string[] =>
       store
         .all<{ id: string }>(DISCARDED_THREADS_SQL, {
           account: accountId,
           threads: JSON.stringify(threadIds),
+          spared: JSON.stringify(spared),
           ...bindView({}),
         })
         .map(({ id }) => id),

@@ -129,7 +129,7 @@ test('ended by the user, a snooze leaves the conversation where its date puts it
 test.each(['gmail', 'outlook'] as const)(
   '%s: reported as spam, a snoozed conversation is listed and counted no more, until the report is undone',
   async platform => {
-    const { call, thread, older, newer, inboxId, server, list, sync, untilSettled } =
+    const { call, backend, thread, older, newer, inboxId, server, list, sync, untilSettled } =
       await openInbox(platform)
     const { accountId } = thread
     const message = { accountId, emailId: older.id, folderId: SNOOZED_FOLDER_ID }
@@ -145,7 +145,11 @@ test.each(['gmail', 'outlook'] as const)(
     await untilSettled()
     expect(await listSnoozed()).toEqual([[], 0, 0])
 
+    const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+    backend.faults.plan('POST /api/vu-zodar/emails/move-to-inbox', { heldUntil })
     await dataOf(call.markNotSpam({ ...message, restoreFolderId: SNOOZED_FOLDER_ID }))
+    expect(await listSnoozed()).toEqual([[older.id], 1, 1])
+    release()
     await untilSettled()
     await sync()
     expect(await listSnoozed()).toEqual([[older.id], 1, 1])

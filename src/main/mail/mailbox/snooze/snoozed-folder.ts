@@ -9,7 +9,7 @@ import type {
   SnoozeRecord,
 } from '#shared/types/snooze.ts'
 import { CoalescedRefresh } from '../../sync/coalesced-refresh.ts'
-import { _resolveInboxFolderId } from '../folder-lookups.ts'
+import { _resolveInboxFolderId, findFolderIdByKey } from '../folder-lookups.ts'
 import { _buildThreadCounts } from '../lists/thread-counts.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _reconcileSnoozeProjection } from './projection-repair.ts'
@@ -73,7 +73,11 @@ export const listSnoozedEmails = async (
 const listAllRecords = async (mailbox: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
   const page = await fetchAllRecords(mailbox, account)
   const threadIds = page.records.map(({ threadId }) => threadId)
-  const discarded = await mailbox.storage?.listDiscardedThreads(account.accountId, threadIds)
+  // The user's own answers stay where they are.
+  const spared = (['sent', 'drafts'] as const).flatMap(
+    key => findFolderIdByKey(mailbox, account.accountId, key) ?? [],
+  )
+  const discarded = await mailbox.storage?.listDiscardedThreads(account.accountId, threadIds, spared)
   return { ...page, records: page.records.filter(({ threadId }) => !discarded?.includes(threadId)) }
 }
 

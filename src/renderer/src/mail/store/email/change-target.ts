@@ -2,12 +2,13 @@
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { BulkMailItem, ChangeTarget } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
 export const changeTarget = (store: EmailContext) => {
-  const { state, isScheduledView, findAccount, log } = store
+  const { state, isScheduledView, isSnoozedView, findAccount, log } = store
 
   /** The row and account that a change applies to. Null ends the change; the log says why. */
   const resolveAccountForEmail = (emailId: string): ChangeTarget | null => {
@@ -26,6 +27,11 @@ export const changeTarget = (store: EmailContext) => {
 
   /** Known to lie outside the viewed folder, which shows it with its conversation: an answer in Sent, or a draft. */
   const liesElsewhere = ({ id, accountId, folders }: EmailRow): boolean => {
+    // Snoozed mail has left the inbox for no other folder, though it can have labels.
+    if (isSnoozedView.value)
+      return (['sent', 'drafts'] as const).some(key =>
+        folders?.includes(resolveFolderId(findAccount(accountId), key) ?? ''),
+      )
     const viewedFolderId = store.sourceFolderIdOf(accountId)
     return Boolean(
       viewedFolderId &&

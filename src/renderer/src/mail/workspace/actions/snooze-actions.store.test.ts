@@ -92,14 +92,22 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
 })
 
 test('reported as spam, a snoozed conversation leaves the list at once, and the undo brings it back', async () => {
-  const { workspace, rowOf, subjects, count, snooze, showSnoozed, clickUndo } = await openInbox()
+  const { gmail, sync, workspace, rowOf, subjects, count, snooze, showSnoozed, clickUndo, store } =
+    await openInbox()
   const later = rowOf('Later')
+  const threadId = later.threadId ?? ''
+  const sentId = gmail.folderId('sent')
+  const answer = gmail.deliver({ threadId, folderIds: [sentId], date: Date.now() - 60 * MINUTE_MS })
+  await sync(gmail, sentId)
   await snooze(later, 60 * MINUTE_MS)
   await expect.poll(count).toBe(1)
   await showSnoozed()
-  await workspace.onBulkSpam([later.id])
+  await store.loadLocalThreadMembers(threadId, later.accountId)
+  await workspace.onBulkSpam([answer.id, later.id])
   await expect.poll(subjects).toEqual([])
   expect(count()).toBe(0)
+  await expect.poll(() => gmail.find(later.id)?.folderIds).toEqual([gmail.folderId('spam')])
+  expect(gmail.find(answer.id)?.folderIds).toEqual([sentId])
   await clickUndo()
   await expect.poll(subjects).toEqual(['Later'])
   expect(count()).toBe(1)
