@@ -10,5 +10,5 @@ const countReadable = (text: string): number => text.replace(/https?:\S+|\s+/gi,
 export const textBehindNote = (plain: string, readHtml: () => string): string => {
   const length = countReadable(plain)
   const shown = length > MAXIMUM_NOTE_LENGTH ? '' : readHtml()
-  return countReadable(shown) > 2 * length ? shown : ''
+  return !plain.trim() || countReadable(shown) > 2 * length ? shown : ''
 }

@@ -108,7 +108,7 @@ export const listSearchMatch = (term: unknown): string | null =>
   typeof term === 'string' && term.trim() ? escapeFtsQuery(term.trim()) : null
 
 /** To be raised when `search-text.ts` or `index-words.ts` makes other texts of the same message. */
-const TEXTS_VERSION = 6
+const TEXTS_VERSION = 7
 
 /** Once for each file and version: has the entries looked through whose texts were made by earlier rules. */
 export const renewOldEntries = (store: StoreContext): void => {

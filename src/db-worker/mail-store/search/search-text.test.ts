@@ -86,6 +86,7 @@ test('words are split as the index splits them', () => {
 test.each([
   ['<p>from html</p>', '  plain text ', '  plain text '],
   ['<p>from html</p>', ' \n', 'from html'],
+  ['<p>https://post.test/a</p>', '', 'https://post.test/a'],
   ['<p>Your invoice is due</p>', 'See https://post.test', 'See https://post.test Your invoice is due'],
   [null, undefined, ''],
   ['<STYLE>p { color: red }</Style ><p>a</p><script>b("</p>")</script\n>c', '', 'a c'],
