@@ -33,6 +33,8 @@ test('a page gets names apart from addresses, and text also of a mail that is HT
   })
   const ada = { name: 'Lovelace, Ada', email: 'ada@post.example' }
   expect(await toStrovaneEmailPreview(email)).toMatchObject({ from: ada, bodyText: 'At four?' })
+  const note = { ...email, textBody: 'See https://post.example' }
+  expect(await toStrovaneEmailPreview(note)).toMatchObject({ bodyText: 'At four?' })
   const full = await toStrovaneEmailFull(email, { scrub: async html => html })
   expect(full).toMatchObject({ from: email.from, sender: ada, content: email.htmlBody })
   expect(full.recipients).toEqual([

@@ -2,6 +2,7 @@
 
 import { htmlToText } from '#main/mail-api/direct/mime/decode-message.ts'
 import { isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
+import { textBehindNote } from '#shared/mail/plain-note.ts'
 import { displayNameOf, parseContact, splitAddressList } from '#shared/mail/recipients.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -44,7 +45,7 @@ export const toStrovaneEmailPreview = async (email: EmailRow): Promise<StrovaneE
   snippet: textOf(email.snippet),
   from: readContact(email.from),
   receivedAt: email.date || null,
-  bodyText: email.textBody || (email.htmlBody ? await htmlToText(email.htmlBody) : ''),
+  bodyText: await readText(email),
   hasAttachments: email.hasAttachments === true,
 })
 
@@ -63,6 +64,11 @@ export const toStrovaneEmailFull = async (
   snippet: textOf(email.snippet),
   hasAttachments: email.hasAttachments === true,
 })
+
+const readText = async ({ htmlBody, textBody }: EmailRow): Promise<string> => {
+  const shown = htmlBody ? await htmlToText(htmlBody) : ''
+  return textBehindNote(textBody ?? '', () => shown) || (textBody ?? '')
+}
 
 const writeContent = async (
   { htmlBody, textBody, snippet }: EmailRow,
