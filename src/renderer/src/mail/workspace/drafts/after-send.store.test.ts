@@ -235,6 +235,26 @@ test.each(['message', 'conversation'])(
   },
 )
 
+test.each(['in Sent', 'with its conversation'])(
+  "the user's own message, opened %s, stays in Sent when they answer it with “Send and archive”",
+  async place => {
+    const { main, workspace, store, outlook, compose, write, sync, settle } = await openHolding(0)
+    const [inboxId, sentId] = [outlook.folderId('inbox'), outlook.folderId('sent')]
+    const question = outlook.deliver({ subject: 'Question' })
+    const reminder = outlook.deliver({ subject: 'Reminder', folderIds: [sentId], previous: question })
+    for (const folderId of [inboxId, sentId]) await sync(outlook, folderId)
+    workspace.navigateToView(outlook.accountId, place === 'in Sent' ? sentId : inboxId)
+    await settle()
+    await workspace.selectEmail(await waitFor('the row', () => store.emails[0]))
+    const findOpen = () => [...store.emails, ...(store.threadMessagesCache.get(question.threadId) ?? [])]
+    const origin = await waitFor('the message', () => findOpen().find(({ id }) => id === reminder.id))
+    await compose('replyAll', { origin })
+    write('Re: Reminder', RECIPIENT)
+    await workspace.sendAndArchive()
+    expect([workspace.state.composer, main.callsOf('archive')]).toEqual([null, []])
+  },
+)
+
 test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
   const composing = await openHolding(0)
   const { main, workspace, store, compose, mount, write, receive, untilQueueRests } = composing

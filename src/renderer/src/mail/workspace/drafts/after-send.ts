@@ -108,6 +108,14 @@ export const createAfterSend = (context: Context) => {
     return { emailId: origin.id, accountId, folderId }
   }
 
+  /** Whoever writes to the same people once more answers their own message, which stays in Sent. */
+  const liesInSent = ({ emailId, accountId, folderId }: AnsweredMail, threadId: string | null): boolean => {
+    const member = store.threadMessagesCache.get(threadId ?? '')?.find(({ id }) => id === emailId)
+    const folderIds = member?.folders?.length ? member.folders : [folderId]
+    const sentId = resolveFolderId(findAccount(accountId), 'sent')
+    return sentId !== null && folderIds.every(id => id === sentId)
+  }
+
   listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer(), 'last'))
 
   return {
@@ -136,7 +144,8 @@ export const createAfterSend = (context: Context) => {
       const origin = state.composer?.originMail
       const accountId = origin?.accountId || store.activeAccountId
       if (!origin?.id || !accountId || !composerRef.value) return
-      const answered = findAnswered(origin, accountId)
+      const found = findAnswered(origin, accountId)
+      const answered = found && !liesInSent(found, origin.threadId) ? found : null
       const ofRunningSend = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
