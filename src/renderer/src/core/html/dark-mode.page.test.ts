@@ -105,16 +105,18 @@ it('leaves no text of a newsletter below its contrast, and keeps the brand colou
   expect(styleOf('h1').color).toBe('rgb(59, 120, 231)')
 })
 
-it('gives the styles of a mail back for a while, and none that it has hidden', () => {
+it('gives selected text the styles of its mail back for a while, and none that the mail has hidden', () => {
   const box = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => box.remove())
-  const mail = '<p style="color:#333">a</p><p data-vdv-style="background: url(/seen)">b</p>'
+  const text = '<p style="color:#333">a</p>'
+  const mail = `${text}<p data-vdv-style="background: url(/seen)">b</p>${text}`
   box.innerHTML = applyDarkModeRewrite(mail, DARK_EMAIL_THEME)
   runDarkModeRuntimePassOn(box, DARK_EMAIL_THEME)
   const readStyles = () => [...box.children].map(text => text.getAttribute('style'))
   const dark = readStyles()
+  getSelection()?.setBaseAndExtent(box.children[0] as Element, 0, box.children[1] as Element, 1)
   const showDark = showWrittenStyles(box)
-  expect(readStyles()).toEqual(['color:#333', ''])
+  expect(readStyles()).toEqual(['color:#333', '', dark[2]])
   showDark()
   expect(readStyles()).toEqual(dark)
 })

@@ -95,13 +95,19 @@ export const runDarkModeRuntimePassOn = (root: Element, colors: EmailThemeColors
   }
 }
 
-/** Takes both passes back, for HTML that has gone through the first. Answers how they are in force again. */
+/**
+ * Takes both passes back where text is selected, for HTML that has gone through the first. Answers how they are in force
+ * again. With all of a long newsletter, one word of it would take seconds to copy.
+ */
 export const showWrittenStyles = (root: Element): (() => void) => {
-  const rewritten = selectAll(root, `[${WRITTEN_STYLE_ATTR}]`).map(element => ({
-    element,
-    style: getAttribute(element, 'style') ?? '',
-    written: getAttribute(element, WRITTEN_STYLE_ATTR) ?? '',
-  }))
+  const selection = Document.prototype.getSelection.call(getOwnerDocument(root))
+  const rewritten = selectAll(root, `[${WRITTEN_STYLE_ATTR}]`)
+    .filter(element => selection?.containsNode(element, true))
+    .map(element => ({
+      element,
+      style: getAttribute(element, 'style') ?? '',
+      written: getAttribute(element, WRITTEN_STYLE_ATTR) ?? '',
+    }))
   for (const { element, written } of rewritten) {
     setAttribute(element, 'style', written)
     removeAttribute(element, WRITTEN_STYLE_ATTR)

@@ -2,7 +2,12 @@
 
 import { applyDarkModeRewrite, showWrittenStyles } from '#renderer/core/html/dark-mode.ts'
 import { disarmMarkup } from '#renderer/core/html/disarm-markup.ts'
-import { getDocumentPart, listAttributes, selectAll } from '#renderer/core/html/dom-access.ts'
+import {
+  getDocumentPart,
+  getInlineStyle,
+  listAttributes,
+  setAttribute,
+} from '#renderer/core/html/dom-access.ts'
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { findTextDirection } from '#renderer/core/html/text-direction.ts'
@@ -43,22 +48,27 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(options.loadRemoteImages)}">`,
     // Many servers refuse their pictures to every web site but their own.
     '<meta name="referrer" content="no-referrer">',
-    `<style>${buildFrameStyles(look)}</style>`,
+    `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
     // No closing tags follow: they would complete a tag that the mail left open.
     `</head><body id="${BODY_ROOT_ID}" dir="${findTextDirection(content)}">${content}`,
   ].join('')
   return { html, blocked }
 }
 
-/** For a frame that is dark. Answers how it becomes so again. */
-export const showLightFrame = (frameDocument: Document, look: FrameLook): (() => void) => {
-  const [styles] = selectAll(getDocumentPart(frameDocument, 'head'), 'style')
-  const show = (shown: FrameLook): void => styles?.replaceChildren(buildFrameStyles(shown))
-  show({ ...look, theme: 'light', colors: getEmailThemeColors(false) })
-  const showRewrittenStyles = showWrittenStyles(getDocumentPart(frameDocument, 'documentElement'))
+/**
+ * For a frame that is dark. Answers how it becomes so again. With another style sheet the browser would lay out all of a
+ * long newsletter anew.
+ */
+export const showLightFrame = (frameDocument: Document): (() => void) => {
+  const root = getDocumentPart(frameDocument, 'documentElement')
+  const light = listColorTokens(getEmailThemeColors(false))
+  setAttribute(root, 'data-theme', 'light')
+  for (const [name, color] of light) getInlineStyle(root).setProperty(name, color)
+  const showRewrittenStyles = showWrittenStyles(root)
   return () => {
     showRewrittenStyles()
-    show(look)
+    for (const [name] of light) getInlineStyle(root).removeProperty(name)
+    setAttribute(root, 'data-theme', 'dark')
   }
 }
 
@@ -104,13 +114,25 @@ const PANE_STYLES = `@media screen {
 const TEXT_BLOCKS =
   ':is(body, p, div, table, td, th, ul, ol, li, pre, blockquote, h1, h2, h3, h4, h5, h6):not([class^="vdv-print-"])'
 
+const listColorTokens = (colors: EmailThemeColors): readonly (readonly [name: string, color: string])[] => [
+  ['--vdv-text', colors.text],
+  ['--vdv-link', colors.link],
+  ['--vdv-border', colors.secondaryContainer],
+  ['--vdv-box', colors.surfaceContainer],
+]
+
 /** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
-const buildFrameStyles = ({ theme, colors, font, layout }: FrameLook): string => `@layer ${FRAME_LAYER} {
-  html { color-scheme: ${theme} !important; scrollbar-width: thin; }
-  body { display: flow-root; margin: 0; color: ${colors.text}; font: ${font}; overflow-wrap: break-word; }
-  :any-link { color: ${colors.link}; }
+const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
+  html {
+    ${listColorTokens(colors)
+      .map(([name, color]) => `${name}: ${color};`)
+      .join(' ')}
+    color-scheme: light !important; scrollbar-width: thin;
+  }
+  body { display: flow-root; margin: 0; color: var(--vdv-text); font: ${font}; overflow-wrap: break-word; }
+  :any-link { color: var(--vdv-link); }
   a[${OWN_MENTION_ATTRIBUTE}] {
-    padding: 1px 3px; border-radius: 4px; background: color-mix(in srgb, ${colors.link} 14%, transparent);
+    padding: 1px 3px; border-radius: 4px; background: color-mix(in srgb, var(--vdv-link) 14%, transparent);
     font-weight: 600; text-decoration: none;
   }
   /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
@@ -122,17 +144,20 @@ const buildFrameStyles = ({ theme, colors, font, layout }: FrameLook): string =>
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
   pre { white-space: pre-wrap; }
-  blockquote { margin-inline: 0; padding-inline-start: 12px; border-inline-start: 2px solid ${colors.secondaryContainer}; }
+  blockquote { margin-inline: 0; padding-inline-start: 12px; border-inline-start: 2px solid var(--vdv-border); }
   .blocked-img, .inline-att-chip {
     display: inline-flex; align-items: center; box-sizing: border-box; max-width: 100%; overflow: hidden;
-    border-radius: 6px; background: ${colors.surfaceContainer}; color: ${colors.text};
+    border-radius: 6px; background: var(--vdv-box); color: var(--vdv-text);
     font: ${font}; font-size: 12px; vertical-align: middle;
   }
   .blocked-img { justify-content: center; text-align: center; }
-  .blocked-img:not(:empty) { padding-inline: 8px; border: 1px dashed ${colors.secondaryContainer}; }
-  .inline-att-chip { gap: 4px; padding: 2px 8px; border: 1px solid ${colors.secondaryContainer}; text-decoration: none; }
+  .blocked-img:not(:empty) { padding-inline: 8px; border: 1px dashed var(--vdv-border); }
+  .inline-att-chip { gap: 4px; padding: 2px 8px; border: 1px solid var(--vdv-border); text-decoration: none; }
   .inline-att-name { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   .inline-att-size { flex: none; }
   ${layout === 'pane' ? PANE_STYLES : ''}
-  ${theme === 'dark' ? `html, body { background: transparent !important; color: ${colors.text} !important; }` : ''}
-}`
+  html[data-theme="dark"] { color-scheme: dark !important; }
+  html[data-theme="dark"], html[data-theme="dark"] body {
+    background: transparent !important; color: var(--vdv-text) !important;
+  }
+`
