@@ -153,15 +153,18 @@ test('a page that was read before a save reached the server does not bring remov
   expect(opened.mail.getEmail('d1')).toMatchObject({ to: older.to })
 })
 
-test('whoever is added to a draft is known once it has been sent, also where it keeps its id', () => {
+test('the people of a draft are known once it has been sent, also where it keeps its id', () => {
+  opened.insert('folder_kinds', { account_id: 'a', folder_id: 'TRASH', is_trash: 1 })
   const draft = message('d1', { isDraft: true })
-  opened.mail.setEmail(draft, ['DRAFT'])
+  for (const folder of ['DRAFT', 'TRASH', 'DRAFT'])
+    opened.mail.setEmail({ ...draft, to: ['ada@post.exam'] }, [folder])
   const completed = { ...draft, cc: ['Eve <eve@post.example>'] }
   opened.mail.setEmail(completed, ['DRAFT'])
-  expect(opened.mail.searchContacts('eve')).toEqual([])
+  expect(opened.mail.topContacts()).toEqual([])
   const page = [{ email: { ...completed, isDraft: false }, folders: ['SENT'] }]
   expect([opened.mail.setEmails(page), opened.mail.setEmails(page)]).toEqual([[], []])
   expect(opened.mail.searchContacts('eve')).toMatchObject([{ frequency: 1 }])
+  expect(opened.mail.searchContacts('ada')).toMatchObject([{ email: 'ada@post.example' }])
 })
 
 test('a stale page does not take a message out of the inbox to which an undo returns it', () => {

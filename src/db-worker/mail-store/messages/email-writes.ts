@@ -210,10 +210,10 @@ const writeEmail = (
   const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
   if (!isWritten) return false
   const record = normaliseEmail(email)
-  // Outlook's Sent copy keeps the id of the draft, to which people were added after its first save.
-  const isSentDraft = stored?.is_draft === 1 && !record.isDraft
+  // A draft can hold half an address, or a mistyped one. Outlook's Sent copy keeps the id of its draft.
+  const hasNewPeople = !record.isDraft && (!existingRow || stored?.is_draft === 1)
   // Whoever types a name would be offered the stranger who has used it in spam.
-  if ((!existingRow || isSentDraft) && _liesOutsideBins(store, id))
+  if (hasNewPeople && _liesOutsideBins(store, id))
     addContactsFromRecord(contacts, record, parseDateMs(record.date))
   return !existingRow
 }

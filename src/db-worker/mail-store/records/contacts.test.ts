@@ -136,6 +136,7 @@ test('learns the people of earlier mail once', () => {
     extras_json: '{"cc":["eve@post.example"]}',
   })
   insert('emails', { id: 'm2', account_id: 'a', extras_json: '{"to":' })
+  insert('emails', { id: 'draft', account_id: 'a', is_draft: 1, extras_json: '{"to":["eve@post.exam"]}' })
   insert('emails', { id: 'spam', account_id: 'a', from_addr: 'Bob <bob@spam.example>' })
   insert('email_folders', { email_id: 'spam', account_id: 'a', folder_id: 'JUNK', date_ts: 0 })
   insert('folder_kinds', { account_id: 'a', folder_id: 'JUNK', is_spam: 1 })

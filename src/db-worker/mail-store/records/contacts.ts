@@ -123,10 +123,10 @@ export const _upsertContactsInTx = (store: StoreContext, mentions: readonly Cont
   }
 }
 
-/** Learns the people of a message that is stored already. Runs inside the transaction that moves it. */
+/** Learns the people of a stored message, unless it is a draft. Runs inside the transaction that moves it. */
 export const _learnPeopleOf = (store: StoreContext, emailId: string): void => {
   const row = store.get<{ from_addr: string | null; date: string | null; extras_json: string }>(
-    'SELECT from_addr, date, extras_json FROM emails WHERE id = ?',
+    'SELECT from_addr, date, extras_json FROM emails WHERE id = ? AND is_draft = 0',
     emailId,
   )
   if (!row) return
@@ -162,7 +162,7 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
     extras_json: string
   }>(`
     SELECT from_addr, date, extras_json FROM emails
-    WHERE (from_addr IS NOT NULL OR extras_json <> '{}') AND ${LIES_OUTSIDE_BINS}`)
+    WHERE (from_addr IS NOT NULL OR extras_json <> '{}') AND is_draft = 0 AND ${LIES_OUTSIDE_BINS}`)
 
   for (const { from_addr, date, extras_json } of rows) {
     addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))
