@@ -143,6 +143,39 @@ test('a message whose mailbox is missing from one list waits in an own one, not 
   expect(main.toastTexts()).toEqual([])
 })
 
+test.each([
+  ['its mailbox is back', 0],
+  ['the message was thrown away', 1],
+])(
+  'nobody is told of a draft in another mailbox whose first save ends when %s',
+  async (event, clearedDrafts) => {
+    const { world, main, workspace, store, gmail, outlook, compose, write, settle } = await openComposing()
+    const refresh = () => world.service.refreshAccountsFromServer({ force: true })
+    store.activeAccountId = outlook.accountId
+    await settle()
+    await compose('new', { accountId: gmail.accountId })
+    write('Plan')
+    await workspace.triggerSave()
+    world.mail.disconnect(gmail.accountId)
+    await refresh()
+    await waitFor('the mailbox to go', () => store.accounts.every(({ id }) => id !== gmail.accountId))
+    write('Plan', { body: '<p>One</p>' })
+    const held = main.holdNext('upsertDraft')
+    const saved = workspace.triggerSave()
+    await held.answered
+    if (event === 'its mailbox is back') {
+      world.mail.reconnect(gmail.accountId)
+      await refresh()
+      await expect.poll(() => main.callsOf('upsertDraft')).toHaveLength(3)
+      await expect.poll(() => workspace.state.composerSaveStatus).toBe('saved')
+    } else void workspace.onComposerDiscard()
+    held.release()
+    await saved
+    expect(main.toastTexts()).not.toContainEqual(expect.stringContaining(outlook.owner.address))
+    expect(main.callsOf('clearPendingDraft')).toHaveLength(clearedDrafts)
+  },
+)
+
 test('an answer that is saved in a shared mailbox becomes a draft of the mailbox behind that when it is withdrawn', async () => {
   const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
   const sharedOwnerEmail = outlook.owner.address

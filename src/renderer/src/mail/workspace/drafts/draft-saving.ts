@@ -293,11 +293,15 @@ export const createDraftSaving = (context: Context) => {
   const tellOfOtherMailbox = ({ session, lostAccountId, lostEmailId }: UnsavedDraft): void => {
     if (!lostAccountId) return
     actions.withdrawDraftFailure(lostAccountId)
-    const logKey = 'mail.toast.draftInOtherMailbox'
-    const text = i18n.global.t(logKey, { email: session.senderAccountEmail })
-    session.noticeId = user.showToast({ tone: 'warn', duration: 0, text, logKey })
+    // Meanwhile its mailbox may be back, or the user has thrown the message away.
+    if (!session.discarding) {
+      const logKey = 'mail.toast.draftInOtherMailbox'
+      const text = i18n.global.t(logKey, { email: session.senderAccountEmail })
+      session.noticeId = user.showToast({ tone: 'warn', duration: 0, text, logKey })
+    }
     // Or the main process would keep its last save as one more draft.
-    if (lostEmailId) void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
+    if (lostEmailId && !findAccount(lostAccountId))
+      void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
   }
 
   /** The open composer stays as it is: the mailbox may only be missing from one answer of the server. */
@@ -315,6 +319,7 @@ export const createDraftSaving = (context: Context) => {
     const { successor } = session
     if (!isSaved || !successor) return
     session.successor = undefined
+    successor.discarding = true
     await actions.discardServerDraft({ ...successor, isReplaced: true })
   }
   watch(
