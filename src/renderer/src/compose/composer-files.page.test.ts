@@ -299,8 +299,16 @@ test.each([
 
 test('a forward says so when it goes without the files of its message', async () => {
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [], hasAttachments: true })
-  await showComposer({ mode: 'forward', originMail })
-  await expect.element(page.getByRole('alert')).toHaveTextContent('The files could not be loaded. Try again.')
+  const html = buildForwardHtml(originMail)
+  const initialDraft = { to: [], cc: [], bcc: [], subject: 'Fwd: Plan', html, text: '', isEdited: true }
+  const drafted = { mode: 'draft', quoteMode: 'forward', initialDraft } as const
+  for (const [index, inputs] of ([{ mode: 'forward' }, drafted] as const).entries()) {
+    const { snapshot } = await showComposer({ ...inputs, originMail })
+    const told = page.getByRole('alert').nth(index)
+    await expect.element(told).toHaveTextContent('The files could not be loaded. Try again.')
+    // The server can still take them along.
+    expect(snapshot()?.attachments).toBeUndefined()
+  }
 })
 
 test("a file that was taken out of the agent's forward stays out when its draft is opened again", async () => {

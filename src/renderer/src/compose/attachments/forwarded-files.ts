@@ -69,7 +69,7 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
     inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {
       const { isEdited, html } = inputs.initialDraft ?? {}
       // An earlier composer had them with the quote, and the user has taken out what is missing.
-      if (isEdited && containsReferenceQuote(html ?? '')) {
+      if (isEdited && !hasUnknownFiles(origin) && containsReferenceQuote(html ?? '')) {
         // Without a list the server could take them along.
         state.userTouchedAttachments = true
         return 0
