@@ -57,6 +57,16 @@ test('what a link in a mail asks to write is text', async () => {
     })
 })
 
+test('everybody whom a link names at once is a recipient of their own', async () => {
+  const { workspace } = await openWorkspace()
+  workspace.requestComposeTo('ada@x.example,ben@x.example,', { alsoTo: ['cy@x.example'] })
+  await expect
+    .poll(() => workspace.state.composer?.prefillTo)
+    .toEqual(['ada@x.example', 'ben@x.example', 'cy@x.example'])
+  workspace.requestComposeTo('"Lovelace, Ada" <ada@x.example>')
+  await expect.poll(() => workspace.state.composer?.prefillTo).toEqual(['"Lovelace, Ada" <ada@x.example>'])
+})
+
 test('the people of an event get mail from the account that the event belongs to', async () => {
   const { workspace, intents, outlook } = await openWorkspace()
   const { accountId } = outlook

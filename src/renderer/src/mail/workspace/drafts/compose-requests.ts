@@ -5,6 +5,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
+import { splitAddressList } from '#shared/mail/recipients.ts'
 import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
@@ -13,6 +14,12 @@ import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
+
+/** Many pages encode all recipients of a link in one, also the commas between them. */
+const peopleIn = (recipient: string): readonly string[] => {
+  const people = splitAddressList(recipient)
+  return people.length > 0 ? people : [recipient]
+}
 
 export const createComposeRequests = ({ store, state, mail, showMail, actions, log }: Context) => {
   const showLoadFailure = (): void => {
@@ -77,7 +84,7 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
       showMail()
       const { prefillTo, alsoTo = [], cc, subject, body, accountId } = request
       void actions.openComposer('new', {
-        prefillTo: [...prefillTo, ...alsoTo].filter(Boolean),
+        prefillTo: [...prefillTo.flatMap(peopleIn), ...alsoTo].filter(Boolean),
         ...(cc && { prefillCc: cc }),
         ...(accountId && { accountId }),
         ...(subject && { prefillSubject: subject }),
