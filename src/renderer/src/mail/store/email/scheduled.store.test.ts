@@ -243,7 +243,9 @@ test('a message that leaves at its time leaves the list and the number too', asy
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())
   const { gmail, outlook, subjects, countOf } = await openScheduled()
-  await vi.advanceTimersByTimeAsync(HOUR_MS + 20_000)
-  await expect.poll(subjects).toEqual(['second', 'third'])
+  await vi.advanceTimersByTimeAsync(HOUR_MS)
+  // In steps: the jump may have timed out a request, which is asked again a minute later.
+  const later = () => vi.advanceTimersByTimeAsync(20_000).then(subjects)
+  await expect.poll(later).toEqual(['second', 'third'])
   expect([countOf(gmail), countOf(outlook)]).toEqual([1, 1])
 })
