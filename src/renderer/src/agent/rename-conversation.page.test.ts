@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { defineComponent, h } from 'vue'
+import { provideShellHost, type ShellHost } from '#renderer/core/shell-host.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useNativeAgentShellStore } from './agent-shell-store.ts'
 import RenameConversationModal from './rename-conversation.vue'
+import ShareProjectModal from './share-project.vue'
 
 test('a conversation gets the name that stands in the field when the user presses Enter', async () => {
   const renames = recordCalls<[Readonly<{ id: string; name: string }>]>()
@@ -33,4 +36,25 @@ test('a conversation gets the name that stands in the field when the user presse
   await userEvent.keyboard('{Escape}')
   await expect.element(field).not.toBeInTheDocument()
   expect(renames.calls).toHaveLength(1)
+})
+
+test('a conversation can be renamed and shared while the same dialog is left on another screen', async () => {
+  openPageBridge({})
+  let frame: ShellHost | undefined
+  const dialogs = defineComponent(() => {
+    frame = provideShellHost()
+    return () => [h(RenameConversationModal), h(ShareProjectModal)]
+  })
+  showComponent(dialogs)
+  const shell = useNativeAgentShellStore()
+  const dialog = page.getByRole('dialog')
+  for (const open of [shell.openRename, shell.openShare]) {
+    for (const mode of ['mail', 'calendar'] as const) {
+      if (frame) frame.activeMode.value = mode
+      await expect.element(dialog).not.toBeInTheDocument()
+      open('a', 'Bridge')
+      await expect.element(dialog).toBeVisible()
+    }
+    await userEvent.keyboard('{Escape}')
+  }
 })

@@ -114,13 +114,16 @@ export const chat = ({ state, generations, actions }: ShellContext<'closePane' |
       showHome()
     },
 
+    // Each time is news, also when the dialog for the same conversation was left on another screen.
     openRename(id: string, name: string): void {
+      state.renameTarget = null
       state.renameTarget = { id, name }
     },
     closeRename(): void {
       state.renameTarget = null
     },
     openShare(id: string, title: string): void {
+      state.shareTarget = null
       state.shareTarget = { id, title }
     },
     closeShare(): void {

@@ -9,6 +9,7 @@ const log = getLogger('FeedbackForm')
 export const useFeedbackForm = () => {
   const isOpen = ref(false)
   const screenshot = shallowRef<string | null>(null)
+  const timesAsked = ref(0)
 
   // A second click would take a picture of the form.
   let isOpening = false
@@ -23,12 +24,13 @@ export const useFeedbackForm = () => {
     if (!answer.success) log.warn('[Shell] captureScreenshot failed', answer.error)
     screenshot.value = answer.success ? answer.data : null
     isOpen.value = true
+    timesAsked.value++
     isOpening = false
   }
   const close = () => {
     isOpen.value = false
   }
-  return { isOpen, screenshot, open, close }
+  return { isOpen, screenshot, timesAsked, open, close }
 }
 
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))

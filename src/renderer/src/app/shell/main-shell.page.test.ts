@@ -337,6 +337,13 @@ test('a report that is half written makes way for another screen, and is there a
   await entry('Mail').click()
   await expect.element(report).toHaveValue('The list jumps')
   await expect.element(report).toBeVisible()
+
+  requestWorkspace('brain')
+  await expect.element(report).not.toBeVisible()
+  await entry('Account').click()
+  await entry('Send feedback').click()
+  await expect.element(report).toBeVisible()
+  await expect.element(report).toHaveValue('The list jumps')
 })
 
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
