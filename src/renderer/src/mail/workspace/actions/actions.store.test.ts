@@ -200,6 +200,22 @@ test("a conversation that returns from a label to Gmail's inbox loses that label
   await expect.poll(() => members.map(foldersOf)).toEqual(places)
 })
 
+test("the user's own answer goes back to Sent, and not into Gmail's inbox, when its move is undone", async () => {
+  const { workspace, store, gmail, b, deliver, sync, open, foldersOf, undo } = await openFolder()
+  gmail.addFolder({ id: 'Label_trip', name: 'trip', wellKnownName: null, parentId: null })
+  const answer = deliver('Re: B', 0, { previous: b, folderIds: ['SENT'] })
+  await sync(gmail, 'SENT')
+  await open('B')
+  const findMember = () => store.threadMessagesCache.get(b.threadId)?.find(({ id }) => id === answer.id)
+  await expect.poll(findMember).toBeDefined()
+  const member = findMember()
+  if (member) await workspace.selectEmail(member)
+  await workspace.onPrimaryMove('Label_trip')
+  await expect.poll(() => foldersOf(answer)).toContain('Label_trip')
+  await undo()
+  await expect.poll(() => foldersOf(answer)).toEqual(['SENT'])
+})
+
 test.each(['gmail', 'outlook'] as const)(
   "the undo of a conversation's move leaves what was deleted or has come since: %s",
   async provider => {

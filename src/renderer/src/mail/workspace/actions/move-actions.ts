@@ -127,8 +127,21 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       source,
     )
 
+  /** Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers. */
+  const listItemsToReturn = (ids: readonly string[]): readonly RemovalUndoItem[] => {
+    const listedIds = new Set(store.emails.map(({ id }) => id))
+    const members = [...store.threadMessagesCache.values()].flat()
+    return store.buildRemovalUndoItems(ids, { includeDrafts: true }).map(item => {
+      const { emailId, accountId, restoreFolderId } = item
+      if (listedIds.has(emailId) || providerKindFromAccountId(accountId) !== 'gmail') return item
+      const folderIds = listOf(members.find(({ id }) => id === emailId)?.folders)
+      const place = folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId ?? '')
+      return place ? { ...item, restoreFolderId: place } : item
+    })
+  }
+
   const moveSelected = async ({ id, accountId }: EmailRow, targetFolderId: string, source: ActionSource) => {
-    const undoItems = store.buildRemovalUndoItems([id], { includeDrafts: true })
+    const undoItems = listItemsToReturn([id])
     const isMoved = await actions.runRemoval([id], () => store.moveSelected(targetFolderId, source))
     if (!isMoved || !undoItems[0]?.restoreFolderId) return
     const undo = () => undoMove(undoItems, targetFolderId, source)
@@ -136,7 +149,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
   }
 
   const moveMany = async ({ ids, targetFolderId }: BulkMove, source: ActionSource) => {
-    const undoItems = store.buildRemovalUndoItems(ids, { includeDrafts: true })
+    const undoItems = listItemsToReturn(ids)
     // Not that of the open message: among all accounts, a row's menu also moves what is not open.
     const ownerAccountId = undoItems[0]?.accountId
     return actions.runRemoval(ids, async () => {
