@@ -51,7 +51,7 @@ export const archiveBatch = async (
   const groups: ChangeGroup[] = []
   for (const { action, items } of batches) {
     const hold = removalHold(action)
-    const undoContexts = await _removalUndoContexts(action.run.cache, action.accountId, items)
+    const undoContexts = await _removalUndoContexts(action.run, action.accountId, items)
     const changes = items.map((item): EnqueueInput => {
       const apply = { ...undoContexts.get(item.emailId) }
       return { ...filedMessageOf(item), opType: 'archive', apply, ...hold }
@@ -91,7 +91,7 @@ export const deleteBatch = async (context: OpsContext, input: DeleteBatchInput):
       deleteOpType(item.folderWellKnownName),
     )
     const hold = removalHold(action)
-    const undoContexts = await _removalUndoContexts(action.run.cache, action.accountId, soft)
+    const undoContexts = await _removalUndoContexts(action.run, action.accountId, soft)
     const deletionOf = (item: DeletedItem): EnqueueInput => ({
       ...filedMessageOf(item),
       opType: deleteOpType(item.folderWellKnownName),

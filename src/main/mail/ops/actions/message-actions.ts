@@ -77,7 +77,7 @@ export const archive = async (context: OpsContext, input: ArchiveInput): Promise
   await _assertGroupOpSupported(context, { accountId, opType: 'archive', emailIds: [emailId], source })
   await _assertNotSnoozed(context, accountId, [{ emailId }], source)
   await _settleFolderMaskBeforeMoveOut(action, [emailId], message.accountEmail)
-  const apply = { ...(await _removalUndoContexts(action.run.cache, accountId, [message])).get(emailId) }
+  const apply = { ...(await _removalUndoContexts(action.run, accountId, [message])).get(emailId) }
   const change = { ...message, opType: 'archive', apply, ...removalHold(action) } as const
   const result = await enqueueAndReport(action, change, { source })
   refreshSourcesAndWake(action, [change])
@@ -110,7 +110,7 @@ export const deleteEmail = async (context: OpsContext, input: DeleteInput): Prom
   const opType = deleteOpType(folderWellKnownName)
   await _assertGroupOpSupported(context, { accountId, opType, emailIds: [emailId], source })
   const canUndo = opType === 'delete-soft'
-  const undoContexts = await _removalUndoContexts(action.run.cache, accountId, canUndo ? [message] : [])
+  const undoContexts = await _removalUndoContexts(action.run, accountId, canUndo ? [message] : [])
   const apply = { folderWellKnownName, ...undoContexts.get(emailId) }
   const change: EnqueueInput = { ...message, opType, apply, ...(canUndo && removalHold(action)) }
   const result = await enqueueAndReport(action, change, { source })
@@ -179,7 +179,7 @@ const reportMessage = async (
 ): Promise<void> => {
   const { accountId, emailId } = input
   const action = beginAction(context, accountId)
-  const undoContexts = await _removalUndoContexts(action.run.cache, accountId, [input])
+  const undoContexts = await _removalUndoContexts(action.run, accountId, [input])
   const result = await enqueueSpamVerdict(action, opType, input)
   if (undoContexts.get(emailId)?.wasInInbox === false) context.reportedOutsideInbox.add(emailId)
   else context.reportedOutsideInbox.delete(emailId)

@@ -2,8 +2,8 @@
 
 import { isGmailMarkLabel, isGmailUserLabel, isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import type { OpApply } from '#shared/types/op-queue.ts'
-import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { hasStableMoveIds, removalReversible } from '../op-families.ts'
+import type { OpsRun } from '../ops-context.ts'
 
 export type UndoContext = Pick<OpApply['archive'], 'wasInInbox' | 'physicalSourceFolder'>
 
@@ -11,34 +11,54 @@ type RemovedMessage = Readonly<{ emailId: string; sourceFolder?: string }>
 
 /** By e-mail id, for the messages that need one. To be read before the removals are queued. */
 export const _removalUndoContexts = async (
-  cache: OpsCacheBridge | undefined,
+  { cache, opQueueStorage }: OpsRun,
   accountId: string,
   items: readonly RemovedMessage[],
 ): Promise<ReadonlyMap<string, UndoContext>> => {
   if (!cache || !removalReversible(accountId)) return new Map()
   const inbox = cache.resolveWellKnownFolderId(accountId, 'inbox')
-  const tracksInbox = ({ sourceFolder }: RemovedMessage) =>
-    !hasStableMoveIds(accountId) && inbox !== null && sourceFolder !== inbox
-  const needy = items.filter(item => tracksInbox(item) || !isRestorableFolder(item.sourceFolder))
+  const hasLabels = !hasStableMoveIds(accountId) && inbox !== null
+  const needy = items.filter(({ sourceFolder }) => hasLabels || !isRestorableFolder(sourceFolder))
   if (needy.length === 0) return new Map()
 
   const emailIds = needy.map(({ emailId }) => emailId)
-  const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds)
+  // The removal matters more than where its undo leads.
+  const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds).catch(() => null)
+  if (!foldersById) return new Map()
   /** A snooze takes mail out of the inbox on this device only. */
   const isInInbox = async (emailId: string, folders: readonly string[]): Promise<boolean> =>
     inbox !== null &&
     (folders.includes(inbox) ||
       (folders.every(isNoGmailPlace) && (await cache.isSnoozeHidden(accountId, { emailId }))))
+  // Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers.
+  const seemOutside = needy.filter(({ emailId, sourceFolder }) => {
+    const folders = foldersById.get(emailId) ?? []
+    return hasLabels && sourceFolder === inbox && !folders.includes(inbox) && !folders.every(isNoGmailPlace)
+  })
+  // What is on its way into the inbox is not there yet in the cache.
+  const queued = seemOutside.length > 0 ? await opQueueStorage.listOutbox(accountId) : []
+  const arrivals = queued.filter(({ opType }) => ['move', 'not-spam', 'thread-move'].includes(opType))
+  const outside = new Set(
+    seemOutside.filter(item => !arrivals.some(({ emailId }) => !emailId || emailId === item.emailId)),
+  )
   const contextOf = async (item: RemovedMessage): Promise<UndoContext> => {
-    const folders = foldersById.get(item.emailId) ?? []
-    const wasInInbox = await isInInbox(item.emailId, folders)
-    const physicalSourceFolder = wasInInbox ? inbox : folders.find(isRestorableFolder)
+    const { emailId, sourceFolder } = item
+    const isOutside = outside.has(item)
+    if (hasLabels && sourceFolder === inbox && !isOutside) return {}
+    const folders = foldersById.get(emailId) ?? []
+    const wasInInbox = await isInInbox(emailId, folders)
+    const physicalSourceFolder = wasInInbox ? inbox : findPlace(folders)
+    const isSourceKnown = isRestorableFolder(sourceFolder) && !isOutside
     return {
-      ...(tracksInbox(item) && { wasInInbox }),
-      ...(physicalSourceFolder && !isRestorableFolder(item.sourceFolder) && { physicalSourceFolder }),
+      ...(hasLabels && { wasInInbox }),
+      ...(physicalSourceFolder && !isSourceKnown && { physicalSourceFolder }),
     }
   }
   return new Map(await Promise.all(needy.map(async item => [item.emailId, await contextOf(item)] as const)))
 }
 
 const isNoGmailPlace = (folderId: string): boolean => isGmailUserLabel(folderId) || isGmailMarkLabel(folderId)
+
+/** A star or mark is no place, and the message would be missing from its folder until the next sync. */
+const findPlace = (folders: readonly string[]): string | undefined =>
+  folders.find(id => isRestorableFolder(id) && !isGmailMarkLabel(id)) ?? folders.find(isRestorableFolder)

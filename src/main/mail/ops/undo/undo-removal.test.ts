@@ -256,6 +256,46 @@ test('Gmail mail gets all its labels back, and enters the inbox only when it was
   }
 })
 
+test("what a conversation in Gmail's inbox has elsewhere does not come into the inbox with an undo", async () => {
+  const mail = await openOpsMail()
+  const { ops } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const question = box.deliver()
+  const ownAnswer = box.deliver({ folderIds: ['SENT', 'IMPORTANT'], previous: question })
+  const archived = box.deliver({ folderIds: [], previous: question })
+  const foldersOf = () => [question, ownAnswer, archived].map(({ id }) => box.find(id)?.folderIds)
+  await mail.pull(accountId, 'INBOX', 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID)
+  for (const { id: emailId } of [question, ownAnswer, archived]) {
+    const message = { accountId, emailId, sourceFolder: 'INBOX' }
+    const { opIds } = await ops.deleteEmail(message)
+    await mail.untilSettled()
+    expect(box.find(emailId)?.folderIds).toEqual(['TRASH'])
+    await ops.undoRemoval({ kind: 'delete', opIds })
+    await mail.untilSettled()
+  }
+  expect(foldersOf()).toEqual([['INBOX'], ['SENT', 'IMPORTANT'], []])
+  expect(await mail.shownIds(accountId, 'SENT')).toContain(ownAnswer.id)
+})
+
+test('Gmail mail that was still on its way into the inbox returns there when its deletion is undone', async () => {
+  const mail = await openOpsMail()
+  const { ops } = mail
+  const box = mail.mail.of('gmail')
+  const { accountId } = box
+  const { id: emailId } = box.deliver({ folderIds: [] })
+  const message = { accountId, emailId }
+  await mail.pull(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
+  await ops.removeFiber(accountId)
+  await ops.move({ ...message, sourceFolder: GMAIL_SYNTHETIC_ARCHIVE_ID, targetFolderId: 'INBOX' })
+  const { opIds } = await ops.deleteEmail({ ...message, sourceFolder: 'INBOX' })
+  mail.wakeAll()
+  await mail.untilSettled()
+  await ops.undoRemoval({ kind: 'delete', opIds })
+  await mail.untilSettled()
+  expect(box.find(emailId)?.folderIds).toEqual(['INBOX'])
+})
+
 test.each([
   ['archived', 'moved elsewhere', 'trash'],
   ['deleted', 'archived', 'inbox'],
