@@ -42,6 +42,8 @@ export type AgentDraft = Readonly<{
   attachments?: readonly AgentDraftFile[]
   /** By the user, in an earlier composer. Quote and signature are in it, or were taken out. */
   isEdited?: boolean
+  /** The quote was not to be had in that composer. */
+  isUnquoted?: boolean
 }>
 
 export type AgentDraftFile = Readonly<{

@@ -87,6 +87,8 @@ const createCardState = () => ({
 
   /** An earlier card has written the file as it is, and not the agent. */
   isOwnText: false,
+  /** That card could not read the message that is quoted. */
+  isUnquoted: false,
   /** By the user, since the card is open. */
   isEdited: false,
   /** The file has a newer text, of the agent or of another card. It stays, and only the mailbox gets this one. */

@@ -32,6 +32,7 @@ export type VedovudDraftBinding = Readonly<{
 const BINDING_PREFIX = 'vedovud.agentDraft:'
 const END_PREFIX = 'vedovud.agentDraftEnd:'
 const SEND_PREFIX = 'vedovud.agentDraftSend:'
+const UNQUOTED_PREFIX = 'vedovud.agentDraftUnquoted:'
 const CREATE_PREFIX = 'vedovud.agentEventCreate:'
 
 /** None when nothing readable is stored. */
@@ -91,6 +92,16 @@ export const writeVedovudTerminalContent = (
   sources: readonly string[],
   content: string,
 ): void => writeRecord(END_PREFIX, scope, { sources: sources.map(digestText), content })
+
+/**
+ * Whether the user has written in the file while the message that it quotes could not be read. Fails when the device's
+ * storage is full.
+ */
+export const markUnquoted = (scope: VedovudFileScope, isUnquoted: boolean): void =>
+  writeRecord(UNQUOTED_PREFIX, scope, isUnquoted ? { isUnquoted } : null)
+
+export const isUnquoted = (scope: VedovudFileScope): boolean =>
+  readRecord(UNQUOTED_PREFIX, scope).isUnquoted === true
 
 /** Another one after each start. */
 const run = performance.timeOrigin

@@ -24,13 +24,16 @@ const SAVED = { draftId: 'd1', messageId: 'm1' }
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 const storedAt = (storageUrl: string) => ok({ storageUrl, pageUrl: null })
 
-const showCard = (path: string) => {
+const showCard = (path: string, file = FILE) => {
   const stored: { htmlBody?: string } = {}
   const sent: VedovudDraftParams[] = []
   const written: string[] = []
   const reviews: string[] = []
   const saved: VedovudDraftParams[] = []
-  const server = { save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED }
+  const server = {
+    save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED,
+    read: (id: string): IpcResult<EmailRow> => ok(readDraft(id)),
+  }
   const uploads: PromiseWithResolvers<ReturnType<typeof storedAt>>[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
@@ -39,7 +42,7 @@ const showCard = (path: string) => {
       listAccounts: () => ok([GMAIL]),
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
       getPendingDraft: () => ok(null),
-      readEmail: ({ emailId }) => ok(readDraft(emailId)),
+      readEmail: ({ emailId }) => server.read(emailId),
       uploadAttachment() {
         const upload = Promise.withResolvers<ReturnType<typeof storedAt>>()
         uploads.push(upload)
@@ -66,16 +69,19 @@ const showCard = (path: string) => {
         return ok({})
       },
       homeProjectFiles: () => ok([{ name: path, path, kind: 'txt', downloadUrl: 'file' }]),
-      homeFetchFileText: () => ok(FILE),
+      homeFetchFileText: () => ok(file),
     },
   })
   const isOpen = shallowRef(true)
-  const card = () => isOpen.value && h(DraftCard, { content: FILE, projectId: 'p1', path })
+  const card = () => isOpen.value && h(DraftCard, { content: file, projectId: 'p1', path })
   showComponent({ render: () => [h('input', { 'aria-label': 'Prompt' }), card()] })
   const close = (): void => {
     isOpen.value = false
   }
-  return { push, wouldQuitLoseWords, stored, sent, written, reviews, saved, server, uploads, close }
+  const open = (): void => {
+    isOpen.value = true
+  }
+  return { push, wouldQuitLoseWords, stored, sent, written, reviews, saved, server, uploads, close, open }
 }
 
 const attach = (name: string): void => {
@@ -111,6 +117,24 @@ test('a name without an address that was taken out of a draft of the agent does 
   await page.getByRole('combobox', { name: 'To', exact: true }).fill('')
   await wouldQuitLoseWords()
   expect(written.at(-1)).toContain('<vedovud-to>bo@mail.test</vedovud-to>')
+})
+
+test('an answer of the agent that was changed while the original could not be read still quotes it later', async () => {
+  const file = `${FILE}<vedovud-reply-to-message-id>o1</vedovud-reply-to-message-id>\n`
+  const { server, written, close, open } = showCard('out/Answer.vedovud', file)
+  const { read } = server
+  server.read = () => ({ success: false, error: { message: 'No network' } })
+  const text = page.getByRole('textbox', { name: 'Message', exact: true })
+  await text.fill('They are here.')
+  close()
+  await expect.poll(() => written.at(-1)).toContain('They are here.')
+
+  server.read = id =>
+    id === 'o1'
+      ? ok(exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, htmlBody: '<p>Any samples?</p>' }))
+      : read(id)
+  open()
+  await expect.poll(() => text.query()?.textContent).toMatch(/They are here\..*Any samples\?/)
 })
 
 test('a screen reader does not say each time that a draft of the agent is saved', async () => {

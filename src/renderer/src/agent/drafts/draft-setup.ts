@@ -11,6 +11,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftCardContext } from './card-context.ts'
 import {
   digestText,
+  isUnquoted,
   readVedovudDraftBinding,
   type VedovudDraftBinding,
   writeVedovudDraftBinding,
@@ -167,6 +168,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     stored = readVedovudDraftBinding(scope)
     state.isOwnText = card.isUnsavedText || stored?.textDigest === digestText(inputs.content)
+    state.isUnquoted = isUnquoted(scope)
     await resolveAccounts()
     await resolveOriginMail()
     await verifyIdentity()

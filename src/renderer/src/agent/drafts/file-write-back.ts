@@ -8,7 +8,12 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { readFileText } from '../files/fetch-text.ts'
 import { findRosterFile } from '../files/roster.ts'
 import type { AgentDraftParams, DraftCardContext, WriteBack } from './card-context.ts'
-import { digestText, writeVedovudDraftBinding, writeVedovudTerminalContent } from './draft-binding.ts'
+import {
+  digestText,
+  markUnquoted,
+  writeVedovudDraftBinding,
+  writeVedovudTerminalContent,
+} from './draft-binding.ts'
 import { trackDraftSave } from './draft-saves.ts'
 import { useOpenDrafts } from './open-drafts.ts'
 import { htmlToPlainText } from './text-mirror.ts'
@@ -33,6 +38,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
         [...sources].filter(text => text !== null),
         content,
       )
+      markUnquoted(scope, state.serverQuoteFallback)
     } catch (error) {
       log.warn(`[AgentComposerHost] terminal metadata write failed reason:${messageOf(error)}`)
     }

@@ -89,7 +89,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     })
     state.subject = draft.subject
     const body = draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text)
-    state.body = draft.isEdited ? body : quoteOrigin(body)
+    state.body = draft.isEdited && !draft.isUnquoted ? body : quoteOrigin(body)
     state.attachments = (draft.attachments ?? []).map(entryOfAgentFile)
     signBody()
   }
