@@ -475,6 +475,7 @@ test.for([
   ['archived mail', 'waiting', [], GMAIL_SYNTHETIC_ARCHIVE_ID],
   ['mail under a label alone', 'sent', ['Label_1'], 'Label_1'],
   ['mail with a label in the inbox', 'sent', ['INBOX', 'Label_1'], 'Label_1'],
+  ["the user's own answer to mail in the inbox", 'sent', ['SENT'], 'INBOX'],
 ] as const)(
   'when its spam report is taken back, Gmail has %s where it was: the report is %s',
   async ([, report, folderIds, sourceFolder]) => {
@@ -482,7 +483,7 @@ test.for([
     const box = mail.of('gmail')
     const { accountId } = box
     const { id: emailId } = box.deliver({ folderIds })
-    await pull(accountId, sourceFolder)
+    await pull(accountId, sourceFolder, ...folderIds)
     if (report === 'waiting') await ops.removeFiber(accountId)
     await ops.markSpam({ accountId, emailId, sourceFolder })
     if (report === 'sent') await untilSettled()
