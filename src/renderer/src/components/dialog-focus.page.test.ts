@@ -72,24 +72,35 @@ test('Escape still reaches a dialog whose focused control has gone, and only the
   expect(closed).toEqual(['top'])
 })
 
-test('Tab and Escape reach a dialog also from what has taken the focus behind it, not from a menu above it', async () => {
-  const closed: string[] = []
-  const hearEscape = ({ key }: KeyboardEvent) => key === 'Escape' && closed.push('behind')
+test('a dialog keeps the keyboard from what opens behind it, which has it once the dialog has gone', async () => {
+  const isOpen = ref(true)
+  const editor = { contenteditable: 'true', role: 'textbox' }
   showComponent(() => [
-    h('textarea', { 'aria-label': 'Behind', onKeydown: hearEscape }),
-    h(AppDialog, { title: 'Dialog', onClose: () => closed.push('dialog') }, () => h('button', 'Inside')),
+    h('div', { ...editor, 'aria-label': 'Behind', style: { blockSize: '300vh' } }, 'Hello'),
+    isOpen.value &&
+      h(
+        AppDialog,
+        { title: 'Dialog', initialFocus: '[role=textbox]', onClose: () => (isOpen.value = false) },
+        () => h('div', { ...editor, 'aria-label': 'Inside' }),
+      ),
     h('div', { style: { position: 'fixed', insetBlockEnd: 0, zIndex: 10_000 } }, [h('button', 'Above')]),
   ])
-  await expect.element(button('Inside')).toBeVisible()
   const behind = page.getByRole('textbox', { name: 'Behind' })
+  const inside = page.getByRole('textbox', { name: 'Inside' })
+  await expect.element(inside).toHaveFocus()
+  await userEvent.keyboard('It ')
   behind.element().focus()
-  await userEvent.tab()
-  expect(page.getByRole('dialog').element().contains(document.activeElement)).toBe(true)
-  behind.element().focus()
-  await userEvent.keyboard('{Escape}')
+  getSelection()?.collapse(behind.element(), 1)
+  await expect.element(inside).toHaveFocus()
+  await userEvent.keyboard('jumps')
+  await expect.element(inside).toHaveTextContent('It jumps')
   button('Above').element().focus()
+  await expect.element(button('Above')).toHaveFocus()
+  inside.element().focus()
   await userEvent.keyboard('{Escape}')
-  expect(closed).toEqual(['dialog'])
+  await expect.element(behind).toHaveFocus()
+  await userEvent.keyboard('!')
+  await expect.element(behind).toHaveTextContent('Hello!')
 })
 
 test('the focus goes back to the chosen element while it can take it, else to the earlier one', async () => {

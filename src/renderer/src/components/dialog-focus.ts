@@ -56,8 +56,7 @@ const release = (dialog: HTMLElement): void => {
 
 const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   const { initialFocus, onEscape, returnFocus, keepsShortcuts } = options
-  const focusedBefore = document.activeElement
-  const selectedBefore = selectionIn(focusedBefore)
+  const before = placeOf(document.activeElement)
   // Otherwise the same Escape would run the shortcut that closes what lies below the dialog.
   const endSuspension = onEscape && !keepsShortcuts && acquireShortcutSuspension()
 
@@ -95,13 +94,24 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   dialog.toggleAttribute('data-open', true)
   // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
   const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
-  /** Something that has opened late, such as the assistant, may take the focus behind the scrim. */
-  const onCoveredKeydown = (event: KeyboardEvent) => {
-    const isOnTop = openDialogs.at(-1) === dialog
-    if (isOnTop && surroundings && isCoveredBy(surroundings, event.target)) onKeydown(event)
+  let inside: Place | null = null
+  let openedBehind: Place | null = null
+  const keepPlace = ({ target }: FocusEvent) => {
+    inside = placeOf(target)
   }
-  // Before whatever has the focus there hears it.
-  window.addEventListener('keydown', onCoveredKeydown, { capture: true })
+  dialog.addEventListener('focusout', keepPlace)
+  /** What opens behind the scrim, such as the message that a link begins, would get the letters meant for the dialog. */
+  const takeFocusBack = () => {
+    const focused = document.activeElement
+    const isOnTop = openDialogs.at(-1) === dialog
+    if (!isOnTop || !surroundings || !isCoveredBy(surroundings, focused)) return
+    openedBehind = placeOf(focused)
+    if (inside && canTakeFocus(inside.element)) goTo(inside)
+    else dialog.focus()
+  }
+  // A dialog that inserts something into the text behind it does so right before it closes.
+  const onFocusin = () => setTimeout(takeFocusBack)
+  window.addEventListener('focusin', onFocusin)
   const keepFocus = (event: MouseEvent) => {
     if (event.target === surroundings) event.preventDefault()
   }
@@ -123,7 +133,8 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     dialog.removeEventListener('keydown', onKeydown)
     opening.abort()
     window.removeEventListener('keydown', onStrayKeydown)
-    window.removeEventListener('keydown', onCoveredKeydown, { capture: true })
+    dialog.removeEventListener('focusout', keepPlace)
+    window.removeEventListener('focusin', onFocusin)
     openDialogs.splice(openDialogs.indexOf(dialog), 1)
     dialog.removeAttribute('data-open')
     surroundings?.removeEventListener('mousedown', keepFocus, { capture: true })
@@ -133,21 +144,32 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     // Whoever has hidden it may have led the user on.
     if (dialog.isConnected && hasFocusMoved) return
     void Promise.resolve().then(() => {
-      const next = returnFocus && canTakeFocus(returnFocus) ? returnFocus : focusedBefore
-      // Whoever had it before is still in its place, and often larger than the view, such as a long message.
-      if (!(next instanceof HTMLElement && next.isConnected) || next === document.activeElement) return
-      next.focus({ preventScroll: next === focusedBefore })
-      if (next !== focusedBefore || !selectedBefore) return
-      getSelection()?.removeAllRanges()
-      getSelection()?.addRange(selectedBefore)
+      if (openedBehind && canTakeFocus(openedBehind.element)) goTo(openedBehind)
+      else if (returnFocus && returnFocus !== before?.element && canTakeFocus(returnFocus))
+        returnFocus.focus()
+      else if (before) goTo(before)
     })
   }
 }
 
+type Place = Readonly<{ element: HTMLElement; selected: Range | null }>
+
+const placeOf = (element: EventTarget | null): Place | null =>
+  element instanceof HTMLElement ? { element, selected: selectionIn(element) } : null
+
+const goTo = ({ element, selected }: Place): void => {
+  if (!element.isConnected || element === document.activeElement) return
+  // It is still in its place, and often larger than the view, such as a long message.
+  element.focus({ preventScroll: true })
+  if (!selected) return
+  getSelection()?.removeAllRanges()
+  getSelection()?.addRange(selected)
+}
+
 /** Of an editor, whose caret would come back at its start. Fields keep theirs by themselves. */
-const selectionIn = (element: Element | null): Range | null => {
+const selectionIn = (element: HTMLElement): Range | null => {
   const selection = getSelection()
-  if (!(element instanceof HTMLElement && element.isContentEditable && selection?.rangeCount)) return null
+  if (!element.isContentEditable || !selection?.rangeCount) return null
   const range = selection.getRangeAt(0)
   return element.contains(range.commonAncestorContainer) ? range.cloneRange() : null
 }
@@ -160,8 +182,13 @@ const isOfInnerDialog = (dialog: HTMLElement, target: EventTarget | null): boole
 /** Not what lies above it, such as a menu that the dialog has opened. */
 const isCoveredBy = (scrim: Element, target: EventTarget | null): boolean => {
   if (!(target instanceof Element) || target === document.body || scrim.contains(target)) return false
-  const { left, top, width, height } = target.getBoundingClientRect()
-  return scrim.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+  const { left, right, top, bottom } = target.getBoundingClientRect()
+  // A long message reaches out of the window.
+  const x = (Math.max(left, 0) + Math.min(right, innerWidth)) / 2
+  const y = (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2
+  const layers = document.elementsFromPoint(x, y)
+  const depth = layers.indexOf(target)
+  return layers.slice(0, depth < 0 ? undefined : depth).includes(scrim)
 }
 
 const keepTabInside = (dialog: HTMLElement, event: KeyboardEvent): void => {
