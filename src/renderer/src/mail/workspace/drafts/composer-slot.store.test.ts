@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { effectScope } from 'vue'
 import { refusal } from '#local-backend/answers.ts'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
@@ -8,13 +9,17 @@ import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import { expectLeaving, noteCardSave, tellOfDeparture, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { recordOf } from '#shared/outside-values.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { dataOf } from '#tests/support/data-of.ts'
+import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { describeMailCommands } from '../mail-commands.ts'
+import { createWorkspace } from '../workspace.ts'
+import { moveOpenNames, takeOpenNames } from './open-names.ts'
 
 /** A draft of another mail program, as the list of Drafts shows it. */
 const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
@@ -277,6 +282,30 @@ test('whom a new message names without an address is asked for after a quit that
   )
   await workspace.selectEmail(written)
   expect(workspace.state.composer).toMatchObject({ originMail: { id: written.id }, openNames })
+})
+
+test('whom a draft names without an address is asked for also when it was uploaded before the window listened', async () => {
+  const { workspace, world, shell, intents, store, gmail, ...composing } = await openWithDraft()
+  const { compose, write, untilQueueRests } = composing
+  const openNames = { to: ['Mira'], cc: [], bcc: [] }
+  const upload = Promise.withResolvers<void>()
+  world.backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  await compose('new')
+  write('Written', { openNames })
+  await workspace.triggerSave()
+  const firstId = workspace.state.session?.emailId ?? ''
+  workspace.stashComposer()
+  upload.resolve()
+  await untilQueueRests()
+  const written = await waitFor('the row', () =>
+    store.emails.find(({ id, subject }) => subject === 'Written' && gmail.find(id)),
+  )
+  // As the last run has left them.
+  moveOpenNames(written.id, firstId)
+  const nextStart = effectScope()
+  afterUse(() => nextStart.stop())
+  nextStart.run(() => createWorkspace({ shell, intents, dock: null, agentAttach: null }))
+  await expect.poll(() => takeOpenNames(written.id)).toEqual(openNames)
 })
 
 test('a message that could not be sent still waits in the outbox when its draft was only looked at', async () => {

@@ -9,7 +9,7 @@ import { isShownInDraft } from '../../thread-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
-import { moveOpenNames } from './open-names.ts'
+import { findMovedNames, moveOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   | 'emptyComposer'
@@ -147,6 +147,14 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     settling.stop()
     void showNewerText()
   })
+  // The queue begins before this window listens.
+  watch(
+    () => store.accounts,
+    accounts => {
+      for (const { id } of accounts) void findMovedNames(mail, id)
+    },
+    { immediate: true },
+  )
 
   const leaveDraft = (emailId: string, accountId?: string | null): void => {
     const { session } = state

@@ -1,8 +1,10 @@
 // Whom a draft names without an address. No server stores them, and without them the draft would look complete when it
 // is opened again, and leave without these people.
 
+import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { OpenNames } from '#shared/types/compose.ts'
+import type { MailFacade } from '../../mail-facade.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { readStoredChoice, storeChoice } from '../../store/email/accounts/stored-choices.ts'
 
@@ -40,4 +42,15 @@ export const takeOpenNames = (emailId: string): OpenNames | undefined => {
 export const moveOpenNames = (oldId: string, emailId: string): void => {
   const names = takeOpenNames(oldId)
   if (names) keepOpenNames(emailId, names)
+}
+
+/** For drafts that got an id of their server while no window listened. */
+export const findMovedNames = async (
+  mail: Pick<MailFacade, 'readEmail'>,
+  accountId: string,
+): Promise<void> => {
+  for (const emailId of [...readDrafts().keys()].filter(isClientTempEmailId)) {
+    const draft = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
+    if (draft && draft.id !== emailId) moveOpenNames(emailId, draft.id)
+  }
 }
