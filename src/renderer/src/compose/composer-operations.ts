@@ -101,6 +101,8 @@ export type ComposerOperations = Readonly<{
   inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number
   trackInlineWireAnomalies(): void
   postsToGroupConversation: ComputedRef<boolean>
+  /** Once the answer to a group no longer is a post. */
+  keepGroupInCopy(): void
   buildComposePayload(scheduledTime?: string): ComposeEmailData
   commitForSend(): void
   send(): Promise<void>

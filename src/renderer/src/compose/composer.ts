@@ -40,6 +40,7 @@ import { createImagePlaceholder } from './pictures/image-placeholder.ts'
 import { createImageSelection } from './pictures/image-selection.ts'
 import { createImageWatcher } from './pictures/image-watcher.ts'
 import { createPictureUrls } from './pictures/picture-urls.ts'
+import { createGroupInCopy } from './recipients/group-in-copy.ts'
 import { createRecipientMoves } from './recipients/recipient-moves.ts'
 import { createRecipientNaming } from './recipients/recipient-naming.ts'
 import { createComposerCheck } from './send-check/composer-check.ts'
@@ -87,6 +88,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createAiWriteAgentHandoff,
     createWireBody,
     createComposePayload,
+    createGroupInCopy,
     createComposerCheck,
     createSendCheckAgentHandoff,
     createComposeSend,

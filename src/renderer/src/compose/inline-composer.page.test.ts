@@ -365,14 +365,31 @@ test('a reply to a group leaves without the pictures of the quoted post: a post 
   expect(sends).toMatchObject([[{ deliveryMode: 'outlook_group_reply', attachments: [] }]])
 })
 
-test('a reply to a group goes by mail once somebody is added: a post would not reach them', async () => {
-  const originMail = { ...ORIGIN, accountId: OUTLOOK.id, groupId: 'group', threadId: 'thread' }
-  const { api, sends } = await showComposer({ mode: 'replyAll', originMail })
+const TEAM = { id: 'group', displayName: 'Team', email: 'team@mail.test', unreadCount: 0 }
+const GROUP_POST = { ...ORIGIN, accountId: OUTLOOK.id, groupId: TEAM.id, threadId: 'thread' }
+
+test('a reply to a group goes by mail once somebody is added, and still reaches the group', async () => {
+  const accounts = [{ ...OUTLOOK, groups: [TEAM] }]
+  const { api, sends } = await showComposer({ mode: 'replyAll', accounts, originMail: GROUP_POST })
   await typed.fill('Eve <eve@mail.test>')
+  await expect.element(page.getByText(TEAM.email)).toBeVisible()
   await api().send()
-  expect(sends).toMatchObject([
-    [{ deliveryMode: 'mailbox', to: expect.arrayContaining(['Eve <eve@mail.test>']), cc: originMail.cc }],
-  ])
+  const to = expect.arrayContaining(['Eve <eve@mail.test>'])
+  expect(sends).toMatchObject([[{ deliveryMode: 'mailbox', to, cc: ['di@mail.test', TEAM.email] }]])
+})
+
+test('a reply to a group from an alias names the group until the user takes it out', async () => {
+  const sendAs = [{ ...OWN, address: OUTLOOK.email }, STUDIO]
+  const accounts = [{ ...OUTLOOK, groups: [TEAM], sendAs }]
+  const { api, sends } = await showComposer({ mode: 'reply', accounts, originMail: GROUP_POST })
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page.getByTitle(`Studio <${STUDIO.address}>`).click()
+  await expect.element(page.getByText(TEAM.email)).toBeVisible()
+  await page.getByRole('button', { name: 'Remove recipient' }).last().click()
+  await expect.element(page.getByText(TEAM.email)).not.toBeInTheDocument()
+  await userEvent.type(editor, 'Yes')
+  await api().send()
+  expect(sends).toMatchObject([[{ deliveryMode: 'mailbox', fromAddress: STUDIO.address, cc: [] }]])
 })
 
 test('a refused message stays as it was, and says why', async () => {

@@ -27,6 +27,7 @@ type Needed =
   | 'canSend'
   | 'commitForSend'
   | 'isUploading'
+  | 'keepGroupInCopy'
   | 'postsToGroupConversation'
   | 'resumeAutosave'
   | 'reviewBeforeSend'
@@ -198,6 +199,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     commitForSend(): void {
       aiWrite.commitPending()
       for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
+      // The assistant can have added somebody just now.
+      actions.keepGroupInCopy()
     },
 
     /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
