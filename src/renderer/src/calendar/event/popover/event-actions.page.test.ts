@@ -167,19 +167,17 @@ test('an event that is being edited does not lie over the mail, and waits with i
   await expect.element(title).toHaveValue('Mine')
 })
 
-test('an open card is not replaced by that of an event to which the keyboard has gone below it', async () => {
+test('the keyboard stays in an open card, and opens no event below it', async () => {
   await openWeek(OWN, { ...OWN, id: 'other', title: 'Other' })
-  const edit = page.getByRole('button', { name: 'Edit', exact: true })
   ;(chip('Own').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
-  await edit.click()
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
   const title = page.getByRole('textbox', { name: 'Title' })
   await title.fill('Mine')
   ;(chip('Other').element() as HTMLElement).focus()
-  await userEvent.keyboard('{Enter}')
-  await edit.click()
-  await expect.element(edit).not.toBeInTheDocument()
-  await expect.element(title).toHaveValue('Mine')
+  await expect.element(title).toHaveFocus()
+  await userEvent.keyboard('!')
+  await expect.element(title).toHaveValue('Mine!')
 })
 
 test('the keyboard stays in the place of an event that goes, also while its card is open', async () => {

@@ -100,7 +100,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const openCard = async (open: (host: ActionCardHost) => void): Promise<void> => {
     closeEventPopover()
     await nextTick()
-    // The keyboard can reach events below an open card. What is written there must not go for another one.
+    // What is written in an open card must not go for another one.
     if (card.value && !card.value.isOpen) open(card.value)
   }
   const openAction = (event: CalendarEvent, action: QorcalActionName): void => {
