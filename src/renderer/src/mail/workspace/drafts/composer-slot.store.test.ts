@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { refusal } from '#local-backend/answers.ts'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refresh.ts'
@@ -19,7 +19,7 @@ import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { describeMailCommands } from '../mail-commands.ts'
 import { createWorkspace } from '../workspace.ts'
-import { moveOpenNames, takeOpenNames } from './open-names.ts'
+import { keepOpenNames, moveOpenNames, takeOpenNames } from './open-names.ts'
 
 /** A draft of another mail program, as the list of Drafts shows it. */
 const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
@@ -306,6 +306,15 @@ test('whom a draft names without an address is asked for also when it was upload
   afterUse(() => nextStart.stop())
   nextStart.run(() => createWorkspace({ shell, intents, dock: null, agentAttach: null }))
   await expect.poll(() => takeOpenNames(written.id)).toEqual(openNames)
+})
+
+test('a draft that names somebody without an address is not read again with each count of unread mail', async () => {
+  const { main, store } = await openComposing()
+  keepOpenNames(crypto.randomUUID(), { to: ['Mira'], cc: [], bcc: [] })
+  store.accounts = store.accounts.map(account => ({ ...account, unreadCount: account.unreadCount + 1 }))
+  await nextTick()
+  await useMail().opsListOutbox()
+  expect(main.callsOf('readEmail')).toEqual([])
 })
 
 test('a message that could not be sent still waits in the outbox when its draft was only looked at', async () => {

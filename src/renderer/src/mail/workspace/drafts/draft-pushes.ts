@@ -5,6 +5,7 @@ import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-saves.ts'
+import { useAccountsStore } from '../../store/accounts.ts'
 import { isShownInDraft } from '../../thread-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
@@ -147,11 +148,12 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     settling.stop()
     void showNewerText()
   })
-  // The queue begins before this window listens.
+  const roster = useAccountsStore()
+  // The queue begins before this window listens. Once is enough: the accounts change with each count of unread mail.
   watch(
-    () => store.accounts,
-    accounts => {
-      for (const { id } of accounts) void findMovedNames(mail, id)
+    () => [roster.userId, ...roster.accounts.map(({ id }) => id)].join(),
+    () => {
+      for (const { id } of roster.accounts) void findMovedNames(mail, id)
     },
     { immediate: true },
   )
