@@ -3,6 +3,9 @@ const MAXIMUM_NOTE_LENGTH = 2_000
 
 const countReadable = (text: string): number => text.replace(/https?:\S+|\s+/gi, '').length
 
+/** For whoever has to wait for the text of the HTML. */
+export const canBeNote = (plain: string): boolean => countReadable(plain) <= MAXIMUM_NOTE_LENGTH
+
 /**
  * Many plain parts are a mere note with long links, which says to read the message in a browser. What the user sees is
  * only in the HTML then, and this gives its text. Empty where the plain part says it all.
