@@ -1,7 +1,13 @@
 // What only the cache knows at the moment of a removal, and an undo needs later.
 
-import { isGmailMarkLabel, isGmailUserLabel, isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import {
+  GMAIL_SYNTHETIC_ARCHIVE_ID,
+  isGmailMarkLabel,
+  isGmailUserLabel,
+  isRestorableFolder,
+} from '#shared/mail/folder-ids.ts'
 import type { OpApply } from '#shared/types/op-queue.ts'
+import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { hasStableMoveIds, removalReversible } from '../op-families.ts'
 import type { OpsRun } from '../ops-context.ts'
 
@@ -23,7 +29,7 @@ export const _removalUndoContexts = async (
 
   const emailIds = needy.map(({ emailId }) => emailId)
   // The removal matters more than where its undo leads.
-  const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds).catch(() => null)
+  const foldersById = await listFolders(cache, accountId, emailIds).catch(() => null)
   if (!foldersById) return new Map()
   /** A snooze takes mail out of the inbox on this device only. */
   const isInInbox = async (emailId: string, folders: readonly string[]): Promise<boolean> =>
@@ -37,7 +43,9 @@ export const _removalUndoContexts = async (
   })
   // What is on its way into the inbox is not there yet in the cache.
   const queued = seemOutside.length > 0 ? await opQueueStorage.listOutbox(accountId) : []
-  const arrivals = queued.filter(({ opType }) => ['move', 'not-spam', 'thread-move'].includes(opType))
+  const arrivals = queued.filter(
+    ({ opType, status }) => status !== 'confirmed' && ['move', 'not-spam', 'thread-move'].includes(opType),
+  )
   const outside = new Set(
     seemOutside.filter(item => !arrivals.some(({ emailId }) => !emailId || emailId === item.emailId)),
   )
@@ -55,6 +63,20 @@ export const _removalUndoContexts = async (
     }
   }
   return new Map(await Promise.all(needy.map(async item => [item.emailId, await contextOf(item)] as const)))
+}
+
+const listFolders = async (
+  cache: OpsCacheBridge,
+  accountId: string,
+  emailIds: readonly string[],
+): Promise<ReadonlyMap<string, readonly string[]>> => {
+  const foldersById = new Map(await cache.listFolderIdsForEmails(accountId, emailIds))
+  const unplacedIds = emailIds.filter(id => !foldersById.has(id))
+  if (unplacedIds.length === 0 || hasStableMoveIds(accountId)) return foldersById
+  // Archived mail without any label comes into the cache with its conversation, and gets no folder there.
+  for (const id of await cache.listUnlabelledEmails(unplacedIds))
+    foldersById.set(id, [GMAIL_SYNTHETIC_ARCHIVE_ID])
+  return foldersById
 }
 
 const isNoGmailPlace = (folderId: string): boolean => isGmailUserLabel(folderId) || isGmailMarkLabel(folderId)

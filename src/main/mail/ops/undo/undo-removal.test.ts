@@ -264,9 +264,18 @@ test("what a conversation in Gmail's inbox has elsewhere does not come into the 
   const question = box.deliver()
   const ownAnswer = box.deliver({ folderIds: ['SENT', 'IMPORTANT'], previous: question })
   const archived = box.deliver({ folderIds: [], previous: question })
-  const foldersOf = () => [question, ownAnswer, archived].map(({ id }) => box.find(id)?.folderIds)
+  const { threadId } = box.deliver()
   await mail.pull(accountId, 'INBOX', 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID)
-  for (const { id: emailId } of [question, ownAnswer, archived]) {
+  // As the opening of the conversation stores it.
+  const unlabelled = box.deliver({ folderIds: [], unread: false, previous: question })
+  const account = { accountId, accountEmail: box.owner.address }
+  const email = await mail.api.readEmail({ ...account, emailId: unlabelled.id })
+  await mail.storage.setEmails([{ email, folders: [] }])
+  const members = [question, ownAnswer, archived, unlabelled]
+  const foldersOf = () => members.map(({ id }) => box.find(id)?.folderIds)
+  // Another conversation that was filed lately changes nothing, nor does an earlier undo.
+  await ops.threadMove({ accountId, threadId, sourceFolder: 'INBOX', targetFolderId: 'SPAM' })
+  for (const { id: emailId } of [...members, ownAnswer]) {
     const message = { accountId, emailId, sourceFolder: 'INBOX' }
     const { opIds } = await ops.deleteEmail(message)
     await mail.untilSettled()
@@ -274,7 +283,7 @@ test("what a conversation in Gmail's inbox has elsewhere does not come into the 
     await ops.undoRemoval({ kind: 'delete', opIds })
     await mail.untilSettled()
   }
-  expect(foldersOf()).toEqual([['INBOX'], ['SENT', 'IMPORTANT'], []])
+  expect(foldersOf()).toEqual([['INBOX'], ['SENT', 'IMPORTANT'], [], []])
   expect(await mail.shownIds(accountId, 'SENT')).toContain(ownAnswer.id)
 })
 
