@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
 import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
+import { _nativeCall } from '../direct-failures.ts'
 import { messageRef } from '../message-ref.ts'
 import type { NativeImap, NativeListParams } from '../native-imap.ts'
 
@@ -119,6 +120,23 @@ test('a refused change fails as refused, but one whose connection broke may be t
     return []
   })
   for (const change of changes) await expect(change()).rejects.toMatchObject({ code: 'NoConnection' })
+})
+
+test.each([
+  ['[UNAVAILABLE] Back in a minute', 'provider_unavailable'],
+  ['[OVERQUOTA] The mailbox is full', 'provider_rejected'],
+])('a change that is answered with "NO %s" fails as %s', async (answer, code) => {
+  const { imap, server, ref } = await openWithOneMessage(['MOVE', 'UIDPLUS'])
+  server.answer(/^UID (STORE|MOVE)/, [`NO ${answer}`])
+  const changes = [
+    () => imap.mutate([ref(5)], 'star'),
+    () => imap.mutate([ref(5)], 'delete'),
+    () => imap.mutate([ref(5)], 'move', 'INBOX', 'Old'),
+    () => imap.markFolderRead('INBOX'),
+  ]
+  for (const change of changes) await expect(_nativeCall<unknown>(change)).rejects.toMatchObject({ code })
+  server.answer(/^UID SEARCH/, [`NO ${answer}`])
+  await expect(_nativeCall(() => imap.markFolderRead('INBOX'))).rejects.toMatchObject({ code })
 })
 
 test('a message that the server moved before the connection broke is found in its new folder', async () => {

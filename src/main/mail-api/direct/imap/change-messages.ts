@@ -10,7 +10,7 @@ import { findDestinationIds } from './copy-uid.ts'
 import { _fetchUids } from './fetch-messages.ts'
 import { COPY_QUERY, InterruptedMoves, readFolderEnd } from './interrupted-moves.ts'
 import { _select, isMissingFolder } from './open-folder.ts'
-import { refusalOf } from './refused-command.ts'
+import { carryOut } from './refused-command.ts'
 import { findRenumbered, hasLostFolder } from './renumbered-mail.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUids, searchUidsByRange } from './search-uids.ts'
@@ -113,10 +113,10 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
             clickedAtMs === undefined
               ? unread
               : await dropLaterArrivals(client, credentials, unread, clickedAtMs)
-          for (const set of splitUidSets(uids)) {
-            const isStored = await client.messageFlagsAdd(set, ['\\Seen'], { uid: true, silent: true })
-            if (!isStored) throw refusalOf(client, 'IMAP folder mark-read failed')
-          }
+          for (const set of splitUidSets(uids))
+            await carryOut(client, 'IMAP folder mark-read failed', () =>
+              client.messageFlagsAdd(set, ['\\Seen'], { uid: true, silent: true }),
+            )
         }
       }),
   }
@@ -201,8 +201,9 @@ const moveGroup = async (client: ImapFlow, group: Group, target: string): Promis
     throw new NativeMailError('unsupported', 'Safe message move requires MOVE or UIDPLUS')
   const newIds = new Map<number, string>()
   for (const set of splitUidSets(uidsOf(group))) {
-    const answer = await client.messageMove(set, target, { uid: true })
-    if (!answer) throw refusalOf(client, 'IMAP move failed')
+    const answer = await carryOut(client, 'IMAP move failed', () =>
+      client.messageMove(set, target, { uid: true }),
+    )
     const moved = await findDestinationIds(client, { accountId, target, sourceValidity: validity }, answer)
     for (const [uid, id] of moved) newIds.set(uid, id)
   }

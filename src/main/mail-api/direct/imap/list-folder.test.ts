@@ -153,8 +153,10 @@ test('a search looks as far as the provider can be trusted, and its text stays t
 test('a refused search text is matched here; any other refusal is no empty folder', async () => {
   const { imap, server } = await openScriptedImap()
   scriptInbox(server, [11, 12, 21])
-  server.answer(/^UID SEARCH.* TEXT/, ['NO Not here'])
-  expect(subjectsOf(await imap.list({ query: '2' }))).toBe('21 12')
+  for (const refusal of ['NO Not here', 'NO [SERVERBUG] Internal error']) {
+    server.answer(/^UID SEARCH.* TEXT/, [refusal])
+    expect(subjectsOf(await imap.list({ query: '2' }))).toBe('21 12')
+  }
   server.answer(/^UID SEARCH/, ['NO Not now'])
   await expect(imap.list({})).rejects.toMatchObject({ code: 'provider_rejected' })
 })

@@ -19,6 +19,7 @@ import { filterLocally, isMatchedLocally, type ListQuery, planQuery } from './li
 import { examineFolder, isMissingFolder, type OpenFolder } from './open-folder.ts'
 import { findPassedOver } from './passed-over.ts'
 import { readAhead } from './read-ahead.ts'
+import { isRefusal } from './refused-command.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
@@ -115,9 +116,6 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
     },
   }
 }
-
-const isRefusal = (error: unknown): boolean =>
-  error instanceof NativeMailError && error.code === 'provider_rejected'
 
 const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   const { client, credentials, folder, includeBody, sync } = listing

@@ -2,7 +2,7 @@
 // a large folder is searched in ranges.
 
 import type { ImapFlow, SearchObject } from 'imapflow'
-import { refusalOf } from './refused-command.ts'
+import { carryOut } from './refused-command.ts'
 
 /** Both ends count. `upper` is infinite for a range without an end. */
 export type UidRange = Readonly<{ lower: number; upper: number }>
@@ -14,7 +14,7 @@ const MESSAGES_PER_SEARCH = 50_000
 /** More than a page holds. */
 const NEWEST_UIDS = 1000
 
-/** All hits, rising. A search that the server refuses fails with "provider_rejected". */
+/** All hits, rising. `isRefusal` knows a search that the server has refused. */
 export const searchUids = async (
   client: ImapFlow,
   criteria: SearchObject,
@@ -30,8 +30,9 @@ export async function* searchUidsByRange(
 ): AsyncGenerator<readonly number[]> {
   for await (const { lower, upper } of listRanges(client, criteria, range, order)) {
     const uid = `${lower}:${upper === Infinity ? '*' : upper}`
-    const answer = await client.search({ ...criteria, uid }, { uid: true })
-    if (!answer) throw refusalOf(client, 'IMAP search failed')
+    const answer = await carryOut(client, 'IMAP search failed', () =>
+      client.search({ ...criteria, uid }, { uid: true }),
+    )
     // "*" is the highest UID that exists, even when that lies below the other end.
     const hits = answer.filter(hit => hit >= lower && hit <= upper)
     if (hits.length > 0) yield hits.sort(order === 'rising' ? (a, b) => a - b : (a, b) => b - a)

@@ -2,7 +2,7 @@
 
 import type { ImapFlow } from 'imapflow'
 import { NativeMailError } from '../native-mail-error.ts'
-import { refusalOf } from './refused-command.ts'
+import { carryOut } from './refused-command.ts'
 import { splitUidSets } from './uid-sets.ts'
 
 export type FlagChange = Readonly<{ flag: string; command: 'messageFlagsAdd' | 'messageFlagsRemove' }>
@@ -12,20 +12,18 @@ export const storeFlag = async (
   uids: readonly number[],
   { flag, command }: FlagChange,
 ): Promise<void> => {
-  for (const set of splitUidSets(uids)) {
-    const isStored = await client[command](set, [flag], { uid: true, silent: true })
-    if (!isStored) throw refusalOf(client, 'IMAP flag update failed')
-  }
+  for (const set of splitUidSets(uids))
+    await carryOut(client, 'IMAP flag update failed', () =>
+      client[command](set, [flag], { uid: true, silent: true }),
+    )
 }
 
 /** Without UIDPLUS the client would expunge everything that anybody has marked as deleted. */
 export const deleteForGood = async (client: ImapFlow, uids: readonly number[]): Promise<void> => {
   if (!offers(client, 'UIDPLUS'))
     throw new NativeMailError('unsupported', 'Safe UID deletion requires UIDPLUS')
-  for (const set of splitUidSets(uids)) {
-    const isDeleted = await client.messageDelete(set, { uid: true })
-    if (!isDeleted) throw refusalOf(client, 'IMAP deletion failed')
-  }
+  for (const set of splitUidSets(uids))
+    await carryOut(client, 'IMAP deletion failed', () => client.messageDelete(set, { uid: true }))
 }
 
 /** IMAP4rev2 has both built in, so its servers need not name them. */
