@@ -187,6 +187,10 @@ test("a conversation that returns from a label to Gmail's inbox loses that label
   for (const folderId of ['INBOX', 'SENT', 'Label_work', GMAIL_SYNTHETIC_ARCHIVE_ID])
     await sync(gmail, folderId)
   const thread = { threadId: b.threadId, accountId: gmail.accountId, sourceFolderId: 'INBOX' }
+  // It has no label at all, and comes into the cache with its conversation.
+  members.push(deliver('Re: B', 0, { previous: b, folderIds: [], unread: false }))
+  places.push([])
+  await useMail().listThreadMessages(thread)
   const archived = answerTo(['INBOX'])
   await sync(gmail, 'INBOX')
   await store.bulkArchive([archived.id])
@@ -200,10 +204,13 @@ test("a conversation that returns from a label to Gmail's inbox loses that label
   await expect.poll(() => members.map(foldersOf)).toEqual(places)
 })
 
-test("the user's own answer goes back to Sent, and not into Gmail's inbox, when its move is undone", async () => {
+test.each([
+  ["the user's own answer", ['SENT']],
+  ['archived mail without any label', []],
+])("%s does not come into Gmail's inbox when its move is undone", async (_, folderIds) => {
   const { workspace, store, gmail, b, deliver, sync, open, foldersOf, undo } = await openFolder()
   gmail.addFolder({ id: 'Label_trip', name: 'trip', wellKnownName: null, parentId: null })
-  const answer = deliver('Re: B', 0, { previous: b, folderIds: ['SENT'] })
+  const answer = deliver('Re: B', 0, { previous: b, folderIds, unread: false })
   await sync(gmail, 'SENT')
   await open('B')
   const findMember = () => store.threadMessagesCache.get(b.threadId)?.find(({ id }) => id === answer.id)
@@ -213,7 +220,7 @@ test("the user's own answer goes back to Sent, and not into Gmail's inbox, when 
   await workspace.onPrimaryMove('Label_trip')
   await expect.poll(() => foldersOf(answer)).toContain('Label_trip')
   await undo()
-  await expect.poll(() => foldersOf(answer)).toEqual(['SENT'])
+  await expect.poll(() => foldersOf(answer)).toEqual(folderIds)
 })
 
 test.each(['gmail', 'outlook'] as const)(

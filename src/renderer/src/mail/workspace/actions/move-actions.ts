@@ -80,11 +80,11 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       .catch(() => [])
     if (members.length < (store.threadsMetadata.get(threadId)?.messageCount ?? 0)) return []
     const isGmail = providerKindFromAccountId(accountId) === 'gmail'
-    return members.flatMap(({ id, folders }) => {
-      const folderIds = listOf(folders)
+    return members.flatMap(member => {
+      const folderIds = foldersOf(member)
       const place = isGmail ? findGmailPlace(folderIds, sourceFolderId) : sourceFolderId
       const hasMoved = place && place !== targetFolderId && (isGmail || folderIds.includes(place))
-      return hasMoved ? [{ emailId: id, accountId, restoreFolderId: place }] : []
+      return hasMoved ? [{ emailId: member.id, accountId, restoreFolderId: place }] : []
     })
   }
 
@@ -134,7 +134,8 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     return store.buildRemovalUndoItems(ids, { includeDrafts: true }).map(item => {
       const { emailId, accountId, restoreFolderId } = item
       if (listedIds.has(emailId) || providerKindFromAccountId(accountId) !== 'gmail') return item
-      const folderIds = listOf(members.find(({ id }) => id === emailId)?.folders)
+      const member = members.find(({ id }) => id === emailId)
+      const folderIds = member ? foldersOf(member) : []
       const place = folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId ?? '')
       return place ? { ...item, restoreFolderId: place } : item
     })
@@ -224,6 +225,10 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     },
   }
 }
+
+/** Archived Gmail mail without any label comes into the cache with its conversation, and gets no folder there. */
+const foldersOf = ({ folders, labelIds }: EmailRow): readonly string[] =>
+  !folders?.length && labelIds?.length === 0 ? [GMAIL_SYNTHETIC_ARCHIVE_ID] : listOf(folders)
 
 /** Gmail's starred or important mail lies elsewhere, and a row does not say where. The inbox keeps it in sight. */
 const findWayBack = (accountId: string, viewedFolderId = ''): string =>
