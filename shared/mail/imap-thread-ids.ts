@@ -20,9 +20,15 @@ export type ImapRfcThread = Readonly<{
   root: string
 }>
 
-/** Stands for the mailbox in its thread ids, without telling the address. */
-export const imapThreadScope = (accountId: string): string =>
-  digestOf(textOf(accountId).toLowerCase()).toBase64({ alphabet: 'base64url' }).slice(0, 22)
+const scopes = new Map<string, string>()
+
+/** Stands for the mailbox in its thread ids, without telling the address. Each of its messages asks for it anew. */
+export const imapThreadScope = (accountId: string): string => {
+  const account = textOf(accountId).toLowerCase()
+  const scope = scopes.get(account) ?? digestOf(account).toBase64({ alphabet: 'base64url' }).slice(0, 22)
+  scopes.set(account, scope)
+  return scope
+}
 
 /** A header may hold several ids. Words around them are remarks of the mailer. */
 const messageIdsIn = (header: string | null | undefined): readonly string[] => {

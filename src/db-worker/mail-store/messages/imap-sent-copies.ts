@@ -41,7 +41,7 @@ const PROVIDER_SENT_COPY_WINDOW_MS = 10 * 60_000
 /** How long after a send an answer to it can still be told by its subject. */
 const REWRITTEN_PARENT_WINDOW_MS = 30 * 86_400_000
 
-/** What these rules read of a record, whatever a server has put there. */
+/** What these rules read of a record, whatever a server has put there. Most of them need little of it. */
 const readMatchFields = (email: IncomingEmail) => {
   const recipients = (...fields: readonly ('to' | 'cc' | 'bcc')[]) =>
     addressSet(fields.flatMap(field => listOf(email[field] as readonly string[])))
@@ -50,9 +50,15 @@ const readMatchFields = (email: IncomingEmail) => {
     accountId: textOf(email.accountId),
     messageId: textOf(email.messageId),
     threadId: textOf(email.threadId),
-    dateMs: parseDateMs(toIsoDate(email.date)),
-    from: coerceFromField(email.from),
-    subject: baseSubject(email.subject),
+    get dateMs() {
+      return parseDateMs(toIsoDate(email.date))
+    },
+    get from() {
+      return coerceFromField(email.from)
+    },
+    get subject() {
+      return baseSubject(email.subject)
+    },
     recipients,
   }
 }
@@ -260,10 +266,9 @@ export const _pullOrphanRepliesOntoImapSend = (
   email: IncomingEmail,
   examined: Set<string>,
 ): void => {
+  if (email.imapRelayRewritesId !== true || email.isDraft) return
   const { id, accountId, messageId, threadId, dateMs, from, subject, recipients } = readMatchFields(email)
   const isRewrittenSend =
-    email.imapRelayRewritesId === true &&
-    !email.isDraft &&
     isImapAccountId(accountId) &&
     isRfcThreadId(threadId) &&
     isVedovudIntentMessageId(messageId) &&
