@@ -35,9 +35,9 @@ export type ScheduledContent = Readonly<{
  * may be tried again.
  */
 export type Delivery = Readonly<
-  | { kind: 'taken' | 'out of reach' | 'refused login' }
+  | { kind: 'taken' | 'out of reach' }
   | { kind: 'taken for some'; refused: readonly string[] }
-  | { kind: 'put off' | 'refused' | 'unknown'; reason: string }
+  | { kind: 'refused login' | 'put off' | 'refused' | 'unknown'; reason: string }
 >
 
 /** Dated now. Throws when a recipient is no address, or a file is gone. */
@@ -91,7 +91,7 @@ const readFailure = (error: unknown, login: AccountLogin): Delivery => {
   if (!hasAnswered) return { kind: 'out of reach' }
   // Numbers below 500 ask for another try.
   const mayPass = responseCode < 500
-  if (code === 'needs_reauth') return { kind: mayPass ? 'out of reach' : 'refused login' }
+  if (code === 'needs_reauth') return mayPass ? { kind: 'out of reach' } : { kind: 'refused login', reason }
   return { kind: mayPass ? 'put off' : 'refused', reason }
 }
 

@@ -7,6 +7,7 @@ import type { UserStore } from '../../store/user-store.ts'
 import { accountTroubles, assertProviderAdmits } from '../accounts.ts'
 import { deleteStoredFiles } from '../files.ts'
 import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
+import { imapLogins } from '../imap/imap-logins.ts'
 import { finalRefusal, type Outgoing } from './outgoing.ts'
 import { planSmtpSend } from './smtp-plan.ts'
 
@@ -30,14 +31,18 @@ export const sendBySmtp = async (
     switch (delivery.kind) {
       case 'out of reach':
         return unavailable()
-      case 'refused login':
+      case 'refused login': {
+        const obstacle = await store.of(imapLogins).tryServer('imap', login)
+        // No new password helps, and the mailbox goes on with the old one.
+        if (!obstacle) throw refusedBecause(delivery.reason)
         // The application then asks the user.
-        store.of(accountTroubles).set(accountId, { needsReauth: true })
+        if (obstacle.kind === 'refused') store.of(accountTroubles).set(accountId, { needsReauth: true })
         assertProviderAdmits(store, accountId)
         return unavailable()
+      }
       case 'put off':
       case 'refused':
-        throw finalRefusal('provider_rejected', `The mail server has refused it: ${delivery.reason}`)
+        throw refusedBecause(delivery.reason)
       case 'unknown':
         return ok({ sent: 'unknown' })
       case 'taken':
@@ -52,6 +57,9 @@ export const sendBySmtp = async (
     await deleteStoredFiles(store, copiedFileIds)
   }
 }
+
+const refusedBecause = (reason: string) =>
+  finalRefusal('provider_rejected', `The mail server has refused it: ${reason}`)
 
 const unavailable = (): Answer =>
   refusal(503, 'provider_unavailable', 'The mail server cannot be reached', { retry_with_same_key: true })

@@ -18,6 +18,7 @@ import { accountTroubles, removeAccount } from '../accounts.ts'
 import { storedFiles } from '../files.ts'
 import { imapAccounts } from '../imap/imap-accounts.ts'
 import { planSmtpSend } from './smtp-plan.ts'
+import { sendBySmtp } from './smtp-send-now.ts'
 import { smtpSends } from './smtp-sends.ts'
 
 const HOUR_MS = 3_600_000
@@ -147,6 +148,7 @@ test('a Sent folder that cannot be read keeps an overdue message for an hour, an
 })
 
 test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0], SmtpFault, string, number]>([
+  ['lets its user only read', 'login', { reply: '535 5.7.0 Sending is blocked' }, 'Not sent: Tea', 0],
   ['refuses the recipients', 'recipient', { reply: '550 No such user' }, 'Not sent: Tea', 0],
   ['refuses the message', 'message', { reply: '554 Looks like spam' }, 'Not sent: Tea', 0],
   [
@@ -160,7 +162,7 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
 ])(
   'when the server %s, nothing is repeated and one notice holds the message',
   async ([, stage, fault, subject, taken]) => {
-    const { sends, id, smtp, read, pass, account } = await openScheduled()
+    const { own, sends, id, smtp, read, pass, account, accountId } = await openScheduled()
     smtp.fail(stage, fault, 2)
     pass(HOUR_MS)
     await sends.look()
@@ -174,8 +176,19 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
     // Nobody is told of mail from their own address.
     expect(/^From: .*/m.exec(words)?.[0]).not.toContain(account.address)
     expect([sends.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', taken])
+    expect(own.of(accountTroubles).get(accountId)).toBeUndefined()
   },
 )
+
+test('mail of the agent is refused, too, where the server lets its user only read', async () => {
+  const { own, smtp, accountId } = await openScheduled()
+  const account = own.of(imapAccounts).find(accountId) ?? expect.fail()
+  smtp.fail('login', { reply: '535 5.7.0 Sending is blocked' }, 1)
+  const written = { subject: 'Tea', body: 'At four?', content_type: 'text/plain' } as const
+  const sending = sendBySmtp(own, account, { ...written, to: ['ben@mail.test'], cc: [], bcc: [] })
+  await expect(sending).rejects.toThrow('Sending is blocked')
+  expect(own.of(accountTroubles).get(accountId)).toBeUndefined()
+})
 
 test('when the server refuses only one recipient, the notice names it', async () => {
   const { sends, smtp, read, pass } = await openScheduled()

@@ -176,9 +176,13 @@ class SmtpSends {
   /** False when all messages of the account have to wait. */
   async #send(id: string, login: AccountLogin): Promise<boolean> {
     // Asked first, so that no message counts as running for as long as its server cannot be reached.
-    const failure = await this.#store.of(imapLogins).tryServer('smtp', login)
-    if (failure?.kind === 'refused') this.#askForLogin(login)
-    if (failure) return false
+    const logins = this.#store.of(imapLogins)
+    const failure = await logins.tryServer('smtp', login)
+    const isRefused = failure?.kind === 'refused'
+    // Some providers take away only the sending. No new password helps then, and the mailbox goes on with the old one.
+    const obstacle = isRefused ? await logins.tryServer('imap', login) : failure
+    if (obstacle?.kind === 'refused') this.#askForLogin(login)
+    if (obstacle) return false
 
     const { composeScheduled, deliverBySmtp, hasSentCopy } = await import('./smtp-delivery.ts')
     const findWaiting = () => {
@@ -225,7 +229,9 @@ class SmtpSends {
     }
 
     this.#save({ ...send, status: 'RUNNING', rawId })
-    const answer = await deliverBySmtp(login, composed)
+    const answer: Delivery = isRefused
+      ? { kind: 'refused', reason: failure.providerMessage ?? '' }
+      : await deliverBySmtp(login, composed)
     // After some two hours. A mistyped domain is put off for ever.
     const isGivenUp = answer.kind === 'put off' && this.#pauses.get(id)?.lengthMs === LONGEST_RETRY_MS
     const delivery: Delivery = isGivenUp ? { ...answer, kind: 'refused' } : answer
@@ -234,7 +240,7 @@ class SmtpSends {
     const isOver = after.status !== 'PENDING'
     this.#change(id, { ...after, rawId: isOver ? rawId : undefined })
     if (!isOver) await this.#store.uploads.delete(rawId)
-    if (delivery.kind !== 'put off') return isOver
+    if (delivery.kind !== 'put off') return isOver && !isRefused
     // By itself: those behind it leave meanwhile.
     this.#pauseLonger(id)
     return true
