@@ -67,13 +67,14 @@ test('only missing links are asked for, and a folder that got none is tried agai
 
 test('links that come late replace none that a first page may rely on', async () => {
   const { sync, accountId, progress, backend } = await openLiveInbox('outlook')
-  const { archive: first = '', ...others } = progress.folderDeltaLinks ?? {}
-  progress.folderDeltaLinks = others
-  backend.faults.plan(LINKS_ROUTE, { answer: ok({ delta_links: { archive: 'https://later' } }) })
+  const { archive: first = '', inbox = '', ...others } = progress.folderDeltaLinks ?? {}
+  Object.assign(progress, { historyId: inbox, folderDeltaLinks: others })
+  const later = { archive: 'https://later', inbox: 'https://later' }
+  backend.faults.plan(LINKS_ROUTE, { answer: ok({ delta_links: later }) })
   const asking = _fetchOutlookDeltaLink(sync, accountId, progress)
   // The request has left by then, and its answer needs a turn of the event loop.
   await new Promise(resolve => setImmediate(resolve))
   storeDeltaLink(progress, 'archive', first)
   await asking
-  expect(progress.folderDeltaLinks.archive).toBe(first)
+  expect(progress).toMatchObject({ historyId: inbox, folderDeltaLinks: { archive: first, inbox } })
 })

@@ -86,6 +86,22 @@ export const _fetchOutlookDeltaLink = async (
   }
 }
 
+/** For folders that have their first page already: no bootstrap may ever ask for their links again. Never throws. */
+export const fetchLateDeltaLinks = async (
+  sync: SyncContext,
+  accountId: string,
+  progress: AccountSyncProgress,
+): Promise<void> => {
+  const links = progress.folderDeltaLinks
+  if (TRACKED_FOLDER_KEYS.every(key => links?.[key])) return
+  const triedAt = sync.outlookFailedDeltaRetryAt.get(accountId) ?? 0
+  const hasJustTried = isRecent(triedAt, sync.now(), FAILED_FOLDER_RETRY_MS)
+  if (hasJustTried || sync.rateLimitGate?.isThrottled(accountId)) return
+  await _fetchOutlookDeltaLink(sync, accountId, progress)
+  // Whatever has come of it: some mailboxes lack one of the folders.
+  sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
+}
+
 const _isOutlookFailedDeltaRetryDue = (
   sync: SyncContext,
   accountId: string,
@@ -103,8 +119,11 @@ const listMissingKeys = ({
   TRACKED_FOLDER_KEYS.filter(key => !folderDeltaLinks?.[key] && !outlookFailedDeltaFolders?.includes(key))
 
 const repairInboxMirror = async (sync: SyncContext, accountId: string, progress: AccountSyncProgress) => {
+  const { historyId } = progress
   const inboxLink = progress.folderDeltaLinks?.inbox
-  if (progress.historyId || !inboxLink) return
+  // A new link would pass over what has come since the present one.
+  if (!inboxLink && isUsableLink(historyId)) storeDeltaLink(progress, 'inbox', historyId)
+  if (historyId || !inboxLink) return
   progress.historyId = inboxLink
   _log(sync, 'warn', `outlook history_id mirror repaired account_id:${accountId} source:folder_delta_links`)
   await _persistState(sync)

@@ -47,6 +47,16 @@ test('each folder is polled at its own interval, sooner when it is viewed or a w
   expect(await poll()).toEqual(ALL_FOLDERS)
 })
 
+test('a folder that got no link with its first page is followed all the same, from a later tick on', async () => {
+  const { poll, progress, clock } = await openOutlook()
+  const { drafts: _drafts, ...others } = progress.folderDeltaLinks ?? {}
+  Object.assign(progress, { folderDeltaLinks: others, outlookFailedDeltaFolders: ['drafts'] })
+  expect(await poll()).not.toContain('drafts')
+  await expect.poll(() => progress.folderDeltaLinks?.drafts).toBeTruthy()
+  clock.advance(3_600_000)
+  expect(await poll()).toEqual(ALL_FOLDERS)
+})
+
 test('a backlog of 60 pages finishes over several ticks, and no applied page is asked for twice', async () => {
   const inbox = await openOutlook({ config: { changesPageSize: 1, outlookDeltaTickDeadlineMs: 500 } })
   const { progress, accountId, inboxId, backend, mailbox } = inbox
@@ -323,6 +333,7 @@ test('the mirror of the inbox link serves alone; without any link the account st
   const { poll, update, progress } = await openOutlook()
   delete progress.folderDeltaLinks
   expect(await poll()).toEqual(['inbox'])
+  await expect.poll(() => Object.keys(progress.folderDeltaLinks ?? {})).toHaveLength(ALL_FOLDERS.length)
   Object.assign(progress, { historyId: '12345', folderDeltaLinks: {} })
   expect(await update()).toMatchObject({ kind: 'initial' })
   expect(Object.keys(progress.folderDeltaLinks ?? {})).toEqual(ALL_FOLDERS)

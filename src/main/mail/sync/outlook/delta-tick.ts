@@ -14,7 +14,7 @@ import { _log, requestReconcile } from '../sync-events.ts'
 import { _persistState } from '../sync-state.ts'
 import type { AccountSyncProgress, IncrementalPass, SyncContext } from '../sync-types.ts'
 import { assertLease, assertWritable } from '../write-guards.ts'
-import { dropDeltaLink, isUsableLink } from './delta-links.ts'
+import { dropDeltaLink, fetchLateDeltaLinks, isUsableLink } from './delta-links.ts'
 import { type DueFolder, markFolderDueNow, takeDueFolders } from './due-folders.ts'
 import { resolveFolderId } from './folder-keys.ts'
 import { _syncOutlookFolder, type DeltaRun } from './folder-walk.ts'
@@ -57,6 +57,7 @@ export const _incrementalSyncOutlookAccount = async (
   )
   const tick = await runTick(sync, accountId, progress, due)
   if (tick.resyncStorm) throw tick.resyncStorm
+  void fetchLateDeltaLinks(sync, accountId, progress)
   const reason =
     tick.failures.size === due.length || tick.failures.has('inbox') ? findReason(tick) : undefined
   return {
