@@ -23,6 +23,18 @@ const openHolding = async (undoSeconds: 0 | 30) => {
 const isArchived = ({ onServer }: Composing): boolean => !onServer('inbox').includes('Question')
 const clickUndo = () => useAppToast().toasts.value[0]?.action?.onClick()
 
+/** Leaves the answer, and opens its draft. */
+const reopenDraft = async (composing: Composing, accountId: string): Promise<void> => {
+  const { workspace, store, mount, untilQueueRests } = composing
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const emailId = workspace.state.composerEmailId ?? ''
+  workspace.onComposerClose()
+  store.pendingEditDraft = { emailId, accountId }
+  await waitFor('the draft', () => workspace.state.composer?.mode === 'draft')
+  mount()
+}
+
 test.each(['before the first save has answered', 'during a later save'])(
   'a message that is sent %s arrives once and leaves no draft',
   async moment => {
@@ -207,7 +219,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     await compose('reply', { origin: await receive('Question') })
     write('Re: Question', RECIPIENT)
     await workspace.sendAndArchive()
-    expect(main.callsOf('archive')).toHaveLength(seconds === 0 ? 1 : 0)
+    if (seconds > 0) expect(main.callsOf('archive')).toEqual([])
     await act(composing)
     if (archives) await waitFor('the archive', () => isArchived(composing))
     expect([main.callsOf('archive').length, isArchived(composing)]).toEqual([archives ? 1 : 0, archives])
@@ -235,10 +247,11 @@ test.each(['message', 'conversation'])(
   },
 )
 
-test.each(['in Sent', 'with its conversation'])(
+test.each(['in Sent', 'with its conversation', 'before a restart'])(
   "the user's own message, opened %s, stays in Sent when they answer it with “Send and archive”",
   async place => {
-    const { main, workspace, store, outlook, compose, write, sync, settle } = await openHolding(0)
+    const composing = await openHolding(0)
+    const { main, workspace, store, outlook, compose, write, sync, settle, untilQueueRests } = composing
     const [inboxId, sentId] = [outlook.folderId('inbox'), outlook.folderId('sent')]
     const question = outlook.deliver({ subject: 'Question' })
     const reminder = outlook.deliver({ subject: 'Reminder', folderIds: [sentId], previous: question })
@@ -249,25 +262,26 @@ test.each(['in Sent', 'with its conversation'])(
     const findOpen = () => [...store.emails, ...(store.threadMessagesCache.get(question.threadId) ?? [])]
     const origin = await waitFor('the message', () => findOpen().find(({ id }) => id === reminder.id))
     await compose('replyAll', { origin })
-    write('Re: Reminder', RECIPIENT)
+    const answer = { ...RECIPIENT, accountId: outlook.accountId }
+    write('Re: Reminder', answer)
+    if (place === 'before a restart') {
+      await reopenDraft(composing, outlook.accountId)
+      store.threadMessagesCache = new Map()
+      write('Re: Reminder', answer)
+    }
     await workspace.sendAndArchive()
+    await untilQueueRests()
     expect([workspace.state.composer, main.callsOf('archive')]).toEqual([null, []])
   },
 )
 
 test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
   const composing = await openHolding(0)
-  const { main, workspace, store, compose, mount, write, receive, untilQueueRests } = composing
+  const { main, workspace, compose, write, receive } = composing
   const question = await receive('Question')
   await compose('reply', { origin: question })
   write('Re: Question', RECIPIENT)
-  await workspace.triggerSave()
-  await untilQueueRests()
-  const emailId = workspace.state.composerEmailId ?? ''
-  workspace.onComposerClose()
-  store.pendingEditDraft = { emailId, accountId: question.accountId }
-  await waitFor('the draft', () => workspace.state.composer?.mode === 'draft')
-  mount()
+  await reopenDraft(composing, question.accountId)
   write('Re: Question', RECIPIENT)
   await workspace.sendAndArchive()
   await waitFor('the archive', () => isArchived(composing))

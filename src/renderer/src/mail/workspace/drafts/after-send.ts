@@ -12,6 +12,8 @@ import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
 
+type AnsweredPlace = Omit<AnsweredMail, 'liesInSent'>
+
 type Context = WorkspaceContext<
   | 'archiveAnswered'
   | 'archivePendingAnswer'
@@ -96,7 +98,7 @@ export const createAfterSend = (context: Context) => {
   }
 
   /** The origin of a reopened draft is the draft itself, which only names the message that it answers. */
-  const findAnswered = (origin: EmailRow, accountId: string): AnsweredMail | null => {
+  const findAnswered = (origin: EmailRow, accountId: string): AnsweredPlace | null => {
     const account = findAccount(accountId)
     if (state.composer?.mode === 'draft') {
       const emailId = state.session?.replyToMessageId
@@ -108,9 +110,13 @@ export const createAfterSend = (context: Context) => {
     return { emailId: origin.id, accountId, folderId }
   }
 
-  /** Whoever writes to the same people once more answers their own message, which stays in Sent. */
-  const liesInSent = ({ emailId, accountId, folderId }: AnsweredMail, threadId: string | null): boolean => {
-    const member = store.threadMessagesCache.get(threadId ?? '')?.find(({ id }) => id === emailId)
+  const liesInSent = async (answered: AnsweredPlace, threadId: string): Promise<boolean> => {
+    const { emailId, accountId, folderId } = answered
+    const query = { threadId, accountId, headersOnly: true }
+    // A draft that is opened again comes without its conversation.
+    const members =
+      store.threadMessagesCache.get(threadId) ?? (await mail.getLocalThreadMembers(query).catch(() => []))
+    const member = members.find(({ id }) => id === emailId)
     const folderIds = member?.folders?.length ? member.folders : [folderId]
     const sentId = resolveFolderId(findAccount(accountId), 'sent')
     return sentId !== null && folderIds.every(id => id === sentId)
@@ -145,7 +151,8 @@ export const createAfterSend = (context: Context) => {
       const accountId = origin?.accountId || store.activeAccountId
       if (!origin?.id || !accountId || !composerRef.value) return
       const found = findAnswered(origin, accountId)
-      const answered = found && !liesInSent(found, origin.threadId) ? found : null
+      // The message leaves meanwhile.
+      const answered = found && { ...found, liesInSent: liesInSent(found, origin.threadId ?? '') }
       const ofRunningSend = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
@@ -154,13 +161,12 @@ export const createAfterSend = (context: Context) => {
     },
 
     async archiveAnswered(answered: AnsweredMail | null): Promise<void> {
-      if (!answered) return
+      if (!answered || (await answered.liesInSent)) return
+      const { emailId, accountId, folderId } = answered
       try {
-        await mail.archive(answered)
+        await mail.archive({ emailId, accountId, folderId })
       } catch (error) {
-        log.warn(
-          `[MailWorkspace] archive after send failed email_id:${answered.emailId} reason:${messageOf(error)}`,
-        )
+        log.warn(`[MailWorkspace] archive after send failed email_id:${emailId} reason:${messageOf(error)}`)
       }
     },
   }

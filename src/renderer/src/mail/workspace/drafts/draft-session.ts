@@ -122,7 +122,13 @@ export const createComposerState = () => ({
 })
 
 /** With its folder, whose list would not follow otherwise. */
-export type AnsweredMail = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
+export type AnsweredMail = Readonly<{
+  emailId: string
+  accountId: string
+  folderId: string | null
+  /** Whoever writes to the same people once more answers their own message, which stays there. */
+  liesInSent: Promise<boolean>
+}>
 
 /** The composer still answers after it has left the screen. */
 export type OpenDraft = Readonly<{ session: DraftSession; slot: ComposerSlotState; composer: ComposerApi }>
