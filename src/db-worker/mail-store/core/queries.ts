@@ -8,6 +8,12 @@ type NamedValues = Readonly<Record<string, SQLInputValue>>
 /** Named values come first, positional ones after them. Bind a long list as one JSON text for `json_each`. */
 type BoundValues = readonly SQLInputValue[] | readonly [NamedValues, ...SQLInputValue[]]
 
+/**
+ * Takes the value `limit`. For a bare parameter there, SQLite plans the statement anew whenever the value is bound: for a
+ * page of a list, that takes longer than to read it.
+ */
+export const UP_TO_LIMIT = 'LIMIT :limit + 0'
+
 export type Queries = Readonly<{
   all<Row>(sql: string, ...values: BoundValues): Row[]
   /** The first row, if there is one. */

@@ -3,6 +3,7 @@
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch, _applyOverlaySingle } from '../core/overlay-rows.ts'
+import { UP_TO_LIMIT } from '../core/queries.ts'
 import { clamp, columnText, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { readSyncFloor } from '../folders/folder-cursors.ts'
@@ -98,7 +99,7 @@ export const folderPages = (store: StoreContext) => ({
     const conditions = [...placeConditions(folder, floor), ...listConditions(view)]
     const rows = store.all<EmailTableRow>(
       `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)}
-      ${LIST_ORDER} LIMIT :limit OFFSET :offset`,
+      ${LIST_ORDER} ${UP_TO_LIMIT} OFFSET :offset`,
       { ...valuesOf(conditions), limit, offset },
     )
     const total = _countFolderTotal(store, folder, floor, view)
@@ -145,7 +146,7 @@ export const folderPages = (store: StoreContext) => ({
       ...(dateRange?.end ? [{ sql: 'date <= :end', values: { end: columnText(dateRange.end) } }] : []),
     ]
     const rows = store.all<EmailTableRow>(
-      `SELECT * FROM emails WHERE ${whereOf(conditions)} ORDER BY date DESC LIMIT :limit OFFSET :offset`,
+      `SELECT * FROM emails WHERE ${whereOf(conditions)} ORDER BY date DESC ${UP_TO_LIMIT} OFFSET :offset`,
       {
         ...valuesOf(conditions),
         limit: clamp(limit ?? DEFAULT_LIMIT, 0, Number.MAX_SAFE_INTEGER),

@@ -30,7 +30,10 @@ const END_OF_TIME = Number.MAX_SAFE_INTEGER
 const MAX_KNOWN_COUNTS = 256
 
 /** The first number follows the writes of this connection, the second those of any other. */
-const REVISION_SQL = 'SELECT total_changes() AS changes, data_version FROM pragma_data_version'
+const readRevision = (store: StoreContext): unknown => [
+  store.get('SELECT total_changes() AS changes'),
+  store.get('PRAGMA data_version'),
+]
 
 const createKnownCounts = (): KnownCounts => ({ key: '', newerByTime: new Map() })
 
@@ -86,7 +89,7 @@ export const createListCounter = (
 
 const recallCounts = (store: StoreContext, list: unknown): Map<number, number> => {
   const known = store.memory(createKnownCounts)
-  const key = JSON.stringify([store.get(REVISION_SQL), list])
+  const key = JSON.stringify([readRevision(store), list])
   if (key !== known.key || known.newerByTime.size > MAX_KNOWN_COUNTS) {
     known.key = key
     known.newerByTime.clear()

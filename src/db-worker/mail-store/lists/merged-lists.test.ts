@@ -1,3 +1,4 @@
+import { constants } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
@@ -246,4 +247,30 @@ test('in a tab that joins the providers each account falls back to its own names
   const listed = mail.getAggregateEmails(pairs).map(({ id }) => id)
   expect(listed.toSorted()).toEqual(['sorted', 'unsorted', 'whole'])
   expect(mail.countAggregateRange(pairs)).toBe(3)
+})
+
+test('what reads a page of a list is planned once, not for each page', () => {
+  const { mail, store } = openMailbox(1)
+  const pairs = PAIRS.slice(0, 1)
+  const readPage = (limit: number) => {
+    mail.readListWindow(pairs, {
+      op: 'jump',
+      targetIndex: 3,
+      limit,
+      floorDate: 'synced',
+      threadViews: new Map(),
+    })
+    mail.getEmailsForFolder('a0', 'INBOX', { limit })
+  }
+  const planned: unknown[] = []
+  // SQLite asks for permission whenever it plans a statement.
+  store.connection.setAuthorizer((...action) => {
+    planned.push(action)
+    return constants.SQLITE_OK
+  })
+  readPage(5)
+  expect(planned).not.toEqual([])
+  planned.length = 0
+  readPage(4)
+  expect(planned).toEqual([])
 })

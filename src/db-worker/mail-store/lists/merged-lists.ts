@@ -5,6 +5,7 @@ import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
 import { OVERLAY_ACTIVE_STATUSES, THREAD_LEFT_UP_TO } from '../core/overlay-sql.ts'
+import { UP_TO_LIMIT } from '../core/queries.ts'
 import { _dedupeAggregateRows } from '../core/query-conditions.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -86,7 +87,7 @@ export const mergedLists = (store: StoreContext) => {
         const conditions = [...placeConditions(pair, null), ...categoryConditions(pair), ...shared]
         return store.all<Place>(
           `SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts FROM ${LISTED_MESSAGES}
-          WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} LIMIT :limit`,
+          WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} ${UP_TO_LIMIT}`,
           { ...valuesOf(conditions), limit: limit + 1 },
         )
       })

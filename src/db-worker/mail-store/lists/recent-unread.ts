@@ -2,6 +2,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
 import { folderReadMaskForEmail, unreadOverlayExpr } from '../core/overlay-sql.ts'
+import { UP_TO_LIMIT } from '../core/queries.ts'
 import { clamp } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 
@@ -13,7 +14,7 @@ const RECENT_UNREAD_SQL = `
     AND (:folder IS NULL OR EXISTS (
       SELECT 1 FROM email_folders held
       WHERE held.account_id = e.account_id AND held.email_id = e.id AND held.folder_id = :folder))
-  ORDER BY e.date DESC LIMIT :limit`
+  ORDER BY e.date DESC ${UP_TO_LIMIT}`
 
 export const recentUnread = (store: StoreContext) => ({
   /** Newest first and without bodies. Unread is what the changes in the queue make it. */

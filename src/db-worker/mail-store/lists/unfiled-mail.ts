@@ -1,6 +1,7 @@
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
+import { UP_TO_LIMIT } from '../core/queries.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { LIST_ORDER, LISTED_COLUMNS, LISTED_MESSAGES, readListFloor } from './folder-pages.ts'
 import { type ListedFolder, listConditions, placeConditions, valuesOf, whereOf } from './list-statements.ts'
@@ -29,7 +30,7 @@ export const unfiledMail = (store: StoreContext) => ({
       ...listConditions({}),
     ]
     const rows = store.all<EmailTableRow>(
-      `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} LIMIT :limit`,
+      `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} ${UP_TO_LIMIT}`,
       { ...valuesOf(conditions), limit },
     )
     return _applyOverlayBatch(
