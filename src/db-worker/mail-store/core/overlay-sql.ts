@@ -55,6 +55,10 @@ const IS_THROWN_AWAY = `(live.account_id GLOB 'gmail-*' AND live.source_folder I
 const leavesFolder = (folderId: string): string =>
   `(live.source_folder = ${folderId} OR (${folderId} NOT IN ('TRASH', 'SPAM', 'DRAFT') AND ${IS_THROWN_AWAY}))`
 
+/** Mostly no change waits. SQLite finds that out once a statement, which spares the condition for each message. */
+const whereChangesWait = (condition: string): string =>
+  `(NOT EXISTS (SELECT 1 FROM op_queue WHERE status IN (${OVERLAY_ACTIVE_STATUSES})) OR (${condition}))`
+
 /** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
 export const bClassFolderOverlay = (
   messageId: string,
@@ -63,8 +67,9 @@ export const bClassFolderOverlay = (
   statuses = OVERLAY_ACTIVE_STATUSES,
 ): string => {
   const takesOut = `live.account_id = ${accountId} AND ${leavesFolder(folderId)} AND live.status IN (${statuses})`
-  return `(NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.email_id = ${messageId})
-    AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND ${isInThreadOf(messageId, accountId)}))`
+  return whereChangesWait(`
+    NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND live.email_id = ${messageId})
+    AND NOT EXISTS (SELECT 1 FROM op_queue live WHERE ${takesOut} AND ${isInThreadOf(messageId, accountId)})`)
 }
 
 /** The folder that the message has left last, by itself or with its conversation. Null when no change tells. */
@@ -82,14 +87,15 @@ export const threadDeleteOverlay = (messageId: string, accountId: string, folder
   const deletes = `live.account_id = ${accountId} AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
     AND ${payloadValue('retired')} IS NULL`
   const isFromThere = folderId ? `AND live.source_folder = ${folderId}` : ''
-  return `(NOT EXISTS (
+  return whereChangesWait(`
+    NOT EXISTS (
       SELECT 1 FROM op_queue live
       WHERE ${deletes} AND live.email_id = ${messageId}
         AND (live.op_type IN ('delete-server-draft', 'delete-permanent')
           OR (live.op_type = 'delete-soft' ${isFromThere})))
     AND NOT EXISTS (
       SELECT 1 FROM op_queue live
-      WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash' ${isFromThere}))`
+      WHERE ${deletes} AND ${isInThreadOf(messageId, accountId)} AND live.op_type = 'thread-trash' ${isFromThere})`)
 }
 
 /** Whether the user has filed the message elsewhere, or thrown it away, after the change `live`. An undo of that is none. */
