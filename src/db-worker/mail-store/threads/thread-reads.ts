@@ -17,6 +17,7 @@ import {
   threadDeleteOverlay,
   unreadOverlayExpr,
 } from '../core/overlay-sql.ts'
+import { UP_TO_LIMIT } from '../core/queries.ts'
 import { HELD_BY_ACCOUNT, SENDING_SUPPRESS } from '../core/query-conditions.ts'
 import { clamp, parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -80,6 +81,10 @@ const shownMembers = (view: ThreadView): string => {
     ${view.viewFolderId ? `AND ${threadDeleteOverlay('e.id', ':account', folder)}` : ''}`
 }
 
+const THREAD_IDS_SQL = `
+  SELECT id, thread_id FROM emails
+  WHERE id IN (SELECT value FROM json_each(?)) AND thread_id IS NOT NULL`
+
 const DISCARDED_THREADS_SQL = `
   SELECT e.thread_id AS id FROM emails e
   WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${HELD_BY_ACCOUNT}
@@ -112,7 +117,7 @@ export const threadReads = (store: StoreContext) => {
   ): readonly string[] =>
     store
       .all<{ id: string }>(
-        `SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${condition} ORDER BY e.date DESC LIMIT :limit`,
+        `SELECT e.id FROM emails e WHERE e.thread_id = :thread AND ${condition} ORDER BY e.date DESC ${UP_TO_LIMIT}`,
         {
           account: accountId || null,
           thread: threadId || null,
@@ -126,6 +131,14 @@ export const threadReads = (store: StoreContext) => {
     _countFolderTotal(store, { accountId, folderId }, readSyncFloor(store, accountId, folderId))
 
   return {
+    /** The conversation of each message that is cached and has one. */
+    getThreadIds: (emailIds: readonly string[]): ReadonlyMap<string, string> =>
+      new Map(
+        store
+          .all<{ id: string; thread_id: string }>(THREAD_IDS_SQL, JSON.stringify(emailIds))
+          .map(row => [row.id, row.thread_id]),
+      ),
+
     /** For fetching bodies, so without anything that the user may be writing. */
     listThreadMemberIds: (
       accountId: string,
@@ -310,7 +323,7 @@ export const threadReads = (store: StoreContext) => {
         NOT_TAKEN_OUT,
       ]
       const rows = store.all<EmailTableRow>(
-        `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} LIMIT :limit`,
+        `SELECT ${LISTED_COLUMNS} FROM ${LISTED_MESSAGES} WHERE ${whereOf(conditions)} ${LIST_ORDER} ${UP_TO_LIMIT}`,
         { ...valuesOf(conditions), limit: limit + 1 },
       )
       return {

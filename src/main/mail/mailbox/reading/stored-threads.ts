@@ -16,8 +16,7 @@ export const keepStoredThreads = async <Email extends InThread>(
 ): Promise<readonly Email[]> => {
   if (!storage || !isImapAccountId(accountId) || emails.length === 0) return emails
   try {
-    const stored = await storage.getStoredEmails(emails.map(({ id }) => id))
-    const threadIds = new Map(stored.map(({ id, threadId }) => [id, threadId]))
+    const threadIds = await storage.getThreadIds(emails.map(({ id }) => id))
     return emails.map(email => ({ ...email, threadId: threadIds.get(email.id) ?? email.threadId }))
   } catch (error) {
     log.warn(`thread lookup failed account_id:${accountId} reason:${messageOf(error)}`)
