@@ -44,6 +44,21 @@ test('a wake pulls the accounts and folders that it names, and a reset every inb
   expect(pushed('onAccountsUpdated')).toHaveLength(1)
 })
 
+test("mail that a rule files in one of the user's own Outlook folders is there with the wake that names the folder", async () => {
+  const { outlook, wake, service, stores, backend } = await openSynced()
+  const { accountId } = outlook
+  const folderId = 'boathouse'
+  outlook.addFolder({ id: folderId, name: folderId, wellKnownName: null, parentId: null })
+  await service.refreshAccountsFromServer({ force: true })
+  await service.updateFolderManual(accountId, folderId)
+  const ids = Array.from({ length: 30 }, () => outlook.deliver({ folderIds: [folderId] }).id)
+  const earlier = backend.requests.to(LIST_ROUTE).length
+  expect(await wake(...ids.map(() => ({ account: accountId, folderId })))).toBe('consumed')
+  for (const id of ids) expect(await stores().storage.getFoldersForEmail(id)).toEqual([folderId])
+  // One for the inbox, and one for the folder.
+  expect(backend.requests.to(LIST_ROUTE)).toHaveLength(earlier + 2)
+})
+
 test('a wake whose pull fails is not consumed, unless the account is in a back-off', async () => {
   const { gmail, wake, backend, mailbox } = await openSynced()
   backend.faults.plan(CHANGES_ROUTE, { answer: json({}, 400) })

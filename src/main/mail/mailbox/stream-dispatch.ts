@@ -1,12 +1,13 @@
 // Turns a wake of the change stream into folder pulls, and their outcomes into the verdict that moves its cursor.
 
 import type { ChangeEvent } from '#main/mail-api/wire/change-event.ts'
+import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { sleepUnlessAborted } from '../sync/live/abortable-sleep.ts'
 import type { InboxKey } from '../sync/live/mail-scheduler.ts'
 import type { WakeReason, WakeVerdict } from '../sync/live/stream-cursor.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
-import type { SyncResult } from '../sync/sync-types.ts'
+import type { SyncResult, UpdateFolderOptions } from '../sync/sync-types.ts'
 import { getAccountPlatform } from './accounts/lookups.ts'
 import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import { _findFolderIdByWellKnownName, _wellKnownNameForFolderId } from './folder-lookups.ts'
@@ -50,14 +51,18 @@ export const _dispatchLongPollSignal = async (
     const { accountId } = inbox
     syncManager.markFolderDueNow(accountId, 'inbox')
     pulls.push(pullFolder(mailbox, syncManager, inbox, 'triggered'))
-    if (!mailbox.scheduler?.isServerDegraded() || api.usesNativeMail(accountId))
-      topRefreshes.push(refreshTopOfFolder(mailbox, syncManager, inbox))
+    const canRefresh = !mailbox.scheduler?.isServerDegraded() || api.usesNativeMail(accountId)
+    if (canRefresh) topRefreshes.push(refreshTopOfFolder(mailbox, syncManager, inbox))
 
     for (const target of foldersByAccount.get(accountId.toLowerCase())?.values() ?? []) {
       const { folderId, wellKnownName } = completeTarget(mailbox, accountId, target)
       if (!folderId || folderId === inbox.folderId) continue
       if (wellKnownName) syncManager.markFolderDueNow(accountId, wellKnownName)
-      pulls.push(pullFolder(mailbox, syncManager, { accountId, folderId }, 'folder-scoped'))
+      const folder = { accountId, folderId }
+      // No change feed tells of the folders that the user has made at Outlook, and into which rules file new mail.
+      if (canRefresh && !wellKnownName && isOutlookAccountId(accountId))
+        topRefreshes.push(refreshTopOfFolder(mailbox, syncManager, folder, AFTER_THE_WAKE))
+      else pulls.push(pullFolder(mailbox, syncManager, folder, 'folder-scoped'))
     }
   }
 
@@ -133,8 +138,9 @@ const refreshTopOfFolder = (
   { log }: MailboxContext,
   syncManager: SyncManager,
   { accountId, folderId }: InboxKey,
+  options: UpdateFolderOptions = {},
 ): Promise<boolean> =>
-  syncManager.updateFolder(accountId, folderId, { force: true, background: true }).then(
+  syncManager.updateFolder(accountId, folderId, { ...options, force: true, background: true }).then(
     ({ ok }) => ok,
     error => {
       log.warn(
