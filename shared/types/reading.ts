@@ -28,6 +28,8 @@ export type ReadEmailQuery = MessageReference &
     cacheOnly?: boolean | undefined
     /** Asks the server even when a body is stored. */
     forceRemote?: boolean | undefined
+    /** Finds an IMAP message also by the id that it had before the user moved it. Without it a draft in the trash is gone. */
+    followsMoves?: boolean | undefined
     /** For a read that follows `onEmailDetailUpdated`: another refresh could bring that event again, without end. */
     skipSilentRefresh?: boolean | undefined
   }>

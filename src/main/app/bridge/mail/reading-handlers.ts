@@ -38,6 +38,7 @@ export const readingHandlers = ({ mailService }: MailServices) => {
           draftId: filledText(query.draftId),
           cacheOnly: query.cacheOnly === true,
           forceRemote: query.forceRemote === true,
+          followsMoves: query.followsMoves === true,
           skipSilentRefresh: query.skipSilentRefresh === true,
         })
         return withPresentMeeting(mailbox, email)

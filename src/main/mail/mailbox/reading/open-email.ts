@@ -24,6 +24,7 @@ import {
 } from './cached-messages.ts'
 import { isSettledAsGone, settleFailedRead } from './gone-messages.ts'
 import { keepLaterAnswer } from './invitations.ts'
+import { followMove } from './moved-mail.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { _reassertResurfaceFloors, _routeSingleRowInboxHint } from './snooze-guards.ts'
 import { keepStoredThreads } from './stored-threads.ts'
@@ -39,7 +40,8 @@ import {
 export type OpenParams = OpenEmailQuery & Readonly<{ accountEmail: string }>
 
 /** Fails with the codes "draft-not-synced", "email-gone" and "group-open-failed", or as the mail API has. */
-export const openEmail = async (mailbox: MailboxContext, params: OpenParams): Promise<EmailOpenResponse> => {
+export const openEmail = async (mailbox: MailboxContext, asked: OpenParams): Promise<EmailOpenResponse> => {
+  const params = followMove(mailbox, asked)
   const { emailId, accountId } = params
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const cached = await mailbox.cache?.getEmail(emailId)

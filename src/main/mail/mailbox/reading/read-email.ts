@@ -19,6 +19,7 @@ import {
   writeServerBody,
 } from './cached-messages.ts'
 import { _isEmailGoneError, isSettledAsGone, settleFailedRead } from './gone-messages.ts'
+import { followMove } from './moved-mail.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { keepStoredThreads } from './stored-threads.ts'
 
@@ -27,7 +28,8 @@ const NEWEST_DRAFTS = 50
 export type ReadParams = ReadEmailQuery & Readonly<{ accountEmail: string }>
 
 /** Fails as `openEmail` does, and with the code "cache-miss". */
-export const readEmail = async (mailbox: MailboxContext, query: ReadParams): Promise<EmailRow> => {
+export const readEmail = async (mailbox: MailboxContext, asked: ReadParams): Promise<EmailRow> => {
+  const query = asked.followsMoves ? followMove(mailbox, asked) : asked
   try {
     return await readKnownEmail(mailbox, query)
   } catch (error) {

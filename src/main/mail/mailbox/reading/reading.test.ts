@@ -466,6 +466,26 @@ test('an IMAP message opens without its folder being named, also after another p
   expect(email.id).not.toBe(emailId)
 })
 
+test('whoever names an IMAP message as it was before the user moved it can still read it', async () => {
+  const { mailbox, accountId, account, open, stores, connectOtherClient, query, untilSettled } =
+    await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const other = await connectOtherClient()
+  await other.append('INBOX', 'Message-ID: <one@post.example>\r\nSubject: Plans\r\n\r\nSee you at noon\r\n')
+  await open()
+  await stores().syncManager.updateFolder(accountId, 'INBOX')
+  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  const [sourceFolder, targetFolderId] = ['INBOX', 'Archive']
+  await stores().opsService.move({ accountId, emailId, sourceFolder, targetFolderId })
+  await untilSettled()
+
+  const params = { emailId, accountId, accountEmail: account.address, folderId: sourceFolder }
+  await expect(readEmail(mailbox, params)).rejects.toThrow()
+  const email = await readEmail(mailbox, { ...params, followsMoves: true })
+  expect(email).toMatchObject({ subject: 'Plans', textBody: expect.stringContaining('See you at noon') })
+  expect(email.id).not.toBe(emailId)
+  expect((await openEmail(mailbox, params)).email.id).toBe(email.id)
+})
+
 test('a large IMAP message, whose text is not stored ahead, opens with its text, which is read once', async () => {
   const readLog = captureLog()
   const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })

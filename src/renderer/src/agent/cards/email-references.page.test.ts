@@ -59,7 +59,7 @@ test('rows take from the cache what they lack, once, and only when they show', a
   const { props, read, filter } = show([referenceOf('told', { subject: 'Told' }), ...empty])
   await expect.element(rows().nth(2).getByText('About m1')).toBeVisible()
   expect(read.mock.calls.map(([query]) => query)).toEqual(
-    ['m0', 'm1'].map(emailId => ({ emailId, accountId: 'account', cacheOnly: true })),
+    ['m0', 'm1'].map(emailId => ({ emailId, accountId: 'account', cacheOnly: true, followsMoves: true })),
   )
   const keepFewer = page.getByRole('button', { name: 'Keep only what matters' })
   await keepFewer.click()

@@ -39,6 +39,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
       accountId,
       ...(conversationId && { conversationId }),
       cacheOnly: true,
+      followsMoves: true,
     })
     return { subject: email.subject ?? '', from: email.from ?? '', date: email.date ?? '' }
   }

@@ -81,8 +81,8 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const resolveOriginMail = async (): Promise<void> => {
     if (!quoteIntent) return
     const accountId = state.activeAccountId
-    const origin =
-      accountId && (await mail.readEmail({ emailId: quoteIntent.targetId, accountId }).catch(() => null))
+    const query = accountId && { emailId: quoteIntent.targetId, accountId, followsMoves: true }
+    const origin = query && (await mail.readEmail(query).catch(() => null))
     if (origin && (origin.htmlBody || origin.textBody)) state.originMail = origin
     // A draft that was saved before has its quote, and would get a second one.
     else state.serverQuoteFallback = !containsReferenceQuote(parsed?.html ?? '')
