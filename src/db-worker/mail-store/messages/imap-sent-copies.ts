@@ -155,6 +155,14 @@ const threadOfMessage = (store: StoreContext, accountId: string, messageId: stri
     accountId,
   )
 
+const hasOtherMember = (store: StoreContext, accountId: string, threadId: string, id: string): boolean =>
+  store.get(
+    'SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?',
+    accountId,
+    threadId,
+    id,
+  ) !== undefined
+
 const OWN_SENDS_SQL = `
   SELECT * FROM emails
   WHERE account_id = ? AND date >= ? AND date <= ?
@@ -184,13 +192,7 @@ const findJoinedThread = (
   // The headers of a message stay the same, so another stored conversation comes from an earlier run.
   const storedThread = storedEmailRow(store, id)?.thread_id
   if (isRfcThreadId(storedThread)) return { threadId: storedThread }
-  const peer = store.get(
-    'SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?',
-    accountId,
-    ownThread,
-    id,
-  )
-  if (peer) return null
+  if (hasOtherMember(store, accountId, ownThread, id)) return null
 
   const ancestors = messageAncestry(email.references as readonly string[], textOf(email.inReplyTo))
   for (const ancestor of ancestors.toReversed()) {
@@ -245,7 +247,9 @@ export const _pullEarlierAnswers = (store: StoreContext, email: IncomingEmail): 
   const { id, accountId, messageId, threadId } = readMatchFields(email)
   if (!isImapAccountId(accountId) || !isRfcThreadId(threadId)) return
   const begun = imapRfcThreadId(accountId, [], null, messageId)
-  if (begun === null || begun === threadId || storedEmailRow(store, id)) return
+  if (begun === null || begun === threadId) return
+  // Mostly nothing has begun there, which spares the other questions.
+  if (!hasOtherMember(store, accountId, begun, id) || storedEmailRow(store, id)) return
   // A second message with this id could be forged, to bring the conversation of the first one into another.
   if (threadOfMessage(store, accountId, messageId)) return
   store.run(MOVE_ANSWERS_SQL, { thread: threadId, account: accountId, begun })
