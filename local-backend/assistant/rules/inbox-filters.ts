@@ -38,7 +38,9 @@ export const catches = (
 const folderNamed = (mailbox: Mailbox, name: string): string => {
   const known = mailbox.folders.find(folder => folder.name.toLowerCase() === name.toLowerCase())
   if (known) return known.id
-  const id = randomBytes(16).toString('hex')
+  const unique = randomBytes(16).toString('hex')
+  // The id of a Gmail label tells whether the user has made it.
+  const id = mailbox.provider === 'gmail' ? `Label_${unique}` : unique
   mailbox.addFolder({ id, name, wellKnownName: null, parentId: null })
   return id
 }
