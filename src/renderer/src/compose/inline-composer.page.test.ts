@@ -392,6 +392,18 @@ test('a reply to a group from an alias names the group until the user takes it o
   expect(sends).toMatchObject([[{ deliveryMode: 'mailbox', fromAddress: STUDIO.address, cc: [] }]])
 })
 
+test('a reply to a group names the group once the user writes, also when the default sender is an alias', async () => {
+  const sendAs = [{ ...OWN, address: OUTLOOK.email }, STUDIO]
+  const accounts = [{ ...OUTLOOK, groups: [TEAM], sendAs, preferredFromAddress: STUDIO.address }]
+  const { api, sends, events } = await showComposer({ mode: 'reply', accounts, originMail: GROUP_POST })
+  await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
+  expect([api().snapshot().cc, events]).toEqual([[], []])
+  await userEvent.type(editor, 'Yes')
+  await expect.element(page.getByText(TEAM.email)).toBeVisible()
+  await api().send()
+  expect(sends).toMatchObject([[{ deliveryMode: 'mailbox', fromAddress: STUDIO.address, cc: [TEAM.email] }]])
+})
+
 test('a refused message stays as it was, and says why', async () => {
   let refusal: IpcError = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
   const { api, schedules, events } = await showComposer(

@@ -10,7 +10,9 @@ const AUTOSAVE_DELAY_MS = 2000
 /** Whoever writes without a pause must not lose all of it when the computer fails. */
 const LONGEST_UNSAVED_MS = 10_000
 
-export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: ComposerContext) => {
+export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>) => {
+  const { inputs, emit, state, recipientsOf, actions } = composer
+
   const save = (): void => {
     stopTimers()
     emit('autosave')
@@ -29,6 +31,8 @@ export const createDraftChanges = ({ inputs, emit, state, recipientsOf }: Compos
 
   const reportChange = (): void => {
     if (state.priming) return
+    // Not earlier: it would make a draft of an answer that nobody has touched.
+    actions.keepGroupInCopy()
     emit('dirty')
     if (!inputs.disableAutoSave && !state.isSending) startTimers()
   }

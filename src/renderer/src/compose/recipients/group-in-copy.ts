@@ -1,13 +1,14 @@
-// A post reaches a whole group, and ordinary mail only whom it names. So an answer that becomes mail while it is written,
-// because somebody is added or another sender chosen, names the group in Cc. The user sees it there, and can take it out.
+// A post reaches a whole group, and ordinary mail only whom it names. So an answer that leaves as mail, because somebody
+// is added or it is sent from an alias, names the group in Cc. The user sees it there, and can take it out.
 
 import { watch } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
 import { hasAddedPeople, resolveGroupReplyCcTopUp } from '../reply-recipients.ts'
 
 export const createGroupInCopy = (composer: ComposerContext<'postsToGroupConversation'>) => {
-  const { inputs, state, selectedAccount, recipientsOf, actions } = composer
-  let wasPost = false
+  const { inputs, state, isReply, selectedAccount, recipientsOf, actions } = composer
+  // Also when the default sender is an alias, and it never was one.
+  let wasPost = isReply.value && Boolean(inputs.originMail?.groupId)
 
   const listPeople = () => ({ to: recipientsOf('to'), cc: recipientsOf('cc'), bcc: recipientsOf('bcc') })
   /** Somebody who is still being typed counts too: the message can leave right after the last letter. */
