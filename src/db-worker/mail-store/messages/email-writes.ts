@@ -156,6 +156,8 @@ const isShielded = (store: StoreContext, id: string, email: IncomingEmail): bool
 
 /** A page that was read before the server had the user's last save. Of a list, even the removed recipients would stay. */
 const isOlderThanSave = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
+  // Most messages are no drafts, and need not be normalised to tell.
+  if (!(email.isDraft ?? email.is_draft)) return false
   const { isDraft, cachedAt } = normaliseEmail(email)
   if (isDraft !== true) return false
   if (_hasQueuedDraftUpsert(store, id)) return true
