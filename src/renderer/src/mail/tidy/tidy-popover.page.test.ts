@@ -217,8 +217,9 @@ test('a plan that comes while the user writes elsewhere leaves the focus there',
   await openPopover({ plan: () => answer.promise })
   await planNow()
   await expect.element(page.getByRole('progressbar')).toBeVisible()
-  // As an answer that was begun in another window.
+  // As in a question that has opened above.
   const field = document.body.appendChild(document.createElement('textarea'))
+  field.style = 'position: fixed; inset: 0 auto auto 0; z-index: 9999'
   field.focus()
   answer.resolve(ok(planFor('imap-ada')))
   await expect.element(button('Move 3 messages')).toBeVisible()
