@@ -14,6 +14,9 @@ const FAILED_FOLDER_RETRY_MS = 30 * 60_000
 
 type Retry = Readonly<{ reason: 'startup' | 'interval'; folders: readonly string[] }>
 
+/** Accounts whose late links are on the way. That can take a minute, in which each new message brings a tick. */
+const awaitingLateLinks = new WeakSet<AccountSyncProgress>()
+
 export const isUsableLink = (link: string | null | undefined): link is string =>
   typeof link === 'string' && link.startsWith('http')
 
@@ -96,8 +99,10 @@ export const fetchLateDeltaLinks = async (
   if (TRACKED_FOLDER_KEYS.every(key => links?.[key])) return
   const triedAt = sync.outlookFailedDeltaRetryAt.get(accountId) ?? 0
   const hasJustTried = isRecent(triedAt, sync.now(), FAILED_FOLDER_RETRY_MS)
-  if (hasJustTried || sync.rateLimitGate?.isThrottled(accountId)) return
+  if (hasJustTried || awaitingLateLinks.has(progress) || sync.rateLimitGate?.isThrottled(accountId)) return
+  awaitingLateLinks.add(progress)
   await _fetchOutlookDeltaLink(sync, accountId, progress)
+  awaitingLateLinks.delete(progress)
   // Whatever has come of it: some mailboxes lack one of the folders.
   sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
 }

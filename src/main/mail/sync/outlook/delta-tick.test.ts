@@ -5,6 +5,7 @@ import { changesPage, openLiveInbox, withRetryAfter } from '#tests/support/mailb
 import { CHANGES_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import type { FolderRef } from '../sync-types.ts'
 
+const LINKS_ROUTE = 'POST /api/vu-zodar/outlook/delta-links'
 const ALL_FOLDERS = ['inbox', 'sentitems', 'drafts', 'archive', 'junkemail', 'deleteditems']
 const REFUSED = refusal(400, 'refused')
 const OUTAGE = json({ status: 1, error: 'provider_outage', error_code: 'provider_outage' }, 400)
@@ -55,6 +56,22 @@ test('a folder that got no link with its first page is followed all the same, fr
   await expect.poll(() => progress.folderDeltaLinks?.drafts).toBeTruthy()
   clock.advance(3_600_000)
   expect(await poll()).toEqual(ALL_FOLDERS)
+})
+
+test('links that come late are asked for once, however many ticks pass meanwhile', async () => {
+  const { poll, progress, clock, backend } = await openOutlook()
+  const { drafts: _drafts, ...others } = progress.folderDeltaLinks ?? {}
+  progress.folderDeltaLinks = others
+  const { promise: heldUntil, resolve: letGo } = Promise.withResolvers<void>()
+  backend.faults.plan(LINKS_ROUTE, { heldUntil })
+  for (let tick = 0; tick < 3; tick++) {
+    await poll()
+    clock.advance(30_000)
+  }
+  letGo()
+  await expect.poll(() => progress.folderDeltaLinks?.drafts).toBeTruthy()
+  // The first one came with the first page.
+  expect(backend.requests.to(LINKS_ROUTE)).toHaveLength(2)
 })
 
 test('a backlog of 60 pages finishes over several ticks, and no applied page is asked for twice', async () => {
