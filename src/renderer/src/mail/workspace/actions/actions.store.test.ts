@@ -293,6 +293,22 @@ test.each([
   await expect.poll(subjects).toContain('D')
 })
 
+test.each([
+  ['sent', 'mail to oneself in the inbox', ['INBOX', 'SENT']],
+  ['sent', 'an answer under its label', ['Label_2', 'SENT']],
+  ['starred', 'filed mail under its label', ['Label_2']],
+  ['starred', 'archived mail in the archive', []],
+] as const)("the undo of a move from Gmail's %s mail leaves %s", async (view, _, folderIds) => {
+  const { workspace, gmail, deliver, sync, open, foldersOf, undo } = await openFolder(view)
+  const mail = deliver('D', 0, { folderIds, starred: true })
+  await sync(gmail, gmail.folderId(view))
+  await open('D')
+  await workspace.onPrimaryMove('Label_1')
+  await expect.poll(() => foldersOf(mail)).toContain('Label_1')
+  await undo()
+  await expect.poll(() => foldersOf(mail)?.toSorted()).toEqual(folderIds)
+})
+
 test('a removal opens nothing when it fails, or when the user has moved on meanwhile', async () => {
   const { workspace, store, main, gmail, deliver, sync, open, settle } = await openFolder()
   deliver('D', 0)

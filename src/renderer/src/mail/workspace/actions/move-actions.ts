@@ -127,16 +127,20 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       source,
     )
 
-  /** Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers. */
+  /**
+   * Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers. Its sent, starred and
+   * important mail can lie in the inbox, under a label or in the archive as well.
+   */
   const listItemsToReturn = (ids: readonly string[]): readonly RemovalUndoItem[] => {
     const listedIds = new Set(store.emails.map(({ id }) => id))
-    const members = [...store.threadMessagesCache.values()].flat()
+    const rows = [store.emails, ...store.threadMessagesCache.values()].flat()
     return store.buildRemovalUndoItems(ids, { includeDrafts: true }).map(item => {
-      const { emailId, accountId, restoreFolderId } = item
-      if (listedIds.has(emailId) || providerKindFromAccountId(accountId) !== 'gmail') return item
-      const member = members.find(({ id }) => id === emailId)
-      const folderIds = member ? foldersOf(member) : []
-      const place = folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId ?? '')
+      const { emailId, accountId, restoreFolderId = '' } = item
+      const isPlace = restoreFolderId !== 'SENT' && !isGmailMarkLabel(restoreFolderId)
+      if ((isPlace && listedIds.has(emailId)) || providerKindFromAccountId(accountId) !== 'gmail') return item
+      const row = rows.find(({ id }) => id === emailId)
+      const folderIds = row ? foldersOf(row) : []
+      const place = folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId)
       return place ? { ...item, restoreFolderId: place } : item
     })
   }
@@ -230,7 +234,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
 const foldersOf = ({ folders, labelIds }: EmailRow): readonly string[] =>
   !folders?.length && labelIds?.length === 0 ? [GMAIL_SYNTHETIC_ARCHIVE_ID] : listOf(folders)
 
-/** Gmail's starred or important mail lies elsewhere, and a row does not say where. The inbox keeps it in sight. */
+/** Gmail's starred or important mail lies elsewhere. Where that is not known, the inbox keeps it in sight. */
 const findWayBack = (accountId: string, viewedFolderId = ''): string =>
   providerKindFromAccountId(accountId) === 'gmail' && isGmailMarkLabel(viewedFolderId)
     ? 'INBOX'
