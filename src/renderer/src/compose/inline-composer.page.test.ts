@@ -404,6 +404,15 @@ test('a reply to a group names the group once the user writes, also when the def
   expect(sends).toMatchObject([[{ deliveryMode: 'mailbox', fromAddress: STUDIO.address, cc: [TEAM.email] }]])
 })
 
+test('a reply to a group from an alias stays as it was opened when a picture of its quote is uploaded', async () => {
+  const sendAs = [{ ...OWN, address: OUTLOOK.email }, STUDIO]
+  const accounts = [{ ...OUTLOOK, groups: [TEAM], sendAs, preferredFromAddress: STUDIO.address }]
+  const originMail = { ...GROUP_POST, htmlBody: '<p>Agreed <img src="data:image/png,logo"></p>' }
+  const { api, events } = await showComposer({ mode: 'reply', accounts, originMail })
+  await expect.poll(() => events).toContain('dirty')
+  expect(api().snapshot().cc).toEqual([])
+})
+
 test('a refused message stays as it was, and says why', async () => {
   let refusal: IpcError = { message: 'No', code: 'unauthorized_from_identity', fromIdentitySource: 'group' }
   const { api, schedules, events } = await showComposer(

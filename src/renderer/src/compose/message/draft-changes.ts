@@ -31,10 +31,19 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
 
   const reportChange = (): void => {
     if (state.priming) return
-    // Not earlier: it would make a draft of an answer that nobody has touched.
-    actions.keepGroupInCopy()
     emit('dirty')
     if (!inputs.disableAutoSave && !state.isSending) startTimers()
+  }
+  const reportEdit = (): void => {
+    // Not earlier: it would make a draft of an answer that nobody has touched.
+    if (!state.priming) actions.keepGroupInCopy()
+    reportChange()
+  }
+  const reportFiles = (): void => {
+    if (state.suppressAttachmentsWatch) return
+    // The pictures of signature and quote come by themselves.
+    if (state.attachments.some(({ isInline }) => !isInline)) reportEdit()
+    else reportChange()
   }
 
   /** By address: a name that the address book adds is no change by the user. */
@@ -43,10 +52,10 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
     state.subject,
     state.fromIdentityKey,
   ]
-  watch(() => JSON.stringify(describeHeader()), reportChange)
+  watch(() => JSON.stringify(describeHeader()), reportEdit)
   watch(
     () => state.attachments.map(({ clientId, status }) => `${clientId} ${status}`).join(),
-    () => state.suppressAttachmentsWatch || reportChange(),
+    reportFiles,
     // The list can change for the server and for the user in one go.
     { flush: 'sync' },
   )
@@ -54,7 +63,7 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
   return {
     onBodyEdited(): void {
       state.isBodyEdited = true
-      reportChange()
+      reportEdit()
     },
     stopAutosave(): void {
       isAutosaveHeld = autosave.isPending.value
