@@ -88,6 +88,10 @@ export const isGmailStateLabel = (labelId: string): boolean =>
 export const isGmailMarkLabel = (folderId: string): boolean =>
   folderId === GMAIL_STAR || folderId === 'IMPORTANT' || isGmailStateLabel(folderId)
 
+/** Whether mail keeps the label when it is moved to another one: sent mail and drafts stay where Gmail lists them. */
+export const staysOnMovedGmailMail = (labelId: string): boolean =>
+  labelId === 'SENT' || labelId === 'DRAFT' || isGmailMarkLabel(labelId)
+
 /** Gmail lists what has a star under "Starred" as well, wherever it lies, but not in spam or trash. */
 export const withGmailStar = (folderIds: readonly string[], isStarred: boolean): readonly string[] => {
   if (folderIds.some(isGmailBin)) return folderIds.filter(id => id !== GMAIL_STAR)
@@ -118,8 +122,7 @@ export const foldersAfterMove = (
   targetFolderId: string,
 ): readonly string[] => {
   if (providerKindFromAccountId(accountId) !== 'gmail') return [targetFolderId]
-  const isKept = (id: string) => id === 'SENT' || id === 'DRAFT' || isGmailMarkLabel(id)
-  const kept = isGmailBin(targetFolderId) ? [] : folderIds.filter(isKept)
+  const kept = isGmailBin(targetFolderId) ? [] : folderIds.filter(staysOnMovedGmailMail)
   const labels = [...new Set([targetFolderId, ...kept])].filter(id => id !== GMAIL_SYNTHETIC_ARCHIVE_ID)
   return isGmailArchivedFolderSet(labels) ? [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID] : labels
 }

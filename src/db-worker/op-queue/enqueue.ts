@@ -4,7 +4,11 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import {
+  GMAIL_SYNTHETIC_ARCHIVE_ID,
+  isGmailUserLabel,
+  staysOnMovedGmailMail,
+} from '#shared/mail/folder-ids.ts'
 import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { filledText } from '#shared/read-fields.ts'
 import {
@@ -171,15 +175,15 @@ const findNewestKnown = (
 /**
  * On Gmail an archive only takes the inbox label away, whichever folder the user was looking at. What gets a label in the
  * archive is still archived, and a conversation keeps its labels when it returns to the inbox. Starred mail that is filed
- * stays starred.
+ * stays starred, sent mail stays in Sent, and a draft in Drafts.
  */
 const folderLeftBy = ({ accountId, opType, apply, sourceFolder }: EnqueueInput): string | null => {
   if (!sourceFolder || providerKindFromAccountId(accountId) !== 'gmail') return sourceFolder ?? null
   const isArchive = opType === 'archive' || opType === 'thread-archive'
   const target = 'targetFolderId' in apply ? apply.targetFolderId : ''
-  const isMarked = isGmailMarkLabel(sourceFolder)
-  const keepsPlace = isMarked || sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID
-  const keepsLabel = isMarked || (opType === 'thread-move' && isGmailUserLabel(sourceFolder))
+  const staysListed = staysOnMovedGmailMail(sourceFolder)
+  const keepsPlace = staysListed || sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID
+  const keepsLabel = staysListed || (opType === 'thread-move' && isGmailUserLabel(sourceFolder))
   if (target === 'INBOX' && keepsLabel) return GMAIL_SYNTHETIC_ARCHIVE_ID
   return isArchive || (keepsPlace && isGmailUserLabel(target)) ? 'INBOX' : sourceFolder
 }

@@ -289,6 +289,27 @@ test('what was just deleted shows with its conversation in the trash, until it i
   expect(await listMembers(trash)).toEqual([question.id])
 })
 
+test.each([
+  ['SENT', 'Label_1'],
+  ['SENT', 'INBOX'],
+  ['DRAFT', 'Label_1'],
+])('Gmail mail that is moved from %s to %s shows in both', async (source, targetFolderId) => {
+  const { call, mail, pull, shownIds, untilSettled } = await openMailCalls()
+  const gmail = mail.of('gmail')
+  const { accountId } = gmail
+  const deliver = () => gmail.deliver({ folderIds: [source] })
+  const [single, whole] = [deliver(), deliver()]
+  const ids = [single.id, whole.id].toSorted()
+  await pull(accountId, source)
+  const target = { accountId, targetFolderId }
+  await dataOf(call.moveToFolder({ ...target, emailId: single.id, folderId: source }))
+  await dataOf(call.threadMove({ ...target, threadId: whole.threadId, sourceFolderId: source }))
+  expect(await shownIds(accountId, source)).toEqual(ids)
+  await untilSettled()
+  expect(await shownIds(accountId, source)).toEqual(ids)
+  expect(await shownIds(accountId, targetFolderId)).toEqual(ids)
+})
+
 test('starred Gmail mail leaves the inbox when it is filed and stays among the starred, until it is thrown away', async () => {
   const { call, mail, pull, shownIds, stores, untilSettled } = await openMailCalls()
   const gmail = mail.of('gmail')

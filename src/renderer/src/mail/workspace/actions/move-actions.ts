@@ -4,7 +4,12 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
+import {
+  GMAIL_SYNTHETIC_ARCHIVE_ID,
+  isGmailMarkLabel,
+  isGmailUserLabel,
+  staysOnMovedGmailMail,
+} from '#shared/mail/folder-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { listOf } from '#shared/outside-values.ts'
@@ -136,8 +141,8 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     const rows = [store.emails, ...store.threadMessagesCache.values()].flat()
     return store.buildRemovalUndoItems(ids, { includeDrafts: true }).map(item => {
       const { emailId, accountId, restoreFolderId = '' } = item
-      const isPlace = restoreFolderId !== 'SENT' && !isGmailMarkLabel(restoreFolderId)
-      if ((isPlace && listedIds.has(emailId)) || providerKindFromAccountId(accountId) !== 'gmail') return item
+      const liesThere = listedIds.has(emailId) && !staysOnMovedGmailMail(restoreFolderId)
+      if (liesThere || providerKindFromAccountId(accountId) !== 'gmail') return item
       const row = rows.find(({ id }) => id === emailId)
       const folderIds = row ? foldersOf(row) : []
       const place = folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId)
