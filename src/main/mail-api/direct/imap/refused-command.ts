@@ -2,8 +2,8 @@ import type { ImapFlow } from 'imapflow'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 
-/** The server is busy, or has trouble of its own, and carries out the same command later. */
-const PASSING_CODES = ['INUSE', 'SERVERBUG', 'THROTTLED', 'UNAVAILABLE']
+/** The server is busy, and carries out the same command later. */
+const PASSING_CODES = ['INUSE', 'THROTTLED', 'UNAVAILABLE']
 
 /**
  * The failure of a command to which the client answered `false`. It also answers so when the connection broke, and
