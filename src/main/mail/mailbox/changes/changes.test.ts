@@ -310,6 +310,18 @@ test.each([
   expect(await shownIds(accountId, targetFolderId)).toEqual(ids)
 })
 
+test.each(['INBOX', 'Label_1'])('Gmail mail moved to %s, where it lies, stays there', async folderId => {
+  const { call, mail, pull, shownIds, untilSettled } = await openMailCalls()
+  const gmail = mail.of('gmail')
+  const { accountId } = gmail
+  const { id: emailId } = gmail.deliver({ folderIds: [folderId] })
+  await pull(accountId, folderId)
+  await dataOf(call.moveToFolder({ accountId, emailId, folderId, targetFolderId: folderId }))
+  expect(await shownIds(accountId, folderId)).toEqual([emailId])
+  await untilSettled()
+  expect(await shownIds(accountId, folderId)).toEqual([emailId])
+})
+
 test('starred Gmail mail leaves the inbox when it is filed and stays among the starred, until it is thrown away', async () => {
   const { call, mail, pull, shownIds, stores, untilSettled } = await openMailCalls()
   const gmail = mail.of('gmail')
