@@ -53,6 +53,7 @@ const compareVersions = (one: MeetingMail, other: MeetingMail): number =>
   one.calendarInvitation.sequence - other.calendarInvitation.sequence ||
   Date.parse(one.date) - Date.parse(other.date)
 
-/** And not about one date of a series. */
+/** And not about one date of a series. The series itself can bring its changed dates along. */
 const isAboutAll = (email: EmailRow): email is MeetingMail =>
-  Boolean(email.calendarInvitation) && !/^RECURRENCE-ID/m.test(email.calendarData ?? '')
+  Boolean(email.calendarInvitation) &&
+  (Boolean(email.calendarInvitation?.recurrenceRule) || !/^RECURRENCE-ID/m.test(email.calendarData ?? ''))

@@ -642,14 +642,15 @@ test('an earlier IMAP invitation shows the meeting as its organiser has moved it
     subject: string,
     method: string,
     sequence: number,
-    { from = account.address, folder = 'INBOX' } = {},
+    { from = account.address, folder = 'INBOX', uid = 'tea', more = [] as readonly string[] } = {},
   ) => {
     const lines = [
       ...[`From: ${from}`, `Subject: ${subject}`, `Message-ID: <${subject}@post.example>`],
       ...[`Date: Mon, 5 Jul 2027 0${++hour}:00:00 +0000`, 'Content-Type: text/calendar; charset=utf-8', ''],
-      ...['BEGIN:VCALENDAR', `METHOD:${method}`, 'BEGIN:VEVENT', 'UID:tea', `SEQUENCE:${sequence}`],
+      ...['BEGIN:VCALENDAR', `METHOD:${method}`, 'BEGIN:VEVENT', `UID:${uid}`, `SEQUENCE:${sequence}`],
       ...[`SUMMARY:${subject}`, `ORGANIZER:mailto:${account.address}`, `ATTENDEE:mailto:${account.address}`],
-      ...[`DTSTART:20270705T1${sequence}0000Z`, 'DTEND:20270705T200000Z', 'END:VEVENT', 'END:VCALENDAR', ''],
+      ...[`DTSTART:20270705T1${sequence}0000Z`, 'DTEND:20270705T200000Z', ...more],
+      ...['END:VEVENT', 'END:VCALENDAR', ''],
     ]
     await other.append(folder, lines.join('\r\n'))
     await stores().syncManager.updateFolder(accountId, folder, { force: true })
@@ -675,4 +676,10 @@ test('an earlier IMAP invitation shows the meeting as its organiser has moved it
   ])
   await receive('off', 'CANCEL', 2)
   expect(await shown(first)).toMatchObject({ summary: 'moved', status: 'CANCELLED' })
+
+  const changedDate = ['UID:class', 'RECURRENCE-ID:20270712T110000Z', 'DTSTART:20270713T110000Z']
+  const series = { uid: 'class', more: ['RRULE:FREQ=WEEKLY', 'END:VEVENT', 'BEGIN:VEVENT', ...changedDate] }
+  const weekly = await receive('weekly', 'REQUEST', 1, series)
+  await receive('ended', 'CANCEL', 1, series)
+  expect(await shown(weekly)).toMatchObject({ summary: 'weekly', status: 'CANCELLED' })
 })
