@@ -51,7 +51,13 @@ export const sendBySmtp = async (
         await fileSentCopy(login, composed.raw, messageId).catch(error =>
           console.warn(`[Local backend] A sent message is not filed: ${messageOf(error)}`),
         )
-        return ok({ sent: delivery.kind === 'taken' || 'unknown', platform: 'imap', message_id: messageId })
+        return ok({
+          sent: delivery.kind === 'taken' || 'unknown',
+          platform: 'imap',
+          message_id: messageId,
+          // Its copy lies in Sent, as if everybody had got it.
+          ...(delivery.kind === 'taken for some' && { rejected_recipients: delivery.refused }),
+        })
     }
   } finally {
     await deleteStoredFiles(store, copiedFileIds)

@@ -345,6 +345,9 @@ test('a message from an IMAP mailbox leaves through its own server, and is filed
   world.smtp?.fail('receipt', 'drop', 1)
   expect(await world.send({})).toMatchObject({ success: false, error: { message: UNCERTAIN } })
   expect(world.delivered()).toEqual(['Final', 'Final'])
+  world.smtp?.fail('recipient', { reply: '550 No such user' }, 1)
+  expect(await world.send({ bcc: ['cy@mail.example'] })).toMatchObject({ error: { message: PARTIAL } })
+  expect(world.delivered()).toEqual(['Final', 'Final', 'Final'])
 
   const replyToMessageId = (await world.list('sent'))[0]?.id
   const accounts = world.backend.store.of(imapAccounts)
