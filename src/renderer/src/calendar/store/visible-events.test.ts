@@ -100,6 +100,10 @@ test('a meeting that is in two mailboxes shows once, as long as one of them show
   expect(select([one, other], 'gmail-a', 'gmail-b')).toEqual([one])
   expect(select([one, other], 'gmail-a')).toEqual([other])
   expect(select([{ ...one, myResponseStatus: 'declined' }, other], 'gmail-a', 'gmail-b')).toEqual([other])
+
+  const invited = exampleEvent({ accountId: 'gmail-b', calendarId: 'primary' })
+  const hosted = exampleEvent({ calendarId: 'primary', isOrganizer: true })
+  expect(select([invited, hosted], 'gmail-a', 'gmail-b')).toEqual([hosted])
 })
 
 test("a meeting that is in a colleague's calendar too shows as the user's own", () => {

@@ -91,7 +91,10 @@ export const selectVisibleEvents = (
   const shown = events.filter(
     event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
   )
-  // That of a colleague's calendar has neither the user's answer nor their rights.
-  const chosen = new Set(dedupeEventsBySourceId([...shown.filter(isInMainCalendar), ...shown]))
+  // That of a colleague's calendar has neither the user's answer nor their rights. Whoever invites another mailbox of
+  // their own can change the meeting only where they host it.
+  const own = shown.filter(isInMainCalendar)
+  const hosted = own.filter(({ isOrganizer }) => isOrganizer)
+  const chosen = new Set(dedupeEventsBySourceId([...hosted, ...own, ...shown]))
   return [...new Set(shown)].filter(event => chosen.has(event))
 }
