@@ -10,6 +10,7 @@ const ALL_DAY = { isAllDay: true }
 
 test.each([
   ['over', local(10, 10), local(10, 11), {}],
+  ['', local(3, 10), local(3, 11), { recurrenceRule: 'FREQ=WEEKLY' }],
   ['now', local(10, 11), local(10, 13), {}],
   ['in 1 minute', local(10, 12), local(10, 13), { startTime: new Date(NOON + 5000).toISOString() }],
   ['in 59 minutes', local(10, 12, 59), local(10, 14), {}],

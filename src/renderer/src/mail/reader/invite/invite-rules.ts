@@ -21,12 +21,15 @@ export const isCounter = ({ method }: CalendarInvitation): boolean => method ===
 export const isRecurring = ({ recurrence, recurrenceRule }: CalendarInvitation): boolean =>
   recurrence !== 'none' || Boolean(recurrenceRule)
 
+/** Its times are those of the first date, after which it goes on. */
+export const isWholeSeries = ({ recurrenceRule }: CalendarInvitation): boolean => Boolean(recurrenceRule)
+
 /** A device that answers over IMAP answers what the message names: one date, or the series. */
 export const asksScope = (invitation: CalendarInvitation, platform: string): boolean =>
   isRecurring(invitation) && platform !== 'imap'
 
-export const seriesOnlyAnswer = ({ recurrenceRule }: CalendarInvitation, platform: string): boolean =>
-  platform === 'imap' && Boolean(recurrenceRule)
+export const seriesOnlyAnswer = (invitation: CalendarInvitation, platform: string): boolean =>
+  platform === 'imap' && isWholeSeries(invitation)
 
 /** Only Outlook tells which event of the calendar a proposal is about. */
 export const canAcceptProposal = (invitation: CalendarInvitation, platform: string): boolean => {
@@ -74,7 +77,7 @@ export const describeTiming = (
 ): string => {
   if (isCancelled(invitation) || isCounter(invitation)) return ''
   const phase = meetingPhase(invitation, now)
-  if (phase === 'ended') return t('mail.invite.ended')
+  if (phase === 'ended') return isWholeSeries(invitation) ? '' : t('mail.invite.ended')
   const start = readSpan(invitation)?.start
   if (start === undefined) return ''
   const days = dayOf(now).until(dayOf(start)).days
