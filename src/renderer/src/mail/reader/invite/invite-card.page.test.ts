@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowReactive } from 'vue'
+import { h, nextTick, shallowReactive } from 'vue'
 import { useCalendarZone } from '#renderer/calendar/calendar-zone.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -341,6 +341,13 @@ test.each([
   openInvitation(fields)
   await expect.element(card.getByText(text)).toBeVisible()
   expect(document.querySelector('.answers')).toBeNull()
+})
+
+test('an invitation from another mailbox of the user is answered like any other', async () => {
+  const { props } = openInvitation()
+  Object.assign(props, { selfAddresses: ['ada@example.com', 'mira@example.com'] })
+  await nextTick()
+  expect(document.querySelector('.answers')).not.toBeNull()
 })
 
 test('the description shows once: for the body, below the card, or not at all', async () => {
