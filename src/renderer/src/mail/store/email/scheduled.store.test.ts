@@ -6,6 +6,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+import { tellOfDeparture } from '../../draft-saves.ts'
 import { useMail } from '../../mail-facade.ts'
 import { refreshBesideOpenMessage } from '../../workspace/beside-open-message.ts'
 
@@ -68,6 +69,14 @@ test('what is scheduled while the list is open appears in its place, and a cance
   expect(subjects()).toEqual(['first', 'second', 'between', 'third'])
   await store.cancelScheduledEmail(store.emails[2]?.id ?? '')
   expect(main.callsOf('cancelScheduled')).toMatchObject([{ email: { subject: 'between' } }])
+})
+
+test('what the agent has scheduled counts at once', async () => {
+  const { gmail, schedule, subjects, countOf } = await openScheduled()
+  await schedule(gmail.accountId, 'last', 4)
+  tellOfDeparture('draft')
+  await expect.poll(() => countOf(gmail)).toBe(3)
+  expect(subjects()).toEqual(['first', 'second', 'third', 'last'])
 })
 
 test('the scheduled mail of a mailbox that another device has removed leaves the list', async () => {

@@ -174,6 +174,8 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     store.handleEmailGone(emailId, 'removed')
     endLeaving()
     leaveDraft(emailId)
+    // The agent may have scheduled it, and only what is counted can be reached in the sidebar.
+    void store.probeScheduledVisibility()
   })
   onScopeDispose(stopHearing)
 
