@@ -1,10 +1,13 @@
 // Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
 
+import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import { rejection } from './dispatch/dispatch-result.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
-import { tryOrWarn } from './queue-log.ts'
+import { callListener, tryOrWarn } from './queue-log.ts'
 import { _restoreFailedSendDraft } from './sending/failed-send.ts'
+import { describeSendFailure } from './worker/send-failure.ts'
 
 const RECOVERY_ATTEMPTS = 3
 
@@ -78,11 +81,39 @@ const rollBackRunning = async (context: OpsContext, run: OpsRun): Promise<number
 /** The given rows are as they were before the recovery, without the code of their failure. Some may go on waiting. */
 const restoreEndedSends = async (
   context: OpsContext,
-  { opQueueStorage }: OpsRun,
+  run: OpsRun,
   sends: readonly QueuedOp[],
 ): Promise<void> => {
   for (const send of sends) {
-    const present = (await opQueueStorage.getById(send.id)) ?? send
-    if (present.status !== 'queued') await _restoreFailedSendDraft(context, present)
+    const present = (await run.opQueueStorage.getById(send.id)) ?? send
+    if (present.status === 'queued') continue
+    await _restoreFailedSendDraft(context, present)
+    await tellOfEndedSend(context, run, send.id)
   }
+}
+
+/** Whoever has sent it believes that it has left, and finds only a draft. */
+const tellOfEndedSend = async (
+  { log }: OpsContext,
+  { opQueueStorage, cache, onDrainSummary }: OpsRun,
+  opId: string,
+): Promise<void> => {
+  const send = await opQueueStorage.getById(opId)
+  const emailId = send?.emailId
+  // Without an id its text could not be given back, and the next start tries that again.
+  if (!send || !emailId || !cache?.resolveAccountEmail(send.accountId)) return
+  const { accountId, lastError, lastErrorCode } = send
+  const failureLine = `isSendConfirmed failed op_id:${opId} msg:`
+  if (await tryOrWarn(log, failureLine, () => cache.isSendConfirmed(emailId))) return
+  // The answer to its last attempt may have come too late.
+  const isOpen = isMaybeApplied(send) || lastError === ACCOUNT_DISCONNECTED
+  const refused = recipientsOfRefusal(lastError)
+  const failure = describeSendFailure(send, {
+    ...rejection(lastError ?? ''),
+    code: lastErrorCode ?? (isOpen ? 'send_outcome_unknown' : undefined),
+    ...(refused && { unresolvedRecipients: [{ value: refused }] }),
+  })
+  callListener(log, 'onDrainSummary', () =>
+    onDrainSummary?.({ accountId, groups: [], sendFailures: [failure] }),
+  )
 }

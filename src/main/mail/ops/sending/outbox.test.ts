@@ -292,7 +292,7 @@ test.each(['start', 'new database thread'])(
   },
 )
 
-test('a send that has waited for more than a day gives its text back at the start', async () => {
+test('a send that has waited for more than a day gives its text back at the start, and the user is told', async () => {
   const world = await openComposer()
   const { ops, query } = world
   await ops.queueSend(world.message('whole', { emailId: await world.upload('half') }), held())
@@ -301,15 +301,17 @@ test('a send that has waited for more than a day gives its text back at the star
   query('UPDATE op_queue SET created_at = created_at - ?', 25 * 3_600_000)
   await world.start()
   expect(await world.shownDrafts()).toEqual(['whole send_failed'])
+  const unsent = { subject: 'Written by a test', code: undefined }
+  expect(world.heard.failures).toMatchObject([{ accountId: world.accountId, sendFailures: [unsent] }])
 })
 
 test.each([
-  ['loses its connection', 'saved earlier', { drop: 'before-effect' }],
-  ['loses its connection', 'never saved', { drop: 'before-effect' }],
-  ['is refused', 'saved earlier', { answer: refusal(422, 'no_recipients') }],
+  ['loses its connection', 'saved earlier', { drop: 'before-effect' }, 'send_outcome_unknown'],
+  ['loses its connection', 'never saved', { drop: 'before-effect' }, 'send_outcome_unknown'],
+  ['is refused', 'saved earlier', { answer: refusal(422, 'no_recipients') }, 'no_recipients'],
 ] as const)(
-  'a send that %s while the application quits, %s, gives its text back once at the next start',
-  async (_, state, fault) => {
+  'a send that %s while the application quits, %s, gives its text back and is told once at the next start',
+  async (_, state, fault, code) => {
     const world = await openComposer()
     const { ops } = world
     const emailId = state === 'saved earlier' ? await world.upload('half') : null
@@ -320,12 +322,15 @@ test.each([
     request.release()
     await stopping
     expect(await world.shownDrafts()).toEqual([])
+    // What the closing window was told.
+    world.heard.failures.length = 0
     await world.start()
     expect(await world.shownDrafts()).toEqual(['whole send_failed'])
     world.query(`UPDATE emails SET draft_state = NULL`)
     await ops.stop()
     await world.start()
     expect(await world.shownDrafts()).toEqual(['whole'])
+    expect(world.heard.failures).toMatchObject([{ sendFailures: [{ code }] }])
   },
 )
 
