@@ -15,8 +15,8 @@ export type PageRequests = Readonly<{
 
 export const QUIT_LOSSES = ['draft', 'send', 'changes'] as const
 /**
- * What a quit would lose: a message that could not be stored, one that the user has sent and that is still checked, or
- * what else they have changed and not saved.
+ * What a quit would lose: a message that could not be stored, one that the user has sent and that is still checked or
+ * waits for its draft, or what else they have changed and not saved.
  */
 export type QuitLoss = (typeof QUIT_LOSSES)[number]
 

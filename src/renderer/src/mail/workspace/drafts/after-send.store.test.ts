@@ -288,6 +288,29 @@ test('an answer that was left and opened again takes the answered message to the
   expect(main.callsOf('archive')).toMatchObject([{ emailId: question.id }])
 })
 
+test.each(['succeeds', 'fails'])(
+  'who quits while a message still waits for its draft is asked first, and who stays is told once that it %s',
+  async end => {
+    const { main, workspace, compose, write, receive, settle } = await openHolding(30)
+    await compose('reply', { origin: await receive('Question') })
+    write('Re: Question', RECIPIENT)
+    const answer = Promise.withResolvers<void>()
+    main.intercept('send', async ask => {
+      await answer.promise
+      return end === 'succeeds' ? ask() : { success: false, error: { message: 'disk full' } }
+    })
+    const sent = workspace.sendAndArchive()
+    expect(await main.wouldQuitLoseWords()).toBe(true)
+    answer.resolve()
+    await sent
+    await settle()
+    expect([workspace.hasPendingSend, main.callsOf('archive')]).toEqual([end === 'succeeds', []])
+    // The open composer itself says why.
+    if (end === 'fails') expect(main.toastTexts()).toEqual([])
+    expect(await main.wouldQuitLoseWords()).toBe(false)
+  },
+)
+
 test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is not forgotten', async end => {
   const { main, workspace, compose, write, send, onServer } = await openHolding(30)
   await compose('new')

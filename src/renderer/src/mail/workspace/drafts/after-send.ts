@@ -76,10 +76,15 @@ export const createAfterSend = (context: Context) => {
     user.showToast({ tone: 'error', text, logKey: 'mail.toast.sendFailed' })
   }
 
+  /** A composer that stays open, as before a quit, tells of its send, and so does whoever follows that. */
+  const reported = new WeakSet<Departure['message']>()
+
   /** Take it while the composer is there. */
   const prepareReport = () => {
     const { session, pendingArchiveAfterSend: answered } = state
     return ({ kind, message }: Departure): void => {
+      if (reported.has(message)) return
+      reported.add(message)
       if (session) actions.forgetLateFiles(session)
       if (session && sentUnnamed.has(session))
         void actions.discardServerDraft({ ...session, isReplaced: true })
@@ -137,11 +142,12 @@ export const createAfterSend = (context: Context) => {
 
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
+      const { session } = state
       const subject = composerRef.value?.snapshot().subject ?? ''
       const departure = await composerRef.value?.untilSendEnds()
       if (!isSameUser()) return Boolean(departure)
       if (departure) report(departure)
-      else reportNotSent(subject)
+      else if (state.session !== session) reportNotSent(subject)
       return Boolean(departure)
     },
 

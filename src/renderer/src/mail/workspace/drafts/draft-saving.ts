@@ -224,12 +224,23 @@ export const createDraftSaving = (context: Context) => {
     return actions.triggerSave()
   }
 
+  /** A message waits for the upload of its draft, which can take minutes. */
+  let sendsUnderWay = 0
+  const followSend = async (): Promise<boolean> => {
+    sendsUnderWay++
+    try {
+      return await actions.followSend()
+    } finally {
+      sendsUnderWay--
+    }
+  }
+
   /** Reads the composer before the first wait. */
   const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
     open?.composer.flushPendingForClose()
     const draft = readUnsavedDraft(open) ?? readOrphanedDraft(open)
     if (open) keepNamesOf(open.session)
-    const hasLeft = state.composerSending && (await actions.followSend())
+    const hasLeft = state.composerSending && (await followSend())
     const isSaved = hasLeft || draft === null || (await saveBesideOthers(draft))
     // Before a quit the composer stays open, and a first save has only now given the draft an id.
     if (open && open.session === state.session) keepNamesOf(open.session)
@@ -275,7 +286,7 @@ export const createDraftSaving = (context: Context) => {
   }
 
   /** Names what would be lost. */
-  const saveBeforeQuit = async (): Promise<'draft' | undefined> => {
+  const saveBeforeQuit = async (): Promise<'draft' | 'send' | undefined> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
     void startLastSaves()
@@ -286,7 +297,8 @@ export const createDraftSaving = (context: Context) => {
     })
     await Promise.race([Promise.all(saves), timeout.promise])
     clearTimeout(timer)
-    return hasFailed ? 'draft' : undefined
+    if (hasFailed) return 'draft'
+    return sendsUnderWay > 0 ? 'send' : undefined
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
 
