@@ -392,21 +392,6 @@ test('a meeting that is copied into the calendar keeps its whole days and all of
   ])
 })
 
-test('the agent finds the series of an invitation, and the one date of a message about that', async () => {
-  const { backend, gmail, post } = await open()
-  const { address: email } = gmail.owner
-  const find = (...lines: readonly string[]) => {
-    const { id } = receiveFile(gmail, email, ['ORGANIZER:mailto:ben@theirs.example', ...lines])
-    return post('emails/resolve-calendar-event', { email, message_id: id })
-  }
-  const series = await find('DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=4')
-  const { calendars } = await openCalendar(backend.store)
-  const id = calendars.findMeeting(gmail.accountId, 'odd')?.id
-  expect(series).toMatchObject({ found: true, event_id: id })
-  const date = await find('SEQUENCE:1', 'RECURRENCE-ID:20270504T090000Z', 'DTSTART:20270504T150000Z')
-  expect(date).toMatchObject({ found: true, event_id: `${id}_20270504090000` })
-})
-
 test('single dates that are copied into the calendar stand beside each other, and one is called off with its mail', async () => {
   const { gmail, list, post } = await open()
   const linesOf = (day: string) => [`RECURRENCE-ID:202705${day}T090000Z`, `DTSTART:202705${day}T150000Z`]

@@ -4,12 +4,13 @@ import { z } from 'zod'
 import { ok } from '../../answers.ts'
 import { openCalendar } from '../../calendar/calendar-route.ts'
 import { PLATFORMS } from '../../calendar/calendars.ts'
-import { dateIdAt, spanOf } from '../../calendar/occurrences.ts'
+import { occurrencesWithin, spanOf, wholeEvent } from '../../calendar/occurrences.ts'
 import { findMailbox, inMailbox, OfMailbox } from '../../mail/asked-mailbox.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { userRoute } from '../../router.ts'
 
 const EMAILS = '/api/vu-zodar/emails'
+const DAY_MS = 86_400_000
 
 const Invited = z.object({ email: z.string(), message_id: z.string(), thread_id: z.string().optional() })
 
@@ -27,11 +28,9 @@ export default [
     if (!invitation) return notFound('no_invitation')
     const { calendars } = await openCalendar(store)
     const event = calendars.findMeeting(mailbox.accountId, invitation.uid)
-    // Whoever is invited to a series answers for all of its dates.
-    const { isOccurrence, startsAt, dateInSeries = startsAt } = invitation
-    const isOneDate = isOccurrence && event?.rule
-    const date = event && calendars.find(isOneDate ? dateIdAt(event, dateInSeries) : event.id)
-    if (!date) return notFound('event_not_found')
+    if (!event) return notFound('event_not_found')
+    const { startsAt } = invitation
+    const [date = wholeEvent(event)] = occurrencesWithin(event, startsAt, startsAt + DAY_MS)
     const { startMs, endMs } = spanOf(date)
     return ok({
       found: true,
