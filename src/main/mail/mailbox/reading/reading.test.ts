@@ -486,13 +486,9 @@ test('whoever names an IMAP message as it was before the user moved it can still
   expect((await openEmail(mailbox, params)).email.id).toBe(email.id)
 })
 
-test('a large IMAP message, whose text is not stored ahead, opens with its text, which is read once', async () => {
-  const readLog = captureLog()
-  const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
-  const { mailbox, accountId, account, stores, prefetchClock, query } = opened
-  const other = await opened.connectOtherClient()
-  const text = 'See you at noon. '.repeat(2 ** 17)
-  await other.append('INBOX', `Message-ID: <one@post.example>\r\nSubject: Plans\r\n\r\n${text}\r\n`)
+/** Opens a mailbox that holds one message, whose id it gives. */
+const readOneAhead = async (opened: Awaited<ReturnType<typeof createImapMailbox>>): Promise<string> => {
+  const { accountId, stores, prefetchClock, query } = opened
   await opened.open()
   await stores().syncManager.updateFolder(accountId, 'INBOX')
   await waitFor('the prefetch', async () => {
@@ -500,6 +496,17 @@ test('a large IMAP message, whose text is not stored ahead, opens with its text,
     return query('SELECT has_full_body FROM emails WHERE account_id = ?', accountId)[0] === 1
   })
   const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  return emailId
+}
+
+test('a large IMAP message, whose text is not stored ahead, opens with its text, which is read once', async () => {
+  const readLog = captureLog()
+  const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
+  const { mailbox, accountId, account, stores } = opened
+  const other = await opened.connectOtherClient()
+  const text = 'See you at noon. '.repeat(2 ** 17)
+  await other.append('INBOX', `Message-ID: <one@post.example>\r\nSubject: Plans\r\n\r\n${text}\r\n`)
+  const emailId = await readOneAhead(opened)
   forceOffline(true)
   onTestFinished(() => forceOffline(false))
   const params = { emailId, accountId, accountEmail: account.address }
@@ -519,17 +526,11 @@ test('a large IMAP message, whose text is not stored ahead, opens with its text,
 
 test('an IMAP message that is nothing but a file opens without a network', async () => {
   const opened = await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
-  const { mailbox, accountId, account, stores, prefetchClock, query } = opened
+  const { mailbox, accountId, account, stores } = opened
   const other = await opened.connectOtherClient()
   const headers = ['Message-ID: <scan@post.example>', 'Subject: Scan', 'Content-Type: application/pdf', '']
   await other.append('INBOX', [...headers, '%PDF', ''].join('\r\n'))
-  await opened.open()
-  await stores().syncManager.updateFolder(accountId, 'INBOX')
-  await waitFor('the prefetch', async () => {
-    await prefetchClock.advance(2000)
-    return query('SELECT has_full_body FROM emails WHERE account_id = ?', accountId)[0] === 1
-  })
-  const [emailId = ''] = query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
+  const emailId = await readOneAhead(opened)
   const params = { emailId, accountId, accountEmail: account.address }
   const openOffline = async () => {
     forceOffline(true)
