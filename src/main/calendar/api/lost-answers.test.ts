@@ -107,6 +107,13 @@ test('a change whose answer was lost has worked, unless somebody else has change
   const reads = backend.requests.to(`GET ${API}/events/{id}`)
   expect(reads.map(({ query }) => query.get('refresh_provider'))).toEqual(['true', 'true', 'true'])
 
+  for (const addOnlineMeeting of [true, false]) {
+    backend.faults.plan(change, { drop: 'after-effect' })
+    const { etag } = await api.getEvent({ eventId: event.eventId, platform: 'google' })
+    const { event: changed } = await api.updateEvent({ ...event, etag, addOnlineMeeting })
+    expect(changed?.meetingInfo !== undefined).toBe(addOnlineMeeting)
+  }
+
   await api.updateEvent({ ...event, title: 'Their call' })
   backend.faults.plan(change, { drop: 'before-effect' })
   const stale = { ...event, etag: moved.event?.etag }
@@ -134,5 +141,33 @@ test.for(['following', 'all'] as const)(
       timezone: 'UTC',
     })
     expect(await listTimes()).toEqual([editScope === 'all' ? '04T12:00' : '04T09:00', '05T12:00', '06T12:00'])
+  },
+)
+
+test.for([
+  ['PUT', { title: 'Talk' }],
+  // Sent only once.
+  ['PATCH', { attendeeChanges: { add: ['ada@x.example'], remove: [] } }],
+] as const)(
+  'what else changes for the following dates of a series has arrived too when its answer was lost (%s)',
+  async ([method, change]) => {
+    const { api, backend } = await openCalendarApi()
+    const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+    const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
+    await api.createEvent({ ...times, platform: 'google', title: 'Call', recurrence })
+    const window = { start: '2031-03-04T00:00:00Z', end: '2031-03-08T00:00:00Z', timezone: 'UTC' }
+    const [, second = expect.unreachable()] = (await api.listEvents(window)).events
+    const event = {
+      eventId: second.id,
+      etag: second.etag,
+      platform: 'google',
+      editScope: 'following',
+    } as const
+
+    backend.faults.plan(`${method} ${API}/events/{id}`, { drop: 'after-effect' })
+    await api.updateEvent({ ...event, ...change })
+    const { events } = await api.listEvents(window)
+    const isChanged = events.map(({ title, attendees = [] }) => title === 'Talk' || attendees.length > 0)
+    expect(isChanged).toEqual([false, true, true])
   },
 )

@@ -11,7 +11,7 @@ import type {
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
 import { parseCalendarEvent } from './event-parser.ts'
-import { type CalendarTransport, codeOf, eventPath, payloadOf, readAnswer } from './transport.ts'
+import { type CalendarTransport, codeOf, eventPath, isNotFound, payloadOf, readAnswer } from './transport.ts'
 
 type SentChange = Readonly<{
   client: Awaited<ReturnType<CalendarTransport['put']>>
@@ -22,7 +22,12 @@ type SentChange = Readonly<{
 type EventAddress = Pick<UpdateEventParams, 'eventId' | 'platform' | 'accountEmail' | 'calendarId'>
 
 /** They say which event is meant, or how to read the others. */
-const NO_CHANGES: readonly string[] = ['etag', 'account_email', 'description_content_type']
+const NO_CHANGES: readonly string[] = [
+  'etag',
+  'account_email',
+  'description_content_type',
+  'online_meeting_provider',
+]
 
 /** What the server itself keeps of an event can be older, and of some that it lists it keeps nothing. */
 export const readAtProvider = (
@@ -55,13 +60,14 @@ export const readChange = async (
 ): Promise<CalendarMutationResult | null> => {
   const { eventId } = params
   const read = await readAtProvider(transport, params)
+  if (isNotFound(read) && givesOtherIds(params)) return { eventId, htmlLink: '' }
   const event = read.ok ? parseCalendarEvent(payloadOf(readAnswer(read, 'getEvent'))) : null
   return event && showsChange(event, body) ? { eventId, htmlLink: '', event } : null
 }
 
-/** The dates of a series are known by when it repeats. */
-const givesOtherIds = ({ editScope = 'single', startTime, recurrence }: UpdateEventParams): boolean =>
-  editScope !== 'single' && (Boolean(startTime) || recurrence !== undefined)
+/** The dates of a series are known by when it repeats, and the later ones become a series of their own. */
+const givesOtherIds = ({ editScope, startTime, recurrence }: UpdateEventParams): boolean =>
+  editScope === 'following' || (editScope === 'all' && (Boolean(startTime) || recurrence !== undefined))
 
 const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRecord): boolean => {
   const timeOf = (time: unknown): number | null => calendarTimeMs(String(time), String(timezone))
@@ -77,6 +83,8 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
       case 'location':
       case 'description':
         return value === (event[name] ?? '')
+      case 'add_online_meeting':
+        return value === (event.meetingInfo?.isOnlineMeeting === true)
       case 'attendee_changes':
         return showsGuests(event, value as NonNullable<UpdateEventParams['attendeeChanges']>)
       default:
