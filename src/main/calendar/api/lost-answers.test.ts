@@ -109,8 +109,8 @@ test('a change whose answer was lost has worked, unless somebody else has change
 
   for (const addOnlineMeeting of [true, false]) {
     backend.faults.plan(change, { drop: 'after-effect' })
-    const { etag } = await api.getEvent({ eventId: event.eventId, platform: 'google' })
-    const { event: changed } = await api.updateEvent({ ...event, etag, addOnlineMeeting })
+    const present = await api.getEvent({ eventId: event.eventId, platform: 'google' })
+    const { event: changed } = await api.updateEvent({ ...event, etag: present?.etag, addOnlineMeeting })
     expect(changed?.meetingInfo !== undefined).toBe(addOnlineMeeting)
   }
 
