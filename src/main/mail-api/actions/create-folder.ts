@@ -4,6 +4,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { NewFolder } from '#shared/types/mail-changes.ts'
 import { imapAccountPath } from '../accounts/paths.ts'
+import { folderProjection } from '../direct/imap/folder-roles.ts'
 import type { NativeImap } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -30,14 +31,8 @@ const createOnDevice = async (
 ): Promise<Folder> => {
   const path = await imap.createFolder(folderName, parentFolderId || undefined)
   const listed = (await imap.folders()).find(folder => folder.path === path)
-  const folder =
-    listed &&
-    _parseImapFolder({
-      id: path,
-      name: listed.name,
-      delimiter: listed.delimiter,
-      attributes: [...listed.flags],
-    })
+  // With its parent, also when none was chosen: many servers put every new folder below the inbox.
+  const folder = listed && _parseImapFolder(folderProjection(listed))
   if (!folder) throw new MailApiError({ message: 'Created folder could not be listed' })
   return folder
 }

@@ -129,11 +129,12 @@ test('a sent message that is deleted before its copy could be filed does not com
 test('single actions answer the new id, by which the next one finds the message', async () => {
   const { api, accountId, deliver, list, mailRequests } = await openMailbox()
   const parent = await api.createFolder({ accountId, folderName: 'Trips' })
-  const { id: folderId } = await api.createFolder({
+  const { id: folderId, parentId } = await api.createFolder({
     accountId,
     folderName: 'Oslo',
     parentFolderId: parent.id,
   })
+  expect([parent.parentId, parentId]).toEqual([null, parent.id])
   let target = await deliver('a')
   await api.markRead({ ...target, isRead: true })
   await api.toggleStar({ ...target, isStarred: true })
