@@ -1,6 +1,7 @@
 // The folders of a mailbox, kept for a minute, and everything that is looked up in them.
 
 import type { ImapFlow, ListResponse } from 'imapflow'
+import { t } from '#main/foundation/translations.ts'
 import { identityInFolder, messageIdentity, messageRefPrefixOf } from '../message-ref.ts'
 import type { ImapFolder, MailPriority } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -85,9 +86,12 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
 
   const createFolder = async (name: string, parent?: string): Promise<string> => {
     const delimiter = (await folders()).find(({ path }) => path === (parent ?? INBOX))?.delimiter || '/'
-    // The server would make a folder inside another one.
+    // The server would make a folder inside another one. The message names the separator that most servers have.
     if (name.includes(delimiter))
-      throw new NativeMailError('invalid_request', `A folder name cannot contain “${delimiter}”.`)
+      throw new NativeMailError(
+        'invalid_request',
+        t('mail.sidebar.folderNameNoSlash').replace('/', delimiter),
+      )
     const path = parent ? `${parent}${delimiter}${name}` : name
     try {
       // Where all folders lie below INBOX the client puts that in front, and message ids depend on the real path.

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { setMainLocale } from '#main/foundation/translations.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openImap, openScriptedImap, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { messageRef } from '../message-ref.ts'
@@ -94,8 +95,9 @@ test('a missing role folder is created, under the path that it really gets', asy
   expect(await imap.createFolder('Old', 'INBOX.Papierkorb')).toBe('INBOX.Papierkorb.Old')
   await expect(imap.destination('outbox')).rejects.toMatchObject({ code: 'invalid_request' })
   // It would be a folder inside another one.
+  setMainLocale('de-DE')
   for (const parent of [undefined, 'INBOX.Papierkorb'])
-    await expect(imap.createFolder('St. Gallen', parent)).rejects.toThrow('cannot contain “.”')
+    await expect(imap.createFolder('St. Gallen', parent)).rejects.toThrow('darf kein „.“ enthalten')
   expect(sent(/^CREATE/)).toEqual(['CREATE INBOX.Archive', 'CREATE INBOX.Papierkorb.Old'])
 })
 
