@@ -192,6 +192,21 @@ test.for([
   },
 )
 
+test('the reminder and the meeting of one date can become those of all dates, and its lack of a meeting too', async () => {
+  const { create, list, update } = await open()
+  await create(WEEKLY)
+  const [, second = expect.unreachable()] = await list(...SPRING, 'Plans')
+  const reminder = { mode: 'custom', minutesBefore: 5 } as const
+  for (const addOnlineMeeting of [true, false]) {
+    await update(second, { reminder, addOnlineMeeting })
+    await update(second, { reminder, addOnlineMeeting, editScope: 'all' })
+    const dates = await list(...SPRING, 'Plans')
+    expect(dates.map(event => event.reminder)).toEqual(dates.map(() => reminder))
+    expect(dates.map(event => event.meetingInfo !== undefined)).toEqual(dates.map(() => addOnlineMeeting))
+    expect(new Set(dates.map(event => event.meetingInfo?.meetingUrl)).size).toBe(1)
+  }
+})
+
 test('a moved Outlook series keeps its zone, also when one date has another', async () => {
   const { create, list, update } = await open()
   await create({ ...WEEKLY, platform: 'outlook' })

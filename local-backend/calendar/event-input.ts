@@ -18,6 +18,9 @@ const DAY_MS = 86_400_000
 
 const NATIVE_MEETINGS: Readonly<Record<string, MeetingType>> = { gmail: 'google_meet', outlook: 'teams' }
 
+/** Nobody sends these along unchanged: what one date has already can be meant for all of them. */
+const SET_BY_HAND = ['colorId', 'meeting', 'reminder'] as const satisfies readonly (keyof EventFields)[]
+
 /** Only what the request names. */
 export const readChanges = (
   store: UserStore,
@@ -45,7 +48,7 @@ export const readChanges = (
     ...(recurrence !== undefined && start && { rule: readRecurrence(recurrence, start) }),
     ...(asked.add_online_meeting !== undefined && {
       meeting: asked.add_online_meeting
-        ? (before?.meeting ?? createMeeting(provider, asked.online_meeting_provider))
+        ? (before?.meeting ?? before?.event.meeting ?? createMeeting(provider, asked.online_meeting_provider))
         : undefined,
     }),
     ...readPermissions(asked, before),
@@ -54,8 +57,14 @@ export const readChanges = (
   if (!before) return fields
   // What a form sends along unchanged is no change. The same clock time in another zone is one.
   const isInOtherZone = times.timeZone !== undefined && times.timeZone !== before.timeZone
-  const isChanged = ([name, value]: readonly [string, unknown]): boolean =>
-    (name === 'start' && isInOtherZone) || JSON.stringify(value) !== JSON.stringify(valueBefore(before, name))
+  const isChanged = ([name, value]: readonly [string, unknown]): boolean => {
+    const differsFrom = (other: unknown): boolean => JSON.stringify(value) !== JSON.stringify(other)
+    return (
+      (name === 'start' && isInOtherZone) ||
+      differsFrom(valueBefore(before, name)) ||
+      SET_BY_HAND.some(field => field === name && differsFrom(before.event[field]))
+    )
+  }
   return Object.fromEntries(Object.entries(fields).filter(isChanged))
 }
 
