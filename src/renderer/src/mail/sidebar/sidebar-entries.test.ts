@@ -47,6 +47,12 @@ test.each([
   expect(flattenFolders(full.id, [inbox], sources(counts))[0]?.unread).toBe(unread)
 })
 
+test('a second folder that is called Drafts shows its own count, not that of the drafts', () => {
+  const siblings = [folder('Entwürfe', { wellKnownName: 'drafts' }), folder('Drafts', { unreadCount: 1 })]
+  const given = { ...sources({ draftsCountByAccount: own(7) }), siblings }
+  expect(flattenFolders(full.id, siblings, given).map(({ unread }) => unread)).toEqual([7, 1])
+})
+
 test('a closed folder tells of unread mail beneath it; an open one lists its children in the saved order', () => {
   const unreadBelow = folder('a', { children: [folder('deep', { unreadCount: 2 })] })
   const unordered = folder('constructor', { children: [folder('x')] })

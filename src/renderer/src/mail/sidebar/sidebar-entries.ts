@@ -4,7 +4,7 @@ import type { IconName } from '#renderer/core/icons.ts'
 import { applySavedOrder } from '#renderer/core/saved-order.ts'
 import { GROUP_FOLDER_PREFIX, maskedFolderKey, SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
-import { AGGREGATE_KEYS, type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
+import { AGGREGATE_KEYS, FOLDER_MATCHERS, type FolderKey, folderKeyOf } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { Account, Folder, GroupMailbox } from '#shared/types/account.ts'
 import { inboxUnreadForAccount } from '../account-rules.ts'
@@ -72,7 +72,10 @@ export const flattenFolders = (
     const own = folderToEntry(folder, sources)
     const { counts } = sources
     const isExpanded = sources.isFolderExpanded(accountId, folder.id)
-    const drafts = own.key === 'drafts' ? counts.draftsCountByAccount.get(accountId) : undefined
+    // Some IMAP mailboxes have a "Drafts" beside their "Entwürfe". The drafts are counted in the first.
+    const countedDrafts = sources.siblings?.find(FOLDER_MATCHERS.drafts) ?? folder
+    const hasDraftsCount = own.key === 'drafts' && folder.id === countedDrafts.id
+    const drafts = hasDraftsCount ? counts.draftsCountByAccount.get(accountId) : undefined
     const inboxUnread = own.key === 'inbox' ? counts.inboxUnreadByAccount.get(accountId) : undefined
     const entry = {
       ...own,
