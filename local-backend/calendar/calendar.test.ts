@@ -395,6 +395,22 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
+test('a series that is passed on as a whole enters the other calendar with all of its dates', async () => {
+  const { api, backend, gmail, outlook, list } = await open()
+  startDelivery(backend.store)
+  const series = ['DTSTART;TZID=Europe/Berlin:20270503T090000', 'RRULE:FREQ=DAILY;COUNT=2']
+  receiveFile(gmail, gmail.owner.address, [...series, 'ORGANIZER:mailto:ada@theirs.example'])
+  const listOdd = async (source: string) => {
+    const events = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
+    return events.filter(event => event.source === source)
+  }
+  const [, { id: eventId } = expect.unreachable()] = await listOdd('google')
+  const inPlace = { scope: 'all', calendarId: null } as const
+  await api.forwardEvent({ eventId, platform: 'google', recipients: [outlook.owner.address], inPlace })
+  await waitFor('the other copy', async () => (await listOdd('outlook')).length > 0)
+  expect(await listOdd('outlook')).toHaveLength(2)
+})
+
 test('a meeting that is copied into the calendar keeps its whole days and all of its dates', async () => {
   const { gmail, list, post } = await open()
   const lines = ['DTSTART;VALUE=DATE:20270503', 'DTEND;VALUE=DATE:20270504', 'RRULE:FREQ=DAILY;COUNT=2']

@@ -192,7 +192,8 @@ export const eventWrites = (context: CalendarContext) => {
     },
 
     forwardEvent(id: string, platform: string, { recipients, comment, scope }: Forward) {
-      const occurrence = calendars.get(id, platform)
+      const asked = calendars.get(id, platform)
+      const occurrence = scope === 'all' ? wholeEvent(asked.event) : asked
       const isOrganizer = roleIn(calendars, occurrence) !== 'invitee'
       if (!isOrganizer && !occurrence.permissions.guestsCanInviteOthers)
         throw calendarRefusal(403, 'forward_not_allowed', 'The organiser does not let guests invite others')
@@ -200,7 +201,7 @@ export const eventWrites = (context: CalendarContext) => {
       const added = people.filter(
         ({ address }) => !occurrence.guests.some(guest => sameEmail(guest.address, address)),
       )
-      if (added.length === 0) return { ...resultOf(occurrence), effect: 'already_invited' }
+      if (added.length === 0) return { ...resultOf(asked), effect: 'already_invited' }
       const guests = [
         ...occurrence.guests,
         ...added.map((person): Guest => ({ ...person, response: 'needsAction' })),
@@ -208,12 +209,12 @@ export const eventWrites = (context: CalendarContext) => {
       if (!scope || !isOrganizer) {
         // Only who is named as a guest gets the meeting into their calendar.
         tellGuests(context, { ...occurrence, guests }, 'REQUEST', added, comment)
-        return { ...resultOf(occurrence), effect: 'invitation_sent' }
+        return { ...resultOf(asked), effect: 'invitation_sent' }
       }
       const organizer = occurrence.organizer ?? calendars.ownerOf(occurrence.event).owner
       const after = changeEvent(calendars, occurrence, { guests, organizer }, scope)
-      tellGuests(context, scope === 'all' ? wholeEvent(after.event) : after, 'REQUEST', added, comment)
-      return { ...resultOf(after), effect: 'attendees_added' }
+      tellGuests(context, after, 'REQUEST', added, comment)
+      return { ...resultOf(calendars.get(id)), effect: 'attendees_added' }
     },
   }
 }
