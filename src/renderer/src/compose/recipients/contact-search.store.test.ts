@@ -6,7 +6,8 @@ import { openStores } from '#tests/support/store/open-stores.ts'
 import { lookupRecipientDisplayName, useRecipientDisplayNames } from '../recipient-names.ts'
 import { useContactSearch } from './contact-search.ts'
 import { NAME_CACHE_MAX, NAME_MISS_TTL_MS, RecipientNameCache } from './name-cache.ts'
-import { appendLocalContacts, mergeSuggestions } from './suggestion-rows.ts'
+import { recipientFromSuggestion } from './recipient-text.ts'
+import { appendLocalContacts, buildPinnedRows, mergeSuggestions } from './suggestion-rows.ts'
 
 const IN_DIRECTORY = 'xq@quiroga-prints.example'
 
@@ -56,6 +57,21 @@ test('an empty query lists participants, own mailboxes and the top contacts, eac
   await expect.poll(() => findings.isLoadingLocal).toBe(false)
   const rows = findings.localRows.filter(({ email }) => /x\.test|xq@/.test(email))
   expect(rows.map(row => `${row.source} ${row.displayName}`)).toEqual(['thread Q', 'account Me', 'local Xq'])
+})
+
+test('an own mailbox is offered by the name of its owner and the address that gets its mail', () => {
+  const accounts = [
+    { id: 'imap-ada@x.test', email: 'ada@x.test', name: 'iCloud Mail', avatar: null, senderName: 'Ada Berg' },
+    { id: 'imap-eve@x.test', email: 'eve@x.test', name: 'iCloud Mail', avatar: null },
+    { id: 'outlook-u1@x.test', email: 'u1@x.test', displayEmail: 'bo@x.test', name: 'Bo Ek', avatar: null },
+  ]
+  const rows = buildPinnedRows('', [], accounts)
+  expect(rows.map(recipientFromSuggestion)).toEqual([
+    'Ada Berg <ada@x.test>',
+    'eve@x.test',
+    'Bo Ek <bo@x.test>',
+  ])
+  expect(buildPinnedRows('icloud', [], accounts)).toEqual([])
 })
 
 test('a person stands before a service that writes in their name', () => {

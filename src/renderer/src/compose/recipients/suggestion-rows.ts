@@ -1,6 +1,7 @@
 // The rows of the suggestion list: how they are named, filtered, merged and highlighted.
 
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
+import { accountDisplayEmail, isImapAccountId } from '#shared/mail/account-ids.ts'
 import { bareAddressOf, isNoReplyAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { holdsTyped, plainLetters } from '#shared/text/plain-letters.ts'
@@ -17,7 +18,8 @@ export type ContactSuggestion = Readonly<{
   derivedName?: boolean
 }>
 
-export type SuggestedAccount = Pick<Account, 'id' | 'email' | 'name' | 'avatar'>
+export type SuggestedAccount = Pick<Account, 'id' | 'email' | 'name' | 'avatar'> &
+  Partial<Pick<Account, 'displayEmail' | 'senderName'>>
 
 type Rows = readonly ContactSuggestion[]
 
@@ -51,11 +53,18 @@ export const buildPinnedRows = (
 ): Rows => [
   ...filterRows(participants, query),
   ...accounts
-    .filter(({ email, name }) => email && containsQuery([email, name], query))
-    .map(({ email, name, avatar }) =>
-      toSuggestion({ email, displayName: name, photoUrl: avatar }, 'account'),
-    ),
+    .map(account => ({
+      email: accountDisplayEmail(account),
+      displayName: ownerNameOf(account),
+      photoUrl: account.avatar,
+    }))
+    .filter(({ email, displayName }) => email && containsQuery([email, displayName], query))
+    .map(owner => toSuggestion(owner, 'account')),
 ]
+
+/** An IMAP account is called after its provider, and the message would go to "iCloud Mail". */
+const ownerNameOf = ({ id, name, senderName }: SuggestedAccount): string =>
+  isImapAccountId(id) ? textOf(senderName) : name
 
 export const filterRows = (rows: Rows, query: string): Rows =>
   rows.filter(({ email, displayName }) => containsQuery([email, displayName], query))

@@ -1,3 +1,4 @@
+import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { useCalendar } from '../../store/use-calendar.ts'
 
 type Calendar = ReturnType<typeof useCalendar>
@@ -11,4 +12,4 @@ export const ownCalendarColors = ({
 
 /** Nobody looks for themselves among their colleagues. */
 export const ownAddresses = ({ knownAccounts }: Pick<Calendar, 'knownAccounts'>): readonly string[] =>
-  knownAccounts.map(({ email }) => email)
+  knownAccounts.flatMap(selfIdentityAddresses)
