@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -8,6 +8,7 @@ import type { CalendarMutationResult } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { ACCOUNT, edit, openCard, ZONE } from '#tests/support/page/calendar-card.ts'
+import { useAutoOnlineMeeting } from '../auto-online-meeting.ts'
 import { calendarEventToQorcal, createSeed, seedForAddGuests } from './seeds.ts'
 
 const CREATE = createSeed('2024-05-06T10:00', '2024-05-06T10:30', ZONE, 'gmail-a')
@@ -283,6 +284,40 @@ test('whoever has a calendar only on a CalDAV server creates events there, with 
   await create.click()
   const target = { platform: 'caldav', calendarId: 'family' }
   await expect.poll(() => server.confirmed).toMatchObject([{ ...target, location, addOnlineMeeting: false }])
+})
+
+const addMeetingsByThemselves = () => {
+  const { setAutoOnlineMeeting } = useAutoOnlineMeeting()
+  setAutoOnlineMeeting(true)
+  onTestFinished(() => setAutoOnlineMeeting(false))
+}
+
+test('a new event has a meeting for guests whom it begins with, also after a look at a time away', async () => {
+  addMeetingsByThemselves()
+  const { server } = await openCard({ event: { ...CREATE, attendees: ['zoe@example.com'] } })
+  const meeting = page.getByRole('checkbox', { name: 'Online meeting' })
+  await expect.element(meeting).toBeChecked()
+  await page.getByRole('button', { name: 'Out of office' }).click()
+  await expect.element(meeting).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Event', exact: true }).click()
+  await expect.element(meeting).toBeChecked()
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ addOnlineMeeting: true }])
+})
+
+test.for([
+  ['textbox', 'Meeting link'],
+  ['combobox', 'Location'],
+] as const)('no meeting joins the link that the user has entered in the %s "%s"', async ([role, name]) => {
+  addMeetingsByThemselves()
+  const { server } = await openCard({ event: CREATE })
+  await expect.element(page.getByRole('checkbox', { name: 'Online meeting' })).toBeVisible()
+  const location = 'https://zoom.us/j/123456789'
+  await page.getByRole(role, { name }).fill(location)
+  await page.getByRole('combobox', { name: 'Add guests' }).fill('zoe@example.com')
+  await userEvent.keyboard('{Enter}')
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ location, addOnlineMeeting: false }])
 })
 
 test('an event is not saved at its old time while the new one cannot be read', async () => {
