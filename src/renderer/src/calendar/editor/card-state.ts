@@ -116,6 +116,8 @@ export type CardState = {
   /** Where the event will be created. Empty for the account's main calendar. */
   targetCalendarId: string
   isTargetPicked: boolean
+  /** Where it was to be before it became a time away, unless the user has chosen a calendar since. */
+  targetBeforeAway: Readonly<{ account?: Account; targetCalendarId: string }> | null
   calendarRoster: 'loading' | 'ready' | 'failed'
   isViriroroCallEnabled: boolean
 
@@ -220,6 +222,7 @@ export const createCardState = (
   isAccountLookupDone: false,
   targetCalendarId: '',
   isTargetPicked: false,
+  targetBeforeAway: null,
   calendarRoster: 'loading',
   isViriroroCallEnabled: false,
   etag: action?.etag ?? null,

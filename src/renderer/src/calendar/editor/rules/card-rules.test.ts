@@ -157,6 +157,19 @@ test('the colour of an event stays behind when its time away is kept in another 
   expect([card.state.account?.id, card.state.edited.eventColorId]).toEqual([OUTLOOK.id, null])
 })
 
+test('an event that is no time away after all is back in its calendar, unless the user has chosen another', () => {
+  const card = openNewEvent()
+  const lookAtTimeAway = (chosenThere?: string) => {
+    selectEventType(card, 'out_of_office')
+    if (chosenThere) pickTarget(card, chosenThere)
+    selectEventType(card, 'default')
+    return [card.state.account?.id, card.state.targetCalendarId]
+  }
+  pickTarget(card, 'caldav:team')
+  expect(lookAtTimeAway()).toEqual([GMAIL.id, 'team'])
+  expect(lookAtTimeAway(`account:${OUTLOOK.id}|`)).toEqual([OUTLOOK.id, ''])
+})
+
 test('closing a form loses what was written there, and no title that came with the type of the event', () => {
   const created = openNewEvent()
   selectEventType(created, 'out_of_office')

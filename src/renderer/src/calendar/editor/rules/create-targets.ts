@@ -174,6 +174,7 @@ export const pickTarget = (card: Card, key: string): void => {
     state.targetCalendarId = key.slice(bar + 1)
   }
   state.isTargetPicked = true
+  state.targetBeforeAway = null
   if (isCalDav || state.account?.id !== accountBefore) {
     edited.onlineMeetingProvider = ''
     if (!canAddMeeting(card)) edited.addOnlineMeeting = false

@@ -64,6 +64,7 @@ export const selectEventType = (card: Card, eventType: 'default' | 'out_of_offic
     edited.summary ||= defaultTitle()
     return
   }
+  Object.assign(state, state.targetBeforeAway, { targetBeforeAway: null })
   if (edited.summary === defaultTitle()) edited.summary = ''
   if (!edited.allDay) edited.endLocal = endWithinStartDay(edited.startLocal, edited.endLocal)
 }
@@ -86,6 +87,8 @@ const moveToAwayTarget = (card: Card): void => {
   const account = accounts.find(({ id }) => id === state.account?.id) ?? accounts[0]
   // Their numbers mean other colours there.
   if (chosen || account?.id !== state.account?.id) state.edited.eventColorId = null
+  const { account: accountBefore, targetCalendarId } = state
+  state.targetBeforeAway = { targetCalendarId, ...(accountBefore && { account: accountBefore }) }
   if (account) state.account = account
   state.targetCalendarId = account ? '' : (calendars[0]?.calendarId ?? '')
 }
