@@ -14,6 +14,10 @@ type WithPlatform = Pick<Account, 'platform'>
 export const accountNeedsAttention = (account: Account): boolean =>
   account.needsReauth || account.suspended || account.isConnected === false
 
+/** With a single mailbox the view of all of them is that mailbox. */
+export const findOnlyAccount = (accounts: readonly Account[]): Account | null =>
+  accounts.length === 1 ? (accounts[0] ?? null) : null
+
 type MailScope = 'email' | 'calendar' | 'contacts'
 
 /** The permissions that an account has not given. A shared mailbox has none of its own to ask for. */

@@ -1,5 +1,6 @@
 // What a line of the message list carries when it is dragged.
 
+import { findOnlyAccount } from '../account-rules.ts'
 import { isGroupEmailInView } from '../group-read.ts'
 import type { ListModel } from '../list/list-model.ts'
 import type { ListEntry } from '../list/list-types.ts'
@@ -29,7 +30,9 @@ export const buildRowDragPayload = (list: ListModel, entry: ListEntry): MailDrag
   }
 
   // Among all accounts, the messages of a selection may have no folder in common.
-  const account = selection ? store.activeAccount : findRowAccount(list, entry)
+  const account = selection
+    ? (store.activeAccount ?? findOnlyAccount(store.accounts))
+    : findRowAccount(list, entry)
   return account
     ? {
         accountId: account.id,

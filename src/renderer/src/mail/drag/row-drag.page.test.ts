@@ -54,7 +54,15 @@ test('a line carries its message, its conversation or the selection around it', 
   api.toggleBulkSelectById('a')
   api.toggleBulkSelectById('b')
   await frames()
-  expect(startDrag('row:b')).toEqual(['a b', 'INBOX', undefined, '2 messages'])
+  const dragged = ['a b', 'INBOX', undefined, '2 messages']
+  expect(startDrag('row:b')).toEqual(dragged)
+  // Two mailboxes may have no folder in common. A single one is all there is.
+  const { accounts, activeAccountId } = store
+  store.activeAccountId = null
+  expect(startDrag('row:b')).toEqual(dragged)
+  store.accounts = accounts.flatMap(account => [account, { ...account, id: 'other' }])
+  expect(startDrag('row:b')).toBeNull()
+  store.$patch({ accounts, activeAccountId })
   api.toggleBulkSelectById('post')
   await frames()
   expect(startDrag('row:b')).toBeNull()

@@ -8,6 +8,7 @@ import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { listOf } from '#shared/outside-values.ts'
+import { findOnlyAccount } from '../account-rules.ts'
 import { labelForFolderId } from '../folder-view.ts'
 import { isGroupEmailInView } from '../group-read.ts'
 import { listMoveTargets } from '../shown-folders.ts'
@@ -24,7 +25,8 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
   const isBulkMode = computed(() => state.bulkSelection.count >= 2)
   const selectedThreadCtx = computed(() => list.value?.selectedThreadContext() ?? null)
   const isTrash = isViewing(['trash'])
-  const canPermanentlyDelete = computed(() => isTrash.value && isImapAccountId(store.activeAccountId))
+  const shownAccountId = computed(() => store.activeAccountId ?? findOnlyAccount(store.accounts)?.id ?? null)
+  const canPermanentlyDelete = computed(() => isTrash.value && isImapAccountId(shownAccountId.value))
 
   const selectionIsGroupPost = computed(() => {
     if (isBulkMode.value) return false
@@ -41,12 +43,13 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
 
   const moveTargetAccount = computed(() => {
     const ownerId = isBulkMode.value ? null : store.selection?.accountId
-    return ownerId ? findAccount(ownerId) : store.activeAccount
+    return findAccount(ownerId || shownAccountId.value)
   })
 
   return {
     viewLabel: computed(() => readViewLabel(store)),
     isBulkMode,
+    shownAccountId,
     selectedThreadCtx,
     selectionIsGroupPost,
     hideArchiveAction: isViewing(KEYS_WITHOUT_ARCHIVE),

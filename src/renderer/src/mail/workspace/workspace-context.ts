@@ -64,6 +64,8 @@ type PageOperations = Readonly<{
   describeOpenEmail(): AgentEmailRef | null
   onToggleMailAgent(options?: Readonly<{ userInitiated?: boolean }>): void
 
+  /** Null where the mail of several accounts shows together. */
+  shownAccountId: ComputedRef<string | null>
   selectedThreadCtx: ComputedRef<SelectedThreadContext | null>
   selectionIsGroupPost: ComputedRef<boolean>
   hideArchiveAction: ComputedRef<boolean>

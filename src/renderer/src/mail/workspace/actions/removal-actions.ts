@@ -15,6 +15,7 @@ type Context = WorkspaceContext<
   | 'resolveTarget'
   | 'runRemoval'
   | 'selectionIsGroupPost'
+  | 'shownAccountId'
   | 'threadIdsBesideAnswer'
   | 'threadRemovalIds'
 >
@@ -65,7 +66,7 @@ export const createRemovalActions = ({ store, list, actions }: Context) => {
   })
 
   const askPermanentDelete = (ids: readonly string[], source: ActionSource): void => {
-    const accountId = store.activeAccountId
+    const accountId = actions.shownAccountId.value
     const listedIds = new Set(store.emails.filter(row => row.accountId === accountId).map(({ id }) => id))
     const eligibleIds = [...new Set(ids)].filter(id => listedIds.has(id))
     if (accountId && eligibleIds.length > 0)
@@ -134,8 +135,8 @@ export const createRemovalActions = ({ store, list, actions }: Context) => {
     async confirmPermanentDelete(): Promise<void> {
       const pending = permanentDeletePending.value
       permanentDeletePending.value = null
-      if (!pending || !actions.canPermanentlyDelete.value || store.activeAccountId !== pending.accountId)
-        return
+      if (!pending || !actions.canPermanentlyDelete.value) return
+      if (actions.shownAccountId.value !== pending.accountId) return
       await actions.runRemoval(pending.ids, () => store.bulkDelete(pending.ids, pending.source))
     },
   }

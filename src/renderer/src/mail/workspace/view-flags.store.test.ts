@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+
+test('among all mailboxes a selection can be moved, and deleted for good, while there is only one', async () => {
+  const { workspace, store, settle } = await openWorkspace()
+  await settle()
+  store.setAccountScope(null)
+  expect(workspace.moveTargetFolders).toEqual([])
+  store.accounts = store.accounts.slice(0, 1)
+  expect(workspace.moveTargetFolders).not.toEqual([])
+
+  const accountId = 'imap-a@mail.test'
+  store.accounts = store.accounts.map(account => ({ ...account, id: accountId }))
+  store.activeFolderKey = 'trash'
+  await settle()
+  store.emails = [exampleEmail('a', 0, { accountId })]
+  await workspace.onBulkDelete(['a'])
+  expect(workspace.permanentDeletePending).toMatchObject({ ids: ['a'], accountId })
+})
