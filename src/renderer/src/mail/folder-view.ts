@@ -4,6 +4,8 @@ import type { IconName } from '#renderer/core/icons.ts'
 import { applySavedOrder } from '#renderer/core/saved-order.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import {
+  GROUP_FOLDER_PREFIX,
+  isGroupFolderId,
   isScheduledFolderId,
   isSnoozedFolderId,
   SCHEDULED_FOLDER_ID,
@@ -108,6 +110,15 @@ export const splitSidebarFolders = (
     ? { top: inSavedOrder([...pinned, ...custom]), more: inSavedOrder(rest) }
     : { top: inSavedOrder(pinned), more: inSavedOrder([...custom, ...rest]) }
 }
+
+/** Also for the mailbox of a group, which is not among the folders. */
+export const hasFolderOrGroup = (
+  account: Pick<Account, 'id' | 'folders' | 'groups'> | null,
+  folderId: string | null,
+): boolean =>
+  isGroupFolderId(folderId, account?.id)
+    ? listOf(account?.groups).some(({ id }) => GROUP_FOLDER_PREFIX + id === folderId)
+    : findFolderById(account, folderId) !== null
 
 /** By its key, where that leads back to it: two folders of an account may have the same. Else by its id. */
 export const nameFolderInView = (

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
+import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import type { MailListApi } from '../list/list-types.ts'
@@ -75,6 +77,22 @@ test('a message that was searched for from the list of all mailboxes opens there
   store.listSearchTerm = ''
   await expect.poll(() => store.emails.map(({ id }) => id)).toContain(other.id)
   expect(store.detail?.id).toBe(emailId)
+})
+
+test('a post that was searched for opens in its group, and not from the mailbox of the user', async () => {
+  const { store, main, outlook, sync, settle } = await openWorkspace()
+  const { accountId } = outlook
+  const { id: emailId, subject } = outlook.deliver({ subject: 'Zanzibar', folderIds: [GROUP_FOLDER.id] })
+  await sync(outlook, GROUP_FOLDER.id)
+  await settle()
+
+  store.listSearchTerm = subject
+  store.pendingOpenEmail = { emailId, accountId, folderIds: [GROUP_FOLDER.id], keepListSearch: true }
+  await expect.poll(() => store.detail?.id).toBe(emailId)
+  await settle()
+  expect([store.activeFolderId, store.detail?.groupId]).toEqual([GROUP_FOLDER.id, SAMPLE_GROUP.id])
+  expect(store.emails.map(({ id }) => id)).toEqual([emailId])
+  expect(main.callsOf('openEmail')).toEqual([])
 })
 
 test('a message older than all that its folder has cached gets its row from the server', async () => {

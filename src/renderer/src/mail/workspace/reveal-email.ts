@@ -4,12 +4,14 @@
 import { until } from '@vueuse/core'
 import { nextTick, ref } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { findFolderById, resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
+import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
 import { listOf, messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { EmailRow } from '#shared/types/email.ts'
+import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
+import { hasFolderOrGroup } from '../folder-view.ts'
 import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
 import { showLoadFailure } from './load-failure.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
@@ -99,7 +101,7 @@ const pickHomeFolderId = (
   folderIds: readonly string[],
 ): string | null => {
   const viewed = resolveActiveFolderId(account, store.activeFolderKey, store.activeFolderId)
-  const known = folderIds.filter(id => findFolderById(account, id))
+  const known = folderIds.filter(id => hasFolderOrGroup(account, id))
   return [viewed, resolveFolderId(account, 'inbox'), ...known].find(id => id && known.includes(id)) ?? null
 }
 
@@ -108,31 +110,40 @@ const isInJointView = ({ store }: Context, account: Account | null, folderId: st
   folderId !== null &&
   resolveActiveFolderId(account, store.activeFolderKey, store.activeFolderId) === folderId
 
+/** The user's own mailbox lacks the posts of a group: `selectEmail` reads them there, as after a click on their row. */
+const readUnlistedEmail = async (
+  { mail }: Context,
+  { emailId, accountId, folderId }: Target,
+): Promise<Readonly<{ email: EmailRow; prefetched?: EmailOpenResponse }>> => {
+  if (folderId && isGroupFolderId(folderId, accountId)) {
+    const post = await mail.readEmail({ emailId, accountId, cacheOnly: true })
+    return { email: { ...post, folderId } }
+  }
+  const prefetched = await mail.openEmail({
+    emailId,
+    accountId,
+    conversationView: appPreferences.conversationViewEnabled,
+    folderId: folderId ?? undefined,
+  })
+  return { email: prefetched.email, prefetched }
+}
+
 const openUnlistedEmail = async (
   context: Context,
-  { emailId, accountId, folderId, staysInView }: Target,
+  target: Target,
   hasUserScrolled: () => boolean,
 ): Promise<void> => {
-  const { store, mail, actions, log } = context
+  const { store, actions, log } = context
+  const { emailId, folderId, staysInView } = target
   const isDeselected = () => store.selectedEmailId !== emailId
   const cancelled = () => isDeselected() || hasUserScrolled()
   store.detailLoading = true
   store.detailError = null
   try {
-    const conversationView = appPreferences.conversationViewEnabled
-    const opened = await mail.openEmail({
-      emailId,
-      accountId,
-      conversationView,
-      folderId: folderId ?? undefined,
-    })
+    const { email, ...answer } = await readUnlistedEmail(context, target)
     if (isDeselected()) return
-    void actions.selectEmail(opened.email, {
-      source: 'deep_link',
-      prefetched: opened,
-      skipReveal: cancelled(),
-    })
-    void revealEmailInList(context, opened.email, { cancelled, folderId, staysInView })
+    void actions.selectEmail(email, { source: 'deep_link', ...answer, skipReveal: cancelled() })
+    void revealEmailInList(context, email, { cancelled, folderId, staysInView })
   } catch (error) {
     log.error(
       `[MailWorkspace] openEmailFromAction fallback openEmail failed email_id:${emailId} reason:${messageOf(error)}`,

@@ -6,16 +6,11 @@ import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { GROUP_FOLDER_PREFIX, isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
-import {
-  findFolderById,
-  findFolderByKey,
-  hasLoadedFolderTree,
-  resolveActiveFolderId,
-} from '#shared/mail/folder-tree.ts'
+import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { findFolderByKey, hasLoadedFolderTree, resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
-import { listOf, messageOf } from '#shared/outside-values.ts'
-import { nameFolderInView } from '../folder-view.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { hasFolderOrGroup, nameFolderInView } from '../folder-view.ts'
 import { useAccountsStore } from '../store/accounts.ts'
 import { loadBesideOpenMessage } from './beside-open-message.ts'
 import type { SwitchOptions, WorkspaceContext } from './workspace-context.ts'
@@ -63,12 +58,7 @@ export const createViewSwitch = (context: Context) => {
   )
   const announceFolder = announceActiveFolder(context)
 
-  const isShownFolderListed = (): boolean => {
-    const { activeAccount: account, activeFolderId: folderId } = store
-    return isGroupFolderId(folderId, account?.id)
-      ? listOf(account?.groups).some(({ id }) => GROUP_FOLDER_PREFIX + id === folderId)
-      : findFolderById(account, folderId) !== null
-  }
+  const isShownFolderListed = (): boolean => hasFolderOrGroup(store.activeAccount, store.activeFolderId)
   // Renamed or deleted elsewhere, or a group that the user has left. Its list would stay without a name, and every
   // change there would fail.
   watch(
@@ -166,8 +156,8 @@ export const createViewSwitch = (context: Context) => {
       if (!admitAccount(accountId)) return
       const targetId = accountId || store.activeAccountId
       const account = findAccount(targetId)
-      const folder = findFolderById(account, folderId)
-      const view = { accountId: targetId, ...(folder ? nameFolderInView(account, folder.id) : INBOX) }
+      const folder = folderId && hasFolderOrGroup(account, folderId) && nameFolderInView(account, folderId)
+      const view = { accountId: targetId, ...(folder || INBOX) }
       if (isSameView(view, readView(store))) return
       nextSwitch = options
       store.suppressFolderRestore = true
