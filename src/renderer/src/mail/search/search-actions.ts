@@ -33,10 +33,13 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       emailStore.listSearchTerm = term
       sendEvent('mail_list_search_applied', { via, length: term.length })
     }
-    // They would hide what the search has found.
+    return true
+  }
+
+  /** They would hide what the search has found. */
+  const dropListFilters = (): void => {
     emailStore.activeFilter = 'all'
     emailStore.filterFlagged = false
-    return true
   }
 
   return {
@@ -47,6 +50,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       emailStore.activeFolderId = null
       // A change of the folder empties the list's term.
       await nextTick()
+      dropListFilters()
       pinTermToInbox(via)
     },
 
@@ -54,6 +58,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       const { email, source } = result
       if (!email.id) return
       search.trackResultClick(result)
+      dropListFilters()
       const keepListSearch = source === 'instant' && pinTermToInbox('result_open')
       if (!keepListSearch) emailStore.listSearchTerm = ''
       emailStore.pendingOpenEmail = {
