@@ -2,10 +2,11 @@
 
 import { watch } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
-import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { hasLoadedFolderTree, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
 import { accountOwnsFolderId } from '../../../account-rules.ts'
+import { hasFolderOrGroup } from '../../../folder-view.ts'
 import type { EmailContext } from '../context.ts'
 import type { ListTarget } from '../state.ts'
 import { readStoredChoice, storeChoice } from './stored-choices.ts'
@@ -22,9 +23,16 @@ export const accountScope = (store: EmailContext<'clearSelection'>) => {
     state.activeFolderId = null
   }
 
-  /** The view of all accounts finds its folders by key, so of the ids only Scheduled and Snoozed mean something there. */
-  const canShowFolder = (accountId: string | null, folderId: string): boolean =>
-    accountId ? accountOwnsFolderId(store.findAccount(accountId), folderId) : isVirtualFolderId(folderId)
+  const canShowView = (accountId: string | null): boolean => {
+    const { activeFolderKey, activeFolderId } = state
+    // The view of all accounts finds its folders by key. Of the ids, only Scheduled and Snoozed mean something there.
+    if (!accountId) return !activeFolderId || isVirtualFolderId(activeFolderId)
+    const account = store.findAccount(accountId)
+    if (isGroupFolderId(activeFolderId)) return hasFolderOrGroup(account, activeFolderId)
+    if (activeFolderId) return accountOwnsFolderId(account, activeFolderId)
+    // Only Gmail has "Starred" and "Important". A new account is listed before its folders are.
+    return !hasLoadedFolderTree(account) || resolveFolderId(account, activeFolderKey) !== null
+  }
 
   const chooseFirstScope = (accounts: readonly Account[]): void => {
     const stored = readStoredChoice('accountScope', roster.userId)
@@ -47,7 +55,7 @@ export const accountScope = (store: EmailContext<'clearSelection'>) => {
     /** Null shows all accounts. */
     setAccountScope(accountId: string | null): void {
       if (accountId === state.activeAccountId) return
-      if (state.activeFolderId && !canShowFolder(accountId, state.activeFolderId)) showInbox()
+      if (!canShowView(accountId)) showInbox()
       state.activeAccountId = accountId
     },
 

@@ -51,12 +51,22 @@ test('the view leaves a folder, tab or account that it can no longer show', asyn
     ['SENT', outlookId, 'SENT'],
     ['Label_1', outlookId, null],
     ['group-g1', null, null],
+    ['group-g1', outlookId, null],
     [SNOOZED_FOLDER_ID, null, SNOOZED_FOLDER_ID],
   ] as const
   for (const [activeFolderId, scope, kept] of cases) {
     store.$patch({ activeAccountId: accountId, activeFolderKey: null, activeFolderId })
     store.setAccountScope(scope)
     expect([store.activeFolderId, store.activeFolderKey]).toEqual([kept, kept ? null : 'inbox'])
+  }
+
+  for (const [activeFolderKey, kept] of [
+    ['starred', 'inbox'],
+    ['sent', 'sent'],
+  ] as const) {
+    store.$patch({ activeAccountId: accountId, activeFolderKey, activeFolderId: null })
+    store.setAccountScope(outlookId)
+    expect(store.activeFolderKey).toBe(kept)
   }
 
   store.$patch({ activeAccountId: accountId, activeFolderKey: 'trash', activeFolderId: null })
