@@ -157,7 +157,12 @@ export type TodoRefresh = Readonly<{ openGeneration: number; state: TodoRefreshS
 export type TodoFeedSnapshot = Omit<TodoSnapshot, 'bodySize'> &
   Readonly<{ refreshState: TodoRefreshState; openGeneration: number }>
 
-export type TodoStatusChange = Readonly<{ todoId: string; status: 'active' | 'completed' | 'dismissed' }>
+export type TodoStatusChange = Readonly<{
+  todoId: string
+  status: 'active' | 'completed' | 'dismissed'
+  /** The server could not hear of it in time. Its conversation may have an answer since, which stays unread. */
+  isLate?: boolean
+}>
 
 /** The to-do is completed, but its message could not be marked read. */
 export type TodoMailFailure = Readonly<{

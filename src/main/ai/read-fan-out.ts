@@ -12,9 +12,16 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { Account } from '#shared/types/account.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 
 /** The message from which a to-do was made. */
-export type ReadFanOutItem = Readonly<{ accountEmail: string; messageId: string; threadId?: string }>
+export type ReadFanOutItem = Readonly<{
+  accountEmail: string
+  messageId: string
+  threadId?: string
+  /** The user was done with it some time ago, and has not seen what came after it. */
+  isLate?: boolean
+}>
 
 type ReadFanOutFailure = ReadFanOutItem & Readonly<{ code: string; reason: string }>
 
@@ -83,14 +90,15 @@ export const fanOutMarkRead = async (
 const findEmailsOf = async (
   mailbox: MailboxContext,
   { id: accountId, email: accountEmail }: Account,
-  { messageId, threadId: namedThreadId }: ReadFanOutItem,
+  { messageId, threadId: namedThreadId, isLate }: ReadFanOutItem,
 ): Promise<readonly string[]> => {
   const email = await findEmail(mailbox, { emailId: messageId, accountId, accountEmail })
   const threadId = email.threadId || namedThreadId
   if (!threadId) return [email.id]
   try {
     const members = await getLocalThreadMembers(mailbox, { accountId, threadId, headersOnly: true })
-    return [email.id, ...members.filter(({ unread }) => unread).map(({ id }) => id)]
+    const isUnseen = ({ date }: EmailRow) => isLate && Date.parse(date) > Date.parse(email.date)
+    return [email.id, ...members.filter(row => row.unread && !isUnseen(row)).map(({ id }) => id)]
   } catch (error) {
     log.warn(`${TAG} thread_expand_failed threadId:${threadId} err:${messageOf(error)}`)
     return [email.id]

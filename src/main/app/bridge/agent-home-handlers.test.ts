@@ -25,6 +25,7 @@ const openToDos = async () => {
     gone: { accountEmail, messageId: 'gone' },
     'gone too': { accountEmail, messageId: 'gone' },
     homeless: { messageId: ids[2] ?? '' },
+    talk: { accountEmail, messageId: 'dealt-with' },
   }
   const updates: string[] = []
   const nativeAgentHomeService = {
@@ -65,6 +66,17 @@ test('completing a to-do marks its mail read, and stands when the mail cannot be
   })
   expect(updates).toEqual(['third dismissed', 'homeless completed', 'first completed', 'gone completed'])
   expect(await update('refused')).toMatchObject({ success: false, error: { status: 404 } })
+})
+
+test('an answer that came before a to-do could be completed stays unread', async () => {
+  const { handlers, queued, mailbox, mail, stores } = await openToDos()
+  const inbox = folderOf(mailbox, mail.of('gmail').accountId, 'inbox')
+  const unread = { threadId: 'talk', unread: true }
+  await stores().storage.setEmails(
+    ['before', 'dealt-with', 'since'].map((id, index) => filedEmail(inbox, id, index * 1000, unread)),
+  )
+  await dataOf(handlers.homeTodoUpdate(WINDOW, { todoId: 'talk', status: 'completed', isLate: true }))
+  expect(queued()).toEqual(['before', 'dealt-with'])
 })
 
 test('of many to-dos each failure is named, and shared mail is marked read once', async () => {

@@ -24,12 +24,16 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
   const mailbox = mailService.context
 
   /** Before the to-do changes, which may then be gone. */
-  const findAnchor = async ({ todoId, status }: TodoStatusChange): Promise<Anchor | undefined> => {
+  const findAnchor = async ({
+    todoId,
+    status,
+    isLate = false,
+  }: TodoStatusChange): Promise<Anchor | undefined> => {
     if (status !== 'completed') return undefined
     const { accountEmail, messageId, emailId, threadId } = (await home.getTodoById(todoId))?.meta ?? {}
     const anchorId = messageId || emailId
     if (!accountEmail || !anchorId) return undefined
-    return { todoId, accountEmail, messageId: anchorId, ...(threadId && { threadId }) }
+    return { todoId, accountEmail, messageId: anchorId, ...(threadId && { threadId }), isLate }
   }
 
   const markAnchorsRead = async (anchors: readonly Anchor[]): Promise<readonly TodoMailFailure[]> => {
@@ -87,10 +91,10 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }
 
-const readChange = ({ todoId, status }: TodoStatusChange): TodoStatusChange => {
+const readChange = ({ todoId, status, isLate = false }: TodoStatusChange): TodoStatusChange => {
   requireText(todoId)
   requireText(status)
-  return { todoId, status }
+  return { todoId, status, isLate }
 }
 
 const keyOf = ({ accountEmail, messageId }: ReadFanOutItem): string =>

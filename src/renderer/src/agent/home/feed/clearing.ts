@@ -70,15 +70,17 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
    * When the server refuses it, its next list brings the to-do back. Without a network its mail is dealt with later too, so
    * the to-do has to end with that.
    */
-  const saveCompleted = async (todoId: string): Promise<void> => {
+  const saveCompleted = async (todoId: string, isLate = false): Promise<void> => {
     const isSameUser = shell.fence()
-    const answer = await callMain(main => main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed' }))
+    const answer = await callMain(main =>
+      main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed', isLate }),
+    )
     if (answer.success || !UNANSWERED.includes(answer.error.code)) return
     state.unsavedCompletedIds = new Set(state.unsavedCompletedIds).add(todoId)
     whenConnectedAgain(() => {
       if (!isSameUser() || !state.unsavedCompletedIds.has(todoId)) return
       forgetUnsavedCompleted(todoId)
-      void saveCompleted(todoId)
+      void saveCompleted(todoId, true)
     })
   }
 

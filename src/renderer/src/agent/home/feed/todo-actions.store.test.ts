@@ -118,7 +118,9 @@ test('a to-do whose mail was archived without a network is completed with the ne
     await nextTick()
   }
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
-  expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([{ todoId: 'one', status: 'completed' }])
+  expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([
+    { todoId: 'one', status: 'completed', isLate: true },
+  ])
 })
 
 test('a to-do whose mail was archived is completed also after a request that was lost on a good connection', async () => {
