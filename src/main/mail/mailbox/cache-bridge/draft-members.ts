@@ -3,12 +3,14 @@
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { claimCounterpart } from '#shared/mail/file-counterpart.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
   ComposeEmailData,
   PendingDraftPayload,
   ReconciledAttachment,
+  SavedAttachment,
   UnsavedVersions,
 } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -79,8 +81,9 @@ export const draftMembers = (mailbox: MailboxContext) =>
           `applyDraftUpsertResult row gone — fanning out rewire anyway old:${oldId} new:${newId}`,
         )
       const attachments = clientSentAttachments ? reconciled : undefined
+      const cachedFiles = attachments && withCitedIds(attachments, savedAttachments)
       const hasWrittenAttachments =
-        isRewritten && (await writeAttachments(mailbox, lease, newId, attachments))
+        isRewritten && (await writeAttachments(mailbox, lease, newId, cachedFiles))
       mailbox.sendToRenderers('mail', 'onDraftIdRewired', {
         accountId,
         oldId,
@@ -203,6 +206,19 @@ const listVersions = async (
   const stored = await cache?.getEmail(emailId)
   if (!stored) return draftId ? [] : [present]
   return (stored.htmlBody ?? stored.textBody ?? null) === null ? [] : [digestOfDraft(stored), present]
+}
+
+/** A server may give pictures other Content-IDs. The cached text still cites them by those of the save. */
+const withCitedIds = (
+  attachments: readonly ReconciledAttachment[],
+  savedAttachments: readonly SavedAttachment[],
+): readonly ReconciledAttachment[] => {
+  const unclaimed = new Set(savedAttachments.filter(({ contentId }) => contentId))
+  return attachments.map(file =>
+    file.isInline
+      ? { ...file, contentId: claimCounterpart(unclaimed, file)?.contentId ?? file.contentId }
+      : file,
+  )
 }
 
 /** False when there were none, or they could not be written. */

@@ -143,6 +143,20 @@ test('a window that knows a draft by an earlier id gets what was written last', 
   expect([draft.subject, draft.id === emailId]).toEqual(['two', false])
 })
 
+test('the text of a saved draft finds its picture also when the server has given that another Content-ID', async () => {
+  const { backend, upload, rowOf } = await openDrafts('outlook')
+  const picture = { filename: 'shot.png', size: 4 }
+  const stored = { ...picture, id: 'part', content_id: 'other@server', is_inline: true }
+  const answer = ok({ draft_id: 'saved', message_id: 'saved', attachments: [stored] })
+  backend.faults.plan(SAVE_ROUTE, { answer })
+  const contentId = 'vdv-shot'
+  const emailId = await upload({
+    body: `<img src="cid:${contentId}">`,
+    attachments: [{ ...picture, mimeType: 'image/png', contentId, isInline: true }],
+  })
+  expect((await rowOf(emailId))?.attachments).toMatchObject([{ id: 'part', contentId }])
+})
+
 test('a window that knows the files of a Gmail draft from before a save still opens them', async () => {
   const { accountId, api, call, upload, rowOf } = await openDrafts('gmail')
   const { storageUrl } = await dataOf(call.uploadAttachment({ ...NOTES, fileBytes: Buffer.from('hello') }))
