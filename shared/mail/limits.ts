@@ -1,5 +1,8 @@
-/** Messages that stay in a filtered list although they no longer match, and as many conversations. The latest count. */
-export const MAX_STICKY_IDS = 200
+/**
+ * Messages that stay in a filtered list although they no longer match, and as many conversations. The latest count. As
+ * many as the list loads: whoever marks all of them as read may want to archive them next.
+ */
+export const MAX_STICKY_IDS = 500
 
 /** Conversations whose snooze the server tells in one answer. */
 export const SNOOZE_RECONCILE_MAX_THREAD_IDS = 100

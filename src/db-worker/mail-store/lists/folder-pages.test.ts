@@ -253,8 +253,8 @@ test('whatever is asked for, a page comes back', () => {
     mail.getEmailsForFolder('a', 'INBOX', { filterFlagged: true, filterUnread: true, ...sticky }).total,
   ).toBe(0)
   expect(logLines.slice(-2)).toEqual([
-    '[OfflineCache] sticky ids clamped kind:email received:10000 cap:200',
-    '[OfflineCache] sticky ids clamped kind:thread received:10001 cap:200',
+    '[OfflineCache] sticky ids clamped kind:email received:10000 cap:500',
+    '[OfflineCache] sticky ids clamped kind:thread received:10001 cap:500',
   ])
   const odd: readonly object[] = [
     { offset: -1, limit: Number.NaN },

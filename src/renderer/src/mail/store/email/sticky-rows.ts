@@ -2,6 +2,7 @@
 // pointer. Every read of the list names these rows, and the main process keeps them in its answer.
 
 import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { EmailContext } from './context.ts'
 
 export const stickyRows = ({ state, log }: EmailContext) => {
@@ -9,8 +10,8 @@ export const stickyRows = ({ state, log }: EmailContext) => {
     const emailIds = new Set(state.unreadStickyEmailIds).add(emailId)
     const threadIds = new Set(state.unreadStickyThreadIds)
     if (threadId) threadIds.add(threadId)
-    const evictedEmails = evictBeyondCap(emailIds, new Set(state.emails.map(row => row.id)))
-    const evictedThreads = evictBeyondCap(threadIds, new Set(state.emails.map(row => row.threadId)))
+    const evictedEmails = evictBeyondCap(emailIds, state.emails, 'id')
+    const evictedThreads = evictBeyondCap(threadIds, state.emails, 'threadId')
     state.unreadStickyEmailIds = emailIds
     state.unreadStickyThreadIds = threadIds
     if (evictedEmails + evictedThreads === 0) return
@@ -35,8 +36,14 @@ export const stickyRows = ({ state, log }: EmailContext) => {
 }
 
 /** The oldest go first, but those in the list window only after all others. Answers how many went. */
-const evictBeyondCap = (ids: Set<string>, idsInWindow: ReadonlySet<string | null>): number => {
-  const excess = Math.max(0, ids.size - MAX_STICKY_IDS)
+const evictBeyondCap = (
+  ids: Set<string>,
+  listWindow: readonly EmailRow[],
+  key: 'id' | 'threadId',
+): number => {
+  const excess = ids.size - MAX_STICKY_IDS
+  if (excess <= 0) return 0
+  const idsInWindow = new Set(listWindow.map(row => row[key]))
   const byUrgency = [...ids].sort(
     (one, other) => Number(idsInWindow.has(one)) - Number(idsInWindow.has(other)),
   )

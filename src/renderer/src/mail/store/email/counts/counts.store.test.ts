@@ -162,3 +162,21 @@ test('beyond their limit, the read rows that are still in the window stay longes
   expect([...store.unreadStickyThreadIds].slice(0, 2)).toEqual([store.emails[0]?.threadId, 't1'])
   expect(store.unreadStickyEmailIds.size).toBe(MAX_STICKY_IDS)
 })
+
+test('all that a full list of unread mail has loaded stays there when it is marked as read at once', async () => {
+  const { store, main, deliverThread } = await openReadingStore()
+  const [row] = await deliverThread(1)
+  if (!row) throw new Error('No message was delivered')
+  store.activeFilter = 'unread'
+  store.emails = Array.from({ length: 500 }, (_, n) => ({
+    ...row,
+    id: `e${n}`,
+    threadId: `t${n}`,
+    unread: true,
+  }))
+  const ids = store.emails.map(({ id }) => id)
+  main.intercept('markReadBatch', () => ({ success: true, data: true }))
+  await store.bulkMarkRead({ ids, isRead: true })
+  expect([...store.unreadStickyEmailIds]).toEqual(ids)
+  expect(store.unreadStickyThreadIds.size).toBe(ids.length)
+})
