@@ -1,6 +1,10 @@
+import { isPlaceholderMessageIdToken, normalizeMessageId } from '#shared/mail/message-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
-type Member = Pick<EmailRow, 'id' | 'accountId' | 'threadId' | 'conversationId' | 'date' | 'isDraft'>
+type Member = Pick<
+  EmailRow,
+  'id' | 'accountId' | 'threadId' | 'conversationId' | 'messageId' | 'date' | 'isDraft'
+>
 
 /**
  * The messages before and after the open one, oldest first. A host's `thread` may still be that of the message that
@@ -8,12 +12,15 @@ type Member = Pick<EmailRow, 'id' | 'accountId' | 'threadId' | 'conversationId' 
  */
 export const splitConversation = <Row extends Member>(open: Row, thread: readonly Row[]) => {
   const key = conversationKeyOf(open)
+  const isListed = thread.some(({ id }) => id === open.id)
+  // An IMAP message gets another id when it moves, or when its Sent copy arrives. The open one keeps the former.
+  const isOpen = (row: Row) => (isListed ? row.id === open.id : isSameMessage(row, open))
   const others = thread.filter(
     row =>
       key &&
       conversationKeyOf(row) === key &&
       row.accountId === open.accountId &&
-      row.id !== open.id &&
+      !isOpen(row) &&
       !row.isDraft,
   )
   const members = [...others, open].toSorted(
@@ -22,6 +29,10 @@ export const splitConversation = <Row extends Member>(open: Row, thread: readonl
   const place = members.indexOf(open)
   return { earlier: members.slice(0, place), later: members.slice(place + 1) }
 }
+
+const isSameMessage = (one: Member, other: Member): boolean =>
+  !isPlaceholderMessageIdToken(one.messageId) &&
+  normalizeMessageId(one.messageId) === normalizeMessageId(other.messageId)
 
 const conversationKeyOf = (row: Member) => row.threadId || row.conversationId
 
