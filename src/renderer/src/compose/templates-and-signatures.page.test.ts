@@ -350,6 +350,22 @@ test('the promotional line stays behind when the message goes to an account with
   expect(readText()).toBe('HiAda, private')
 })
 
+test.for([
+  ['that nobody has begun', '', 'Ada, work'],
+  ['with text', 'Hi', 'HiAda, work'],
+] as const)('switched off, the promotional line leaves a message %s', async ([, typed, text]) => {
+  const accounts = shallowRef([GMAIL])
+  await openComposer({
+    get accounts() {
+      return accounts.value
+    },
+  })
+  if (typed) await typeAtTop(typed)
+  expect(readText()).toBe(`${text}Sent with Vedovud`)
+  accounts.value = [{ ...GMAIL, promoSignatureEnabled: false }]
+  await expect.poll(readText).toBe(text)
+})
+
 test('streamed text keeps its lines and its characters', async () => {
   const api = await openComposer({ prefillBody: '' })
   for (const chunk of ['one <b>\n', '', 'two']) api.streamBody(chunk)

@@ -88,6 +88,16 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     )
   }
 
+  // Switched off in the settings, or on another device, by somebody who does not want it in the open message either.
+  watch(
+    [() => selectedAccount.value?.id, () => selectedAccount.value?.promoSignatureEnabled === true],
+    ([accountId, isEnabled], [formerAccountId]) => {
+      if (accountId !== formerAccountId || isEnabled) return
+      if (!state.isBodyEdited && actions.signatureMode() !== 'draft') actions.signUntouchedBody()
+      else aiWrite.whenIdle(dropUnwantedPromoLine)
+    },
+  )
+
   return {
     /** One that has been deleted meanwhile changes nothing. */
     applySignature(signatureId: string): void {
