@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { VedovudDraftParams, VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -135,6 +136,16 @@ test('an answer of the agent that was changed while the original could not be re
       : read(id)
   open()
   await expect.poll(() => text.query()?.textContent).toMatch(/They are here\..*Any samples\?/)
+})
+
+test('a default sender that is chosen in a draft of the agent shows there as the default', async () => {
+  showCard('out/Sender.vedovud')
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await expect.element(page.getByRole('button', { name: 'Make default' })).toBeVisible()
+  useAccountsStore().accounts = [{ ...GMAIL, preferredFromAddress: GMAIL.email }]
+  await expect
+    .element(page.getByRole('button', { name: 'Default', exact: true }))
+    .toHaveAttribute('aria-pressed', 'true')
 })
 
 test('a screen reader does not say each time that a draft of the agent is saved', async () => {

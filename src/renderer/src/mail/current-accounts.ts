@@ -1,0 +1,14 @@
+import { type ComputedRef, computed } from 'vue'
+import type { Account } from '#shared/types/account.ts'
+import { useAccountsStore } from './store/accounts.ts'
+
+/**
+ * For mailboxes that were listed once. The user may have chosen another default sender since, or have switched the
+ * promotional line off.
+ */
+export const useCurrentAccounts = (listed: () => readonly Account[]): ComputedRef<readonly Account[]> => {
+  const roster = useAccountsStore()
+  return computed(() =>
+    listed().map(account => roster.accounts.find(({ id }) => id === account.id) ?? account),
+  )
+}
