@@ -24,6 +24,8 @@ export type ComposeAttachmentRef = Readonly<{
     error: string | null
     isInline: boolean
     contentId: string | null
+    /** A picture of the signature or the quote: a post to a group, which can hold no files, leaves without it. */
+    isLeftOutOfPost: boolean
     /** Marks the picture in the body while it uploads. */
     pendingId: string | null
     /** Where the server reads the bytes. */

@@ -341,7 +341,7 @@ test('the keys that send do so from the text, and not from the panel of the assi
   await expect.poll(() => sends).toHaveLength(1)
 })
 
-test('a reply to a group leaves without the pictures of the quoted post: a post can hold no files', async () => {
+test('a reply to a group can leave without the pictures of the quoted post, and still has them when it is taken back', async () => {
   const { api, sends } = await showComposer({
     mode: 'reply',
     originMail: {
@@ -362,7 +362,8 @@ test('a reply to a group leaves without the pictures of the quoted post: a post 
   })
   expect(api().snapshot().attachments).toHaveLength(1)
   await api().send()
-  expect(sends).toMatchObject([[{ deliveryMode: 'outlook_group_reply', attachments: [] }]])
+  const attachments = [{ filename: 'logo.png', originAttachmentId: 'part', isLeftOutOfPost: true }]
+  expect(sends).toMatchObject([[{ deliveryMode: 'outlook_group_reply', attachments }]])
 })
 
 const TEAM = { id: 'group', displayName: 'Team', email: 'team@mail.test', unreadCount: 0 }

@@ -3,6 +3,7 @@
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { readMissingFiles } from '#main/mail-api/sending/missing-files.ts'
+import { findAttribute, replaceTags } from '#shared/mail/html-tags.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { ComposeEmailData, SavedAttachment } from '#shared/types/compose.ts'
@@ -160,7 +161,7 @@ const isRepetition = (op: QueuedOp): boolean =>
 const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promise<DispatchResult> => {
   if (!data.groupId || !data.threadId) return rejection('group reply missing groupId or threadId', 'invalid')
   try {
-    if (!(await dispatch.api.outlookGroupReply(data)).sent) return GROUP_REPLY_OUTCOME_UNKNOWN
+    if (!(await dispatch.api.outlookGroupReply(asPost(data))).sent) return GROUP_REPLY_OUTCOME_UNKNOWN
   } catch (error) {
     const result = classifyGroupReplyError(error)
     noteAccountRetryPressure(dispatch, data.accountId, result)
@@ -171,6 +172,15 @@ const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promi
   await writeOutcome(dispatch, 'completeGroupReplySuccess', cache => cache.completeGroupReplySuccess(data))
   return OK
 }
+
+/** A post holds no files. Each picture that its text still named would show as a broken one. */
+const asPost = (data: ComposeEmailData): ComposeEmailData => ({
+  ...data,
+  body: replaceTags(data.body, tag =>
+    tag.name === 'img' && /^cid:/i.test(findAttribute(tag, 'src')?.value ?? '') ? '' : undefined,
+  ),
+  attachments: data.attachments?.filter(({ isLeftOutOfPost }) => !isLeftOutOfPost),
+})
 
 /** Never fails. */
 const queueDraftDeletion = async (

@@ -3,6 +3,7 @@ import { json, ok, refusal } from '#local-backend/answers.ts'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { openComposer, SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
@@ -297,4 +298,30 @@ test('a group reply that was saved before leaves no draft behind', async () => {
   await ops.queueSend(message('Agreed', { ...inGroup, emailId }))
   await untilSettled()
   expect([box.thread(threadId).length, onServer('drafts'), await shownDrafts()]).toEqual([2, [], []])
+})
+
+test('a group reply is posted without the logos of its signature, and keeps them when it is refused', async () => {
+  const { accountId, box, draftsFolder, message, ops, shownIds, storage, untilSettled } =
+    await openComposer('outlook')
+  const { threadId } = box.deliver({ folderIds: ['group-team'] })
+  const post = (text: string, attachments: ComposeEmailData['attachments']) =>
+    ops.queueSend(
+      message(`<p>${text}</p><img alt="Logo" src="cid:logo"><img src="https://post.example/a.png">`, {
+        ...{ deliveryMode: 'outlook_group_reply', groupId: 'team', threadId },
+        attachments,
+      }),
+    )
+  const logo = { ...PLAN, filename: 'logo.png', contentId: 'logo', isInline: true, isLeftOutOfPost: true }
+  await post('Agreed', [logo])
+  await untilSettled()
+  const texts = () => box.thread(threadId).map(({ written }) => written?.html)
+  expect(texts().slice(1)).toEqual(['<p>Agreed</p><img src="https://post.example/a.png">'])
+
+  await post('With a file', [logo, PLAN])
+  await untilSettled()
+  const [draftId = ''] = await shownIds(accountId, draftsFolder)
+  expect([texts().length, (await storage.getEmail(draftId))?.attachments]).toMatchObject([
+    2,
+    [{ filename: 'logo.png' }, { filename: 'plan.txt' }],
+  ])
 })

@@ -1,7 +1,7 @@
 // The record with which the message is sent, or scheduled.
 
 import { computed } from 'vue'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { fromAddressForSend } from '../from-identities.ts'
 import { buildRfcReplyHeaders, shouldPostToOutlookGroupConversation } from '../reply-headers.ts'
@@ -71,8 +71,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
         contentType: 'html',
         references: [],
         ...describeOrigin(),
-        // A post holds no files, and is refused with any.
-        attachments: postsToGroup && attachments ? withoutGivenPictures(attachments, body) : attachments,
+        attachments: postsToGroup && attachments ? markGivenPictures(attachments, body) : attachments,
         emailId: inputs.currentEmailId ?? undefined,
         draftId: inputs.currentDraftId ?? undefined,
         originalMessageId: inputs.currentEmailId ?? null,
@@ -80,4 +79,13 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
       }
     },
   }
+}
+
+/** They stay in the list: a post that is taken back, or refused, is a draft again. */
+const markGivenPictures = (
+  attachments: readonly ComposeAttachmentRef[],
+  body: string,
+): readonly ComposeAttachmentRef[] => {
+  const files = new Set(withoutGivenPictures(attachments, body))
+  return attachments.map(file => (files.has(file) ? file : { ...file, isLeftOutOfPost: true }))
 }
