@@ -1,5 +1,6 @@
 // Which attachments count as files, and when two of a conversation are the same.
 
+import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { isPicture } from '#shared/mail/pictures.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 
@@ -10,9 +11,14 @@ import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 export const classifyThreadPart = (attachment: EmailAttachment): 'image' | 'file' =>
   isInlinePicture(attachment) && attachment.contentId ? 'image' : 'file'
 
-/** Of a draft. The type does not tell: some programs and servers give none to the pictures of a text. */
-export const isShownInDraft = ({ isInlineFromApi, contentId }: EmailAttachment): boolean =>
-  isInlineFromApi && Boolean(contentId)
+/**
+ * Of a draft with the text `html`. The type alone does not tell: some programs and servers give none to the pictures of a
+ * text, and a phone marks its documents as it does these.
+ */
+export const isShownInDraft = (file: EmailAttachment, html: string | null | undefined): boolean =>
+  file.isInlineFromApi &&
+  Boolean(file.contentId) &&
+  (isPicture(file) || extractReferencedCids(html).has(normaliseCid(file.contentId)))
 
 const isInlinePicture = (attachment: EmailAttachment): boolean =>
   attachment.isInlineFromApi && isPicture(attachment)

@@ -64,8 +64,11 @@ export const createAttachmentList = ({ state, actions }: ComposerContext<'plainA
   }
 }
 
-/** A file of a draft that was saved before. */
-export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef => ({
+/** A file of a draft that was saved before, with the text `html`. */
+export const entryOfStoredFile = (
+  file: EmailAttachment,
+  html: string | null | undefined,
+): ComposeAttachmentRef => ({
   id: file.id,
   clientId: newClientId(),
   filename: file.filename,
@@ -83,7 +86,7 @@ export const entryOfStoredFile = (file: EmailAttachment): ComposeAttachmentRef =
   originGroupConversationId: file.originGroupConversationId ?? null,
   originGroupPostId: file.originGroupPostId ?? null,
   // A phone marks its photos so, but no text shows them: as pictures of the text they would be in no list.
-  isInline: isShownInDraft(file),
+  isInline: isShownInDraft(file, html),
   status: 'uploaded',
 })
 

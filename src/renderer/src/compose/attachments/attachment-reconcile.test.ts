@@ -54,9 +54,15 @@ test('a photo of a phone, which no text shows, stays in the list of files', () =
 test('a picture in the text of a stored draft stays there, also where its type is unknown', () => {
   const file = { id: '1', filename: 'Logo', mimeType: 'application/octet-stream', size: 9 }
   const entries = ['logo@mail.test', null].map(contentId =>
-    entryOfStoredFile({ ...file, contentId, isInlineFromApi: true }),
+    entryOfStoredFile({ ...file, contentId, isInlineFromApi: true }, '<img src="cid:logo@mail.test">'),
   )
   expect(entries.map(({ isInline }) => isInline)).toEqual([true, false])
+})
+
+test('a document that a phone has marked like a picture of the text stays in the list of files', () => {
+  const file = { id: '1', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 9 }
+  const marked = { ...file, contentId: 'plan@phone.test', isInlineFromApi: true }
+  expect(entryOfStoredFile(marked, '<p>The plan</p>').isInline).toBe(false)
 })
 
 const plan = entry('plan', 'plan.txt', 10)

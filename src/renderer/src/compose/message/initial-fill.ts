@@ -110,7 +110,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
       htmlBody && !isPlainTextContent(htmlBody)
         ? unwrapBodyFontFamily(htmlBody)
         : plainBodyToHtml(htmlBody || textBody || '')
-    state.attachments = (draft.attachments ?? []).map(entryOfStoredFile)
+    state.attachments = (draft.attachments ?? []).map(file => entryOfStoredFile(file, htmlBody))
   }
 
   const fillAnswer = (origin: EmailRow): void => {

@@ -199,7 +199,7 @@ const draftOf = ({ to, cc, subject, htmlBody, hasAttachments, attachments }: Ema
   files:
     hasAttachments && !attachments?.length
       ? null
-      : (attachments ?? []).filter(file => !isShownInDraft(file)).map(({ filename }) => filename),
+      : (attachments ?? []).filter(file => !isShownInDraft(file, htmlBody)).map(({ filename }) => filename),
 })
 
 const savedDraftOf = (saved: DraftContent): ComparedDraft => ({
