@@ -52,7 +52,7 @@ const openDialog = async (signature?: string) => {
   } = {}
   const takenBack: string[] = []
   const upload = Promise.withResolvers<IpcResult<{ storageUrl: string; pageUrl: null }>>()
-  const { wouldQuitLoseWords } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     sendCheck: { review: () => answers.review?.() ?? { success: false, error: { message: 'Off' } } },
     mail: {
       listAccounts: () => ({ success: true, data: [GMAIL] }),
@@ -99,7 +99,7 @@ const openDialog = async (signature?: string) => {
       _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
     })
   }
-  return { modal, open, saves, sent, takenBack, reads, answers, upload, wouldQuitLoseWords }
+  return { modal, open, saves, sent, takenBack, reads, answers, upload, push, wouldQuitLoseWords }
 }
 
 const dialog = page.getByRole('dialog')
@@ -300,6 +300,17 @@ test('the e-mail leads to its mailbox, but not while it is answered', async () =
   expect(modal.isOpen).toBe(false)
   const place = { emailId: 'm1', accountId: GMAIL.id, folderId: 'INBOX', folderIds: ['INBOX'] }
   expect(useEmailStore().pendingOpenEmail).toEqual(place)
+})
+
+test('what its server has told of the e-mail since shows as well', async () => {
+  const { open, answers, push, reads } = await openDialog()
+  open('m1')
+  const subject = dialog.getByRole('heading', { level: 1 })
+  await expect.element(subject).toHaveTextContent('About m1')
+  answers.read = id => ({ success: true, data: { ...emailOf(id), subject: 'Fresh' } })
+  for (const emailId of ['m2', 'm1']) push('mail', 'onEmailDetailUpdated', { emailId, accountId: GMAIL.id })
+  await expect.element(subject).toHaveTextContent('Fresh')
+  expect(reads).toEqual([`${GMAIL.id} m1`, `${GMAIL.id} m1`])
 })
 
 test('only the latest e-mail shows, one that fails can be read again, and an expired one is searched for', async () => {
