@@ -227,3 +227,20 @@ test('a quoted file that is found meanwhile gets its link after the translation,
   await new Promise(resolve => requestAnimationFrame(resolve))
   await expect.element(page.getByRole('alert')).toBeVisible()
 })
+
+test('a picture of the text that is found meanwhile is a file until the original is back', async () => {
+  const { props, translate, start } = await openMessage('<p>eins</p><img src="cid:logo" alt="">')
+  await start(() => button('Translate').click())
+  const shown = bodyOf()
+  const logo = { id: 'a1', filename: 'logo.png', mimeType: 'image/png', size: 1, contentId: 'logo' }
+  props.detail = { ...props.detail, attachments: [{ ...logo, isInlineFromApi: true }] }
+  translate(() => 'one')
+  await new Promise(resolve => requestAnimationFrame(resolve))
+  expect(bodyOf()).toBe(shown)
+  expect(textOfBody()).toBe('one')
+  const file = page.getByTitle('logo.png').first()
+  await expect.element(file).toBeVisible()
+  await button('Show original').last().click()
+  await expect.poll(() => bodyOf()?.querySelector('img')).toBeTruthy()
+  await expect.element(file).not.toBeInTheDocument()
+})
