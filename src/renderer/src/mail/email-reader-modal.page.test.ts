@@ -85,7 +85,8 @@ test('only the latest message shows and is marked read, and one that fails loads
   await button('Try again').click()
   answer('gone', opened('gone', { subject: 'Tides', unread: true }))
   await expect.element(modal).toHaveAccessibleName('Tides')
-  await expect.poll(() => marked).toEqual([[{ emailId: 'gone', accountId, isRead: true }]])
+  const mark = { emailId: 'gone', accountId, isRead: true, source: 'auto_read' }
+  await expect.poll(() => marked).toEqual([[mark]])
 })
 
 test('each Escape closes one layer, also from inside the message, and Tab goes round in it', async () => {

@@ -89,6 +89,7 @@ export const useEmailReaderModalStore = defineStore('emailReaderModal', () => {
   return useEmailReaderModal(
     async request => (await mail.openEmail(request)).email,
     (emailId, accountId) => mail.readEmail({ emailId, accountId, skipSilentRefresh: true }),
-    change => mail.markRead(change),
+    // By its source, a folder that takes no mark fails silently.
+    change => mail.markRead({ ...change, source: 'auto_read' }),
   )
 })
