@@ -685,6 +685,43 @@ test('who is invited to one date of a series answers for that alone, and hears o
   await waitFor('the end', async () => (await dates('outlook'))[0]?.status === 'cancelled')
 })
 
+test.for(['all', 'following', 'guest'] as const)(
+  'who is invited to one date of a series moves along with all dates, and hears of the end (%s)',
+  async end => {
+    const { api, backend, outlook, create, list, update } = await open()
+    startDelivery(backend.store)
+    const [everywhere, alone] = ['priya.raman@nordkai.example', outlook.owner.address]
+    await create({ ...WEEKLY, attendees: [everywhere] })
+    const dates = async (source: string) =>
+      (await list(...SPRING, 'Plans')).filter(event => event.source === source)
+    const copies = async () =>
+      (await dates('outlook')).map(({ startTime, status }) => [startTime.slice(5, 16), status])
+    const guests = async () =>
+      (await dates('google')).slice(0, 3).map(({ attendees = [] }) => attendees.map(({ email }) => email))
+    const [first = expect.unreachable(), second = expect.unreachable(), third = expect.unreachable()] =
+      await dates('google')
+    await update(second, { attendeeChanges: { add: [alone], remove: [] } })
+    await update(third, { attendeeChanges: { add: [], remove: [everywhere] } })
+    await expect.poll(copies).toEqual([['03-29T07:00', 'confirmed']])
+
+    const later = { startTime: '2027-03-22T11:00:00', endTime: '2027-03-22T12:00:00' }
+    await update(first, { ...later, timezone: 'Europe/Berlin', editScope: 'all' })
+    expect(await guests()).toEqual([[everywhere], [everywhere, alone], []])
+    const calledOff = ['03-29T07:00', 'cancelled']
+    await expect.poll(copies).toEqual([calledOff, ['03-29T09:00', 'confirmed']])
+
+    const [, moved = expect.unreachable()] = await dates('google')
+    if (end === 'guest') {
+      await update(moved, { attendeeChanges: { add: [], remove: [alone] }, editScope: 'all' })
+      expect(await guests()).toEqual([[everywhere], [everywhere], []])
+    } else {
+      const event = { eventId: moved.id, platform: 'google' }
+      await api.deleteEvent({ ...event, deleteScope: end, deleteMode: 'cancel-for-all' })
+    }
+    await expect.poll(copies).toEqual([calledOff, ['03-29T09:00', 'cancelled']])
+  },
+)
+
 test('an answer stays when the invitation comes again, until its time or place is another', async () => {
   const { gmail, list, post } = await open()
   const receive = (...lines: string[]) =>

@@ -1,11 +1,12 @@
 // A change reaches one date of a series, this and the later ones, or all of them.
 
 import { randomUUID } from 'node:crypto'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import type { Calendars } from './calendars.ts'
 import { eventIdOf } from './event-ids.ts'
 import { clockTimeOf, countDatesBefore, findOccurrence, instantOf, wholeEvent } from './occurrences.ts'
-import type { EventFields, Exception, Occurrence, StoredEvent } from './records.ts'
+import type { EventFields, Exception, Guest, Occurrence, StoredEvent } from './records.ts'
 import { endRuleBefore, moveRule, skipDates } from './repetition.ts'
 
 export type EventChanges = Partial<EventFields> &
@@ -17,7 +18,10 @@ export type EventChanges = Partial<EventFields> &
 
 export const createUid = (): string => `${randomUUID()}@calendar.example`
 
-/** Gives the event as it then stands. A reminder is the user's own affair: it leaves the `etag` as it is. */
+/**
+ * Gives the event as it then stands. For more than one date the guests of `occurrence` are those whom the changes are
+ * about: others stay where they are. A reminder is the user's own affair: it leaves the `etag` as it is.
+ */
 export const changeEvent = (
   calendars: Calendars,
   occurrence: Occurrence,
@@ -34,7 +38,12 @@ export const changeEvent = (
     const tail = splitSeries(calendars, event, originalStart)
     if (!tail) return changeWhole(calendars, occurrence, changes, steps)
     const first = findOccurrence(tail, originalStart.replace(/\D/g, ''))
-    return changeWhole(calendars, first ?? wholeEvent(tail), changes, steps)
+    return changeWhole(
+      calendars,
+      { ...(first ?? wholeEvent(tail)), guests: occurrence.guests },
+      changes,
+      steps,
+    )
   }
 
   const { calendarId: _, rule: __, ...own } = changes
@@ -82,7 +91,7 @@ const changeWhole = (
     .map(([date, exception]) => [
       move(date),
       exception && {
-        ...withoutShared(exception, changes),
+        ...withoutShared(exception, changes, occurrence.guests),
         ...(exception.start && { start: move(exception.start, exception.timeZone), timeZone }),
       },
     ])
@@ -92,17 +101,30 @@ const changeWhole = (
   return asked || wholeEvent(stored)
 }
 
-/** What all dates get now, none keeps to itself, but for its colour and the answers of its guests. */
-const withoutShared = (exception: Exception, changes: Partial<EventFields>): Exception => {
+/** What all dates get now, none keeps to itself, but for its colour and its own guests with their answers. */
+const withoutShared = (
+  exception: Exception,
+  changes: Partial<EventFields>,
+  guestsBefore: readonly Guest[],
+): Exception => {
   const own = Object.entries(exception).filter(([name]) => name === 'colorId' || !(name in changes))
-  const guests = changes.guests?.map(
-    guest => exception.guests?.find(({ address }) => address === guest.address) ?? guest,
-  )
-  return {
-    ...Object.fromEntries(own),
-    ...(exception.guests && guests && { guests }),
-    revision: exception.revision,
-  }
+  const guests =
+    exception.guests && changes.guests && joinGuests(exception.guests, changes.guests, guestsBefore)
+  return { ...Object.fromEntries(own), ...(guests && { guests }), revision: exception.revision }
+}
+
+/** Whoever was invited to this date alone still is, and whoever was left out of it stays out. */
+const joinGuests = (
+  own: readonly Guest[],
+  shared: readonly Guest[],
+  sharedBefore: readonly Guest[],
+): readonly Guest[] => {
+  const findIn = (guests: readonly Guest[], { address }: Guest) =>
+    guests.find(guest => sameEmail(guest.address, address))
+  return [
+    ...shared.flatMap(guest => findIn(own, guest) ?? (findIn(sharedBefore, guest) ? [] : guest)),
+    ...own.filter(guest => !findIn(shared, guest) && !findIn(sharedBefore, guest)),
+  ]
 }
 
 /** The new series begins with that date. Nothing when it is the first one anyway. */

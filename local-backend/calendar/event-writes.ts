@@ -9,9 +9,9 @@ import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
 import type { Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
 import { tellGuests } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
-import { wholeEvent } from './occurrences.ts'
+import { changedDatesOf, wholeEvent } from './occurrences.ts'
 import { declineStanding } from './out-of-office.ts'
-import type { CalendarOwner, CalendarRecord, Guest, Occurrence } from './records.ts'
+import type { CalendarOwner, CalendarRecord, Guest, Occurrence, StoredEvent } from './records.ts'
 
 /** Everybody has these for themselves, also for somebody else's meeting. */
 const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies (keyof EventChanges)[]
@@ -20,6 +20,12 @@ const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies 
 const settleProposals = (guests: readonly Guest[]) => ({
   guests: guests.map(({ proposedStart: _, proposedEnd: __, ...guest }): Guest => guest),
 })
+
+const without = (guests: readonly Guest[], others: readonly Guest[]): Guest[] =>
+  guests.filter(({ address }) => !others.some(other => sameEmail(other.address, address)))
+
+/** To this date, and not to its series. */
+const invitedAlone = ({ guests, event }: Occurrence): Guest[] => without(guests, event.guests)
 
 /** The same for one click on a proposal and for its form, which adds a reminder and writes the text as HTML. */
 const contentOf = (asked: NewEvent, calendar: CalendarRecord, changes: EventChanges): string => {
@@ -75,18 +81,26 @@ export const eventWrites = (context: CalendarContext) => {
 
   /** Whoever is no longer invited hears of it too. */
   const tellAll = (changed: Occurrence, guestsBefore: readonly Guest[] = []): void => {
-    const isInvited = ({ address }: Guest) => changed.guests.some(guest => sameEmail(guest.address, address))
-    tellGuests(
-      context,
-      changed,
-      'CANCEL',
-      guestsBefore.filter(guest => !isInvited(guest)),
-    )
+    tellGuests(context, changed, 'CANCEL', without(guestsBefore, changed.guests))
     tellGuests(context, changed, 'REQUEST', changed.guests)
   }
 
+  /** For whoever was invited to single dates only, and no longer is. */
+  const callOffDates = (before: StoredEvent, comment?: string): void => {
+    for (const date of changedDatesOf(before)) {
+      const guests = calendars.find(date.id)?.guests ?? []
+      tellGuests(context, date, 'CANCEL', without(invitedAlone(date), guests), comment)
+    }
+  }
+
   const tellOfChange = (before: Occurrence, after: Occurrence, scope: RecurringScope): void => {
-    tellAll(scope === 'single' ? after : wholeEvent(after.event), before.guests)
+    if (scope === 'single') {
+      tellAll(after, before.guests)
+      return
+    }
+    tellAll(wholeEvent(after.event), before.event.guests)
+    callOffDates(before.event)
+    for (const date of changedDatesOf(after.event)) tellGuests(context, date, 'REQUEST', invitedAlone(date))
     // What is left of the series that was split.
     if (before.event.id !== after.event.id) {
       const rest = calendars.get(before.event.id)
@@ -138,8 +152,12 @@ export const eventWrites = (context: CalendarContext) => {
       asked: EventUpdate,
     ) {
       const present = getForWrite(id, platform, asked.etag)
-      // Who has answered this date alone has not answered the others.
-      const before = scope === 'single' ? present : { ...present, guests: present.event.guests }
+      // Who has answered this date alone has not answered the others. Who is invited to it alone can be taken out.
+      const leaving = invitedAlone(present).filter(({ address }) =>
+        asked.attendee_changes?.remove.some(other => sameEmail(other, address)),
+      )
+      const before =
+        scope === 'single' ? present : { ...present, guests: [...present.event.guests, ...leaving] }
       assertScope(before, scope)
       const owner = calendars.ownerOf(before.event)
       const calendar = asked.calendar_id ? writableCalendar(owner, asked.calendar_id) : undefined
@@ -184,10 +202,13 @@ export const eventWrites = (context: CalendarContext) => {
       takeOut(calendars, occurrence, scope)
       const rest = calendars.find(event.id)
       if (updates === 'none') return { comment_delivery: 'none' }
-      const isOneDate = scope === 'single' && originalStart !== undefined
-      if (scope === 'following' && rest) tellGuests(context, rest, 'REQUEST', rest.guests, comment)
-      else
-        tellGuests(context, isOneDate ? occurrence : wholeEvent(event), 'CANCEL', occurrence.guests, comment)
+      if (scope === 'single' && originalStart !== undefined)
+        tellGuests(context, occurrence, 'CANCEL', occurrence.guests, comment)
+      else {
+        if (rest) tellGuests(context, rest, 'REQUEST', rest.guests, comment)
+        else tellGuests(context, wholeEvent(event), 'CANCEL', event.guests, comment)
+        callOffDates(event, comment)
+      }
       return { comment_delivery: comment ? 'sent' : 'none' }
     },
 

@@ -7,7 +7,7 @@ import type { CalendarContext, Calendars } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { ownGuest } from './event-record.ts'
 import { FILE_RESPONSES } from './meeting-file.ts'
-import { findOccurrence, spanOf, wholeEvent } from './occurrences.ts'
+import { changedDatesOf, spanOf, wholeEvent } from './occurrences.ts'
 import type { Guest, Occurrence } from './records.ts'
 
 type ChangedGuest = Partial<Omit<Guest, 'address'>>
@@ -67,8 +67,6 @@ export const noteOwnAnswer = (
     else if (invitation.isOccurrence && invitation.startsAt === spanOf(occurrence).startMs)
       mailbox.updateInvitation(id, { occurrenceResponse: status })
   }
-  const changedDates = answersDate
-    ? []
-    : Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
+  const changedDates = answersDate ? [] : changedDatesOf(event)
   return { answered: calendars.get(answered.id), answersDate, changedDates }
 }

@@ -4,8 +4,8 @@ import ICAL from 'ical.js'
 import type { AttendeeResponse } from '#shared/types/calendar-event.ts'
 import { textOfDescription } from '../html-text.ts'
 import type { SampleContact } from '../sample/records.ts'
-import { clockTimeOf, findOccurrence, spanOf } from './occurrences.ts'
-import type { Guest, Occurrence, StoredEvent } from './records.ts'
+import { changedDatesOf, clockTimeOf, spanOf } from './occurrences.ts'
+import type { Guest, Occurrence } from './records.ts'
 import { ruleForFile } from './repetition.ts'
 
 type Component = InstanceType<typeof ICAL.Component>
@@ -43,9 +43,6 @@ export const writeMeetingFile = (
 
 export const plainDescriptionOf = ({ description, descriptionFormat }: Occurrence): string =>
   descriptionFormat === 'html' ? textOfDescription(description) : description
-
-const changedDatesOf = (event: StoredEvent): Occurrence[] =>
-  Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
 
 const describeMeeting = (
   occurrence: Occurrence,

@@ -78,6 +78,10 @@ export const findOccurrence = (event: StoredEvent, clockDigits: string): Occurre
   return countDatesBefore(event, wanted) === undefined ? undefined : occurrenceAt(event, wanted)
 }
 
+/** The dates that are not like the others. */
+export const changedDatesOf = (event: StoredEvent): Occurrence[] =>
+  Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
+
 /** Of those that the rule gives. Nothing when the series does not have this date. */
 export const countDatesBefore = (
   { rule, start, exceptions }: StoredEvent,
