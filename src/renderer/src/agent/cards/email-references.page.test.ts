@@ -88,7 +88,8 @@ test('an opened e-mail is marked as read, and one whose mark fails is unread aga
   expect(unreadMarks().elements()).toHaveLength(2)
   for (const row of [0, 1, 2]) await rows().nth(row).getByRole('button').click()
   await expect.poll(() => unreadMarks().elements().length).toBe(1)
-  expect(mark.mock.calls).toEqual([[{ emailId: 'mine', accountId: 'found', isRead: true }]])
+  const change = { emailId: 'mine', accountId: 'found', isRead: true, source: 'auto_read' }
+  expect(mark.mock.calls).toEqual([[change]])
   expect(open).toHaveBeenCalledTimes(3)
   expect(open).toHaveBeenNthCalledWith(1, {
     name: 'Hello',

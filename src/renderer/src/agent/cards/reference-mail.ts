@@ -69,18 +69,15 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
     opened.value = new Map([...opened.value].filter(([other]) => other !== key))
   }
 
-  /** The server can refuse a mark long after the queue has taken it. Only the cache then tells which one it was. */
-  const takeBackRefused = async (): Promise<void> => {
+  /** The server can refuse a mark long after the queue has taken it, and does so silently. Only the cache then tells. */
+  const takeBackRefused = async (accountId: string): Promise<void> => {
     for (const [key, place] of opened.value) {
-      const email = place && (await mail.readEmail({ ...place, cacheOnly: true }).catch(() => null))
+      if (place?.accountId !== accountId) continue
+      const email = await mail.readEmail({ ...place, cacheOnly: true }).catch(() => null)
       if (email?.unread) showUnread(key)
     }
   }
-  user.listen(main =>
-    main.mail?.onOpsDrainErrors(({ groups }) => {
-      if (groups.some(({ opType }) => opType === 'mark-read')) void takeBackRefused()
-    }),
-  )
+  user.listen(main => main.mail?.onEmailsUpdated(({ accountId }) => void takeBackRefused(accountId)))
 
   return {
     envelopes: readonly(envelopes),
@@ -95,7 +92,8 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
       try {
         const accountId = await findAccountId(reference)
         if (!accountId) throw new Error('No connected mailbox has this e-mail')
-        await mail.markRead({ emailId, accountId, isRead: true })
+        // By its source, a folder that takes no mark fails silently.
+        await mail.markRead({ emailId, accountId, isRead: true, source: 'auto_read' })
         opened.value = new Map(opened.value).set(key, { emailId, accountId })
       } catch {
         showUnread(key)
