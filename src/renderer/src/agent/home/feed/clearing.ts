@@ -3,6 +3,10 @@
 import { watch } from 'vue'
 import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import { readStoredChoice, storeChoice } from '#renderer/mail/store/email/accounts/stored-choices.ts'
+import { textOf } from '#shared/outside-values.ts'
+import { wireList } from '#shared/read-fields.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
@@ -44,6 +48,8 @@ export const cleanupItemOf = (todo: AgentTodo): CleanupItem | undefined => {
 }
 
 export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'>) => {
+  const roster = useAccountsStore()
+
   const count = (todoId: string, change: 1 | -1): void => {
     const holders = (state.clearingCounts.get(todoId) ?? 0) + change
     const others = [...state.clearingCounts].filter(([id]) => id !== todoId)
@@ -62,8 +68,15 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     return true
   }
 
+  /** They outlive the window, which can close without a network. */
+  const keepUnsavedCompleted = (todoIds: readonly string[]): void => {
+    state.unsavedCompletedIds = new Set(todoIds)
+    storeChoice('completedTodos', roster.userId, [...state.unsavedCompletedIds])
+  }
+
   const forgetUnsavedCompleted = (todoId: string): void => {
-    state.unsavedCompletedIds = new Set([...state.unsavedCompletedIds].filter(id => id !== todoId))
+    if (state.unsavedCompletedIds.has(todoId))
+      keepUnsavedCompleted([...state.unsavedCompletedIds].filter(id => id !== todoId))
   }
 
   /**
@@ -75,13 +88,11 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     const answer = await callMain(main =>
       main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed', isLate }),
     )
-    if (answer.success || !UNANSWERED.includes(answer.error.code)) return
-    state.unsavedCompletedIds = new Set(state.unsavedCompletedIds).add(todoId)
-    whenConnectedAgain(() => {
-      if (!isSameUser() || !state.unsavedCompletedIds.has(todoId)) return
-      forgetUnsavedCompleted(todoId)
-      void saveCompleted(todoId, true)
-    })
+    if (!isSameUser()) return
+    if (answer.success || !UNANSWERED.includes(answer.error.code)) return forgetUnsavedCompleted(todoId)
+    const isWanted = () => isSameUser() && state.unsavedCompletedIds.has(todoId)
+    if (!isLate) keepUnsavedCompleted([...state.unsavedCompletedIds, todoId])
+    if (isWanted()) whenConnectedAgain(() => void (isWanted() && saveCompleted(todoId, true)))
   }
 
   return {
@@ -91,6 +102,12 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     findOpen,
     showCompleted,
     saveCompleted,
+    /** Those of an earlier window. */
+    saveRemainingCompleted(): void {
+      const todoIds = wireList(readStoredChoice('completedTodos', roster.userId)).map(textOf)
+      state.unsavedCompletedIds = new Set(todoIds)
+      for (const todoId of todoIds) void saveCompleted(todoId, true)
+    },
     /** The user has given the to-do another status since. */
     forgetUnsavedCompleted,
   }

@@ -7,6 +7,7 @@ import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -121,6 +122,25 @@ test('a to-do whose mail was archived without a network is completed with the ne
   expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([
     { todoId: 'one', status: 'completed', isLate: true },
   ])
+})
+
+test('a to-do whose mail was archived without a network is completed also after a restart, unless reopened', async () => {
+  const { feed, main, suggested, todo, window } = await openFeed('one', 'two')
+  await useAccountsStore().ensureLoaded()
+  const reconnect = main.intercept('homeTodoUpdate', () => NO_ANSWER)
+  for (const id of ['one', 'two']) await feed.archiveTodo(todo(id), 'row')
+  reconnect()
+  await feed.toggleTodoDone(todo('two'))
+  const { userId } = useAccountsStore()
+  // The window before must not do it.
+  window.signOut()
+  window.signIn(userId ?? '')
+  const before = main.callsOf('homeTodoUpdate').length
+  window.restartWindow()
+  joinActions(createFeedContext(), [sections, subgroups, rowTexts, navigation, todoActions])
+  await useAccountsStore().ensureLoaded()
+  await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
+  expect(main.callsOf('homeTodoUpdate').slice(before)).toMatchObject([{ todoId: 'one' }])
 })
 
 test('a to-do whose mail was archived is completed also after a request that was lost on a good connection', async () => {

@@ -1,10 +1,12 @@
 // What the user does with one to-do. Its status changes on screen once the server has taken it.
 
+import { watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
 import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
@@ -31,6 +33,8 @@ export const todoActions = ({
   actions,
 }: FeedContext<'previewFallbacksFor' | 'nextPreviewFrom'>) => {
   const clearing = clearingOf({ state, shell })
+  const roster = useAccountsStore()
+  watch(() => roster.userId, clearing.saveRemainingCompleted, { immediate: true })
   const { t } = i18n.global
 
   const isTodoClearing = ({ id }: AgentTodo): boolean => state.clearingCounts.has(id)

@@ -1,10 +1,9 @@
-// What a user has chosen for the mail screen on this device. Local storage outlives a sign-out, so each key ends with
-// the user's id.
+// What a user has chosen or begun on this device. Local storage outlives a sign-out, so each key ends with the user's id.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
-type Choice = 'accountScope' | 'inboxCategories' | 'openNames' | 'snoozePreset'
+type Choice = 'accountScope' | 'completedTodos' | 'inboxCategories' | 'openNames' | 'snoozePreset'
 
 const log = getLogger('EmailStore')
 
