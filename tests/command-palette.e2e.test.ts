@@ -49,8 +49,12 @@ test('one key leads to every action, folder and message, and takes no key from t
     return found.success && found.data.length > 0
   }
   await waitFor('the message in the database', isStored)
+  await screen.listColumn().getByRole('button', { name: 'Filter' }).click()
+  await page.getByRole('menuitemradio', { name: 'With attachments' }).click()
+  await expect.poll(() => screen.lines().count()).toBe(0)
   await run('another mail')
   await expect.poll(() => screen.body().innerText()).toContain('In another mailbox.')
+  await screen.listColumn().getByRole('button', { name: 'Filter' }).waitFor()
   await screen.folder('Inbox', gmail.owner.address).click()
   await run('larch')
   await screen.readingPane().getByRole('heading', { name: 'larch' }).waitFor()
