@@ -43,7 +43,9 @@ test('what a user has seen follows a change, and all of it is gone after the sig
   const emailId = world.mail.of('gmail').deliver({ unread: true }).id
   await modal.open({ emailId, accountId })
   expect(modal.detail?.id).toBe(emailId)
-  await expect.poll(() => main.callsOf('markRead')).toEqual([{ emailId, accountId, isRead: true }])
+  await expect
+    .poll(() => main.callsOf('markRead'))
+    .toEqual([{ emailId, accountId, isRead: true, source: 'auto_read' }])
 
   main.signOut()
   expect(store.$state).toMatchObject({ ...createEmailState(), accounts: [] })
