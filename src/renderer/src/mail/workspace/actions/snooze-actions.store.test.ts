@@ -91,6 +91,18 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
   expect(store.detail?.subject).toBe('Later')
 })
 
+test('an answer to snoozed mail that cannot be loaded does not quote the time of its return', async () => {
+  const { main, workspace, rowOf, count, snooze, showSnoozed } = await openInbox()
+  const snoozedUntil = await snooze(rowOf('Later'), 60 * MINUTE_MS)
+  await expect.poll(count).toBe(1)
+  await showSnoozed()
+  const row = rowOf('Later')
+  expect(row.date).toBe(snoozedUntil)
+  for (const name of ['openEmail', 'readEmail'] as const) main.intercept(name, () => FAILURE)
+  await workspace.onRowContextCompose('reply', row)
+  expect(workspace.state.composer?.originMail).toMatchObject({ id: row.id, date: '' })
+})
+
 test('reported as spam, a snoozed conversation leaves the list at once, and the undo brings it back', async () => {
   const { gmail, sync, workspace, rowOf, subjects, count, snooze, showSnoozed, clickUndo, store } =
     await openInbox()

@@ -146,6 +146,12 @@ export const createComposerSlot = (context: Context) => {
     return session
   }
 
+  /** A row of the snoozed mail has it for a date, and the answer would quote that when the message cannot be loaded. */
+  const withoutReturnTime = (origin: EmailRow | null): EmailRow | null =>
+    origin && store.snoozedUntilByThread.get(origin.threadId ?? '') === origin.date
+      ? { ...origin, date: '' }
+      : origin
+
   const openComposer = async (mode: NewMode, request: ComposeRequest = {}): Promise<void> => {
     const { origin: chosen = null, source = 'unknown', ...prefill } = request
     // One that waits to be sent is none of the mailbox yet. Beside a list of such, other windows still answer mail.
@@ -158,7 +164,7 @@ export const createComposerSlot = (context: Context) => {
     const quoted = isTextDue ? await waitForText(chosen) : chosen
     if (isTextDue && !quoted) return
     const isIncomplete = quoted !== null && lacksFiles(quoted, mode)
-    const origin = isIncomplete ? await readFiles(quoted) : quoted
+    const origin = withoutReturnTime(isIncomplete ? await readFiles(quoted) : quoted)
     const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
     const hasMovedOn = wasOpen && chosen?.id !== store.selectedEmailId
     if (latestRequest !== ownRequest || hasMovedOn)
