@@ -722,6 +722,21 @@ test.for(['all', 'following', 'guest'] as const)(
   },
 )
 
+test('what the organiser changes about the guests of all dates also holds for the date that has its own', async () => {
+  const { create, list, update } = await open()
+  const [priya, tom] = ['priya.raman@nordkai.example', 'tom.whitcombe@atelier9.example']
+  await create({ ...WEEKLY, attendees: [priya, tom] })
+  const dates = async () => (await list(...SPRING, 'Plans')).slice(0, 3)
+  const [, second = expect.unreachable()] = await dates()
+  await update(second, { attendeeChanges: { add: [], remove: [priya] } })
+  const add = [priya, { email: tom, optional: true }]
+  await update(second, { attendeeChanges: { add, remove: [] }, editScope: 'all' })
+  const guests = (await dates()).map(({ attendees = [] }) =>
+    Object.fromEntries(attendees.map(({ email, optional = false }) => [email, optional])),
+  )
+  expect(guests).toEqual(Array(3).fill({ [priya]: false, [tom]: true }))
+})
+
 test('an answer stays when the invitation comes again, until its time or place is another', async () => {
   const { gmail, list, post } = await open()
   const receive = (...lines: string[]) =>

@@ -121,8 +121,14 @@ const joinGuests = (
 ): readonly Guest[] => {
   const findIn = (guests: readonly Guest[], { address }: Guest) =>
     guests.find(guest => sameEmail(guest.address, address))
+  const join = (guest: Guest): readonly Guest[] => {
+    const [mine, before] = [findIn(own, guest), findIn(sharedBefore, guest)]
+    if (!mine) return before ? [] : [guest]
+    const { isOptional = false } = guest
+    return [isOptional === (before?.isOptional ?? false) ? mine : { ...mine, isOptional }]
+  }
   return [
-    ...shared.flatMap(guest => findIn(own, guest) ?? (findIn(sharedBefore, guest) ? [] : guest)),
+    ...shared.flatMap(join),
     ...own.filter(guest => !findIn(shared, guest) && !findIn(sharedBefore, guest)),
   ]
 }

@@ -134,7 +134,7 @@ const lastDayOf = (before?: Occurrence): string | undefined =>
     ? new Date(instantOf(before.start, 'UTC') + before.lengthMs - DAY_MS).toISOString().slice(0, 10)
     : undefined
 
-const addressOf = (attendee: Attendee): string =>
+export const addressOf = (attendee: Attendee): string =>
   (typeof attendee === 'string' ? attendee : attendee.email).trim()
 
 /** Whoever was invited before keeps their answer. */

@@ -4,9 +4,9 @@ import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
 import { changeEvent, type EventChanges, takeOut } from './event-changes.ts'
-import { nameOf, readChanges, readOutOfOffice } from './event-input.ts'
+import { addressOf, nameOf, readChanges, readOutOfOffice } from './event-input.ts'
 import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
-import type { Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
+import type { Attendee, Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
 import { tellGuests } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { changedDatesOf, wholeEvent } from './occurrences.ts'
@@ -152,16 +152,21 @@ export const eventWrites = (context: CalendarContext) => {
       asked: EventUpdate,
     ) {
       const present = getForWrite(id, platform, asked.etag)
-      // Who has answered this date alone has not answered the others. Who is invited to it alone can be taken out.
-      const leaving = invitedAlone(present).filter(({ address }) =>
-        asked.attendee_changes?.remove.some(other => sameEmail(other, address)),
-      )
+      // Who has answered this date alone has not answered the others. Who is invited to it alone can be taken out, and who
+      // was left out of it can come back.
+      const { add = [], remove = [] } = asked.attendee_changes ?? {}
+      const isAmong = (people: readonly Attendee[]) => (guest: Guest) =>
+        people.some(person => sameEmail(addressOf(person), guest.address))
+      const leaving = invitedAlone(present).filter(isAmong(remove))
+      const returning =
+        scope === 'single' ? [] : without(present.event.guests, present.guests).filter(isAmong(add))
       const before =
         scope === 'single' ? present : { ...present, guests: [...present.event.guests, ...leaving] }
       assertScope(before, scope)
       const owner = calendars.ownerOf(before.event)
       const calendar = asked.calendar_id ? writableCalendar(owner, asked.calendar_id) : undefined
       const changes: EventChanges = {
+        ...(returning.length > 0 && { guests: before.guests }),
         ...readChanges(store, owner, asked, before),
         ...(calendar && calendar.id !== before.event.calendarId && { calendarId: calendar.id }),
       }
@@ -171,7 +176,7 @@ export const eventWrites = (context: CalendarContext) => {
         throw calendarRefusal(422, 'scope_unsupported', 'One date alone can neither repeat nor move away')
       const after = changeEvent(
         calendars,
-        before,
+        { ...before, guests: without(before.guests, returning) },
         {
           ...changes,
           ...(changes.start && before.guests.length > 0 && settleProposals(changes.guests ?? before.guests)),
