@@ -98,6 +98,8 @@ type Todos = {
   todosSnapshotVersion: string
   todosTaxonomy: TodoTaxonomy | null
   todosRefreshState: TodoRefreshState
+  /** Their mail is dealt with, but the server has not heard that this completes them. */
+  unsavedCompletedIds: ReadonlySet<string>
 }
 
 const createTodos = (): Todos => ({
@@ -106,6 +108,7 @@ const createTodos = (): Todos => ({
   todosSnapshotVersion: '',
   todosTaxonomy: null,
   todosRefreshState: 'loading',
+  unsavedCompletedIds: new Set(),
 })
 
 type Recents = {

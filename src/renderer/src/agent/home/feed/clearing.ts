@@ -70,13 +70,13 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
 
   /** They outlive the window, which can close without a network. */
   const keepUnsavedCompleted = (todoIds: readonly string[]): void => {
-    state.unsavedCompletedIds = new Set(todoIds)
-    storeChoice('completedTodos', roster.userId, [...state.unsavedCompletedIds])
+    shell.unsavedCompletedIds = new Set(todoIds)
+    storeChoice('completedTodos', roster.userId, [...shell.unsavedCompletedIds])
   }
 
   const forgetUnsavedCompleted = (todoId: string): void => {
-    if (state.unsavedCompletedIds.has(todoId))
-      keepUnsavedCompleted([...state.unsavedCompletedIds].filter(id => id !== todoId))
+    if (shell.unsavedCompletedIds.has(todoId))
+      keepUnsavedCompleted([...shell.unsavedCompletedIds].filter(id => id !== todoId))
   }
 
   /**
@@ -90,8 +90,8 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     )
     if (!isSameUser()) return
     if (answer.success || !UNANSWERED.includes(answer.error.code)) return forgetUnsavedCompleted(todoId)
-    const isWanted = () => isSameUser() && state.unsavedCompletedIds.has(todoId)
-    if (!isLate) keepUnsavedCompleted([...state.unsavedCompletedIds, todoId])
+    const isWanted = () => isSameUser() && shell.unsavedCompletedIds.has(todoId)
+    if (!isLate) keepUnsavedCompleted([...shell.unsavedCompletedIds, todoId])
     if (isWanted()) whenConnectedAgain(() => void (isWanted() && saveCompleted(todoId, true)))
   }
 
@@ -104,8 +104,9 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     saveCompleted,
     /** Those of an earlier window. */
     saveRemainingCompleted(): void {
-      const todoIds = wireList(readStoredChoice('completedTodos', roster.userId)).map(textOf)
-      state.unsavedCompletedIds = new Set(todoIds)
+      const stored = wireList(readStoredChoice('completedTodos', roster.userId)).map(textOf)
+      const todoIds = stored.filter(id => !shell.unsavedCompletedIds.has(id))
+      keepUnsavedCompleted([...shell.unsavedCompletedIds, ...todoIds])
       for (const todoId of todoIds) void saveCompleted(todoId, true)
     },
     /** The user has given the to-do another status since. */

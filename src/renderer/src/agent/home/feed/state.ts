@@ -79,8 +79,6 @@ const createActions = () => ({
   pendingTodoIds: new Set() as ReadonlySet<string>,
   /** How many actions each leaving row still waits for, by the to-do's id. Never 0. */
   clearingCounts: new Map() as ReadonlyMap<string, number>,
-  /** Their mail is dealt with, but the server has not heard that this completes them. */
-  unsavedCompletedIds: new Set() as ReadonlySet<string>,
   /** Their mail is being archived or moved. */
   quickActionPendingIds: new Set() as ReadonlySet<string>,
   /** Keys of sections that are being cleared. */

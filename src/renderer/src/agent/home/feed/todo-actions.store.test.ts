@@ -110,8 +110,11 @@ test('a to-do whose mail was archived without a network is completed with the ne
   const reconnect = main.intercept('homeTodoUpdate', () => NO_ANSWER)
   for (const id of ['one', 'two']) expect(await feed.archiveTodo(todo(id), 'row')).toBe(true)
   expect(['one', 'two'].map(id => suggested.get(id)?.status)).toEqual(['active', 'active'])
+  // The user has looked at a conversation meanwhile.
+  await useAccountsStore().ensureLoaded()
+  const home = joinActions(createFeedContext(), [sections, subgroups, rowTexts, navigation, todoActions])
   reconnect()
-  await feed.toggleTodoDone(todo('two'))
+  await home.toggleTodoDone(todo('two'))
   expect(todo('two').status).toBe('active')
   const before = main.callsOf('homeTodoUpdate').length
   for (const state of ['offline', 'online'] as const) {
