@@ -33,13 +33,10 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       emailStore.listSearchTerm = term
       sendEvent('mail_list_search_applied', { via, length: term.length })
     }
-    return true
-  }
-
-  /** They would hide what the search has found. */
-  const dropListFilters = (): void => {
+    // They would hide what the search has found.
     emailStore.activeFilter = 'all'
     emailStore.filterFlagged = false
+    return true
   }
 
   return {
@@ -50,7 +47,6 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       emailStore.activeFolderId = null
       // A change of the folder empties the list's term.
       await nextTick()
-      dropListFilters()
       pinTermToInbox(via)
     },
 
@@ -58,7 +54,6 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       const { email, source } = result
       if (!email.id) return
       search.trackResultClick(result)
-      dropListFilters()
       const keepListSearch = source === 'instant' && pinTermToInbox('result_open')
       if (!keepListSearch) emailStore.listSearchTerm = ''
       emailStore.pendingOpenEmail = {

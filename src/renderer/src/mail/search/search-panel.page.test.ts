@@ -188,19 +188,6 @@ test('a person leads to their mail or to a new message, and the panel remembers 
   expect(searches.at(-1)?.query).toBe('fail')
 })
 
-test('a message that was found by its person is not hidden by a filter of the list', async () => {
-  const { emailStore } = await openPanel()
-  emailStore.activeFilter = 'unread'
-  await userEvent.keyboard('lar')
-  await contactRow().click()
-  await expect.element(page.getByText('With Eve Larch')).toBeVisible()
-  await mailRow('1').click()
-  expect([emailStore.activeFilter, emailStore.pendingOpenEmail]).toMatchObject([
-    'all',
-    { emailId: '1', keepListSearch: false },
-  ])
-})
-
 test('Enter filters the inbox, presses a button that has the focus, and Escape or a click beside it closes', async () => {
   const { store, emailStore, field } = await openPanel()
   await userEvent.keyboard('{Enter}')

@@ -46,13 +46,16 @@ test.each([
   expect(store.emails.some(({ id }) => id === target.emailId)).toBe(!doesUserScroll)
 })
 
-test('a message that an earlier search hides gets its row when it is asked for', async () => {
+test.each([
+  ['search', { listSearchTerm: 'nowhere' }],
+  ['filter', { filterFlagged: true }],
+])('a message that an earlier %s hides gets its row when it is asked for', async (_, hiding) => {
   const { store, workspace, gmail, sync, settle } = await openWorkspace()
   const { accountId } = gmail
   const { id: emailId } = gmail.deliver()
   await sync(gmail, 'INBOX')
   await settle()
-  store.listSearchTerm = 'nowhere'
+  store.$patch(hiding)
   await settle()
   expect(store.emails).toEqual([])
   await workspace.openEmailFromAction({ emailId, accountId, folderIds: ['INBOX'] })

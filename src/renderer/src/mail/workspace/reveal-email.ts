@@ -16,7 +16,9 @@ import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
 import { showLoadFailure } from './load-failure.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<'admitAccount' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'>
+type Context = WorkspaceContext<
+  'admitAccount' | 'dropListFilters' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'
+>
 
 type Target = Readonly<{
   emailId: string
@@ -59,8 +61,8 @@ export const createRevealEmail = (context: Context) => {
     const account = accountId ? findAccount(accountId) : store.activeAccount
     const folderId =
       request.folderId || (account && pickHomeFolderId(context, account, listOf(request.folderIds)))
-    // It would hide the message also where the view stays.
-    if (!keepListSearch) store.listSearchTerm = ''
+    // They would hide the message also where the view stays.
+    if (!keepListSearch) actions.dropListFilters()
     // Whoever has searched from the list of all mailboxes reads on there.
     const staysInView = keepListSearch && isInJointView(context, account, folderId)
     if (!staysInView) actions.navigateToView(accountId, folderId, { keepListSearch })
