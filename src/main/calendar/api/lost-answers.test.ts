@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
+import type { UpdateEventParams } from '#shared/types/calendar-event.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 
 const API = '/api/ai-calendar'
@@ -171,3 +172,21 @@ test.for([
     expect(isChanged).toEqual([false, true, true])
   },
 )
+
+test.for<Partial<UpdateEventParams>>([
+  { colorId: '3' },
+  { colorId: '' },
+  { guestPermissions: { guestsCanModify: true } },
+  { isAllDay: true, startTime: '2031-03-04', endTime: '2031-03-05', timezone: 'Europe/Berlin' },
+  { recurrence: { frequency: 'daily', interval: 1, count: 3 } },
+  { description: '<p>Hello</p>', descriptionContentType: 'html' },
+])('a change whose answer was lost is no conflict with itself: %j', async change => {
+  const { api, backend } = await openCalendarApi()
+  const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+  const call = { ...times, platform: 'google', title: 'Call', colorId: '5' }
+  const { eventId = '', event } = await api.createEvent(call)
+  const put = `PUT ${API}/events/{id}` as const
+  backend.faults.plan(put, { drop: 'after-effect' })
+  await api.updateEvent({ eventId, platform: 'google', etag: event?.etag, ...change })
+  expect(backend.requests.to(put)).toHaveLength(2)
+})

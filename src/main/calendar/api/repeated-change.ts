@@ -2,15 +2,18 @@
 // one knows, and the server refuses it as if somebody else had changed or deleted the event.
 
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
+import { sameRule } from '#shared/calendar/recurrence.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { recordOf, type WireRecord } from '#shared/read-fields.ts'
 import type {
   AttendeeInput,
   CalendarEvent,
   CalendarMutationResult,
+  RecurrenceRule,
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
 import { parseCalendarEvent } from './event-parser.ts'
+import { guestPermissionsForWire } from './event-wire-form.ts'
 import { type CalendarTransport, codeOf, eventPath, isNotFound, payloadOf, readAnswer } from './transport.ts'
 
 type SentChange = Readonly<{
@@ -76,22 +79,33 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
       case 'start_time':
         return timeOf(value) === timeOf(event.startTime)
       case 'end_time':
-        return timeOf(value) === timeOf(event.endTime)
+        return timeOf(event.allDay ? dayAfter(String(value)) : value) === timeOf(event.endTime)
+      case 'is_all_day':
+        return value === event.allDay
       case 'calendar_id':
         return value === event.calendarId
       case 'title':
       case 'location':
-      case 'description':
         return value === (event[name] ?? '')
+      case 'description':
+        return value === event.descriptionHtml || value === (event.description ?? '')
+      case 'color_id':
+        return value === (event.providerEventColorId ?? '')
+      case 'recurrence':
+        // Null also for a rule that has no form here.
+        return event.recurrenceRule !== null && sameRule(event.recurrenceRule, value as RecurrenceRule | null)
       case 'add_online_meeting':
         return value === (event.meetingInfo?.isOnlineMeeting === true)
       case 'attendee_changes':
         return showsGuests(event, value as NonNullable<UpdateEventParams['attendeeChanges']>)
       default:
-        return NO_CHANGES.includes(name)
+        return NO_CHANGES.includes(name) || value === guestPermissionsForWire(event)[name]
     }
   })
 }
+
+/** A change names the last of the whole days, and the event the day on which it is over. */
+const dayAfter = (day: string): string => String(Temporal.PlainDate.from(day.slice(0, 10)).add({ days: 1 }))
 
 const showsGuests = (
   { attendees = [] }: CalendarEvent,
