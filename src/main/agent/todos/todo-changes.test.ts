@@ -84,6 +84,8 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   await waitFor('the next try', () => clock.armedDelays().length > 0)
   await clock.advance(2000)
   await reopened
+  // The window tells only now that the mail was archived without a network.
+  await expect(home.updateTodo(todo.id, 'completed', true)).rejects.toThrow('mail_change_refused')
   expect(status()).toBe('active')
 
   const waiting = home.reopenTodo(todo.id, now)

@@ -11,10 +11,15 @@ const REOPEN_CHECK_MS = 2000
 const REOPEN_CHECKS = 60
 
 export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
-  /** Throws when the server does not take the status, also when it has no such to-do any more. */
-  const updateTodo = async (todoId: string, status: string): Promise<void> => {
+  /**
+   * Throws when the server does not take the status, also when it has no such to-do any more. A late one comes from before
+   * the to-do was reopened, and no longer counts then.
+   */
+  const updateTodo = async (todoId: string, status: string, isLate = false): Promise<void> => {
     const user = context.user()
     if (!user) throw new Error('not_authenticated')
+    if (isLate && user.reopenedIds.has(todoId)) throw new Error('mail_change_refused')
+    user.reopenedIds.delete(todoId)
     const intent = user.statusIntents.record(todoId, status, user.todoRequests)
     try {
       const change = { todo_id: todoId, status }
@@ -35,6 +40,7 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
       if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
         try {
           await updateTodo(todoId, 'active')
+          user.reopenedIds.add(todoId)
           return log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
         } catch (error) {
           log.warn(`todo not reopened todo_id:${todoId}`, error)

@@ -16,6 +16,8 @@ export type TodoUser = {
   readonly sinceMs: number
   /** The status that the server has last taken for a to-do since then. */
   readonly savedStatuses: Map<string, string>
+  /** Open again since then, because their mail has stayed. */
+  readonly reopenedIds: Set<string>
   taxonomy: TodoTaxonomy | null
   /** Both count the requests for categories, so that an older answer never replaces a newer one. */
   categoryRequests: number
@@ -89,6 +91,7 @@ const createTodoUser = ({ over }: HomeUser, clock: Clock): TodoUser => ({
   statusIntents: new StatusIntents(clock),
   sinceMs: clock.now(),
   savedStatuses: new Map(),
+  reopenedIds: new Set(),
   taxonomy: null,
   categoryRequests: 0,
   categoriesFrom: 0,

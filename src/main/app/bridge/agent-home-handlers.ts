@@ -57,7 +57,7 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
       answerLogged('nativeAgent', 'homeTodoUpdate', async () => {
         const update = readChange(change)
         const anchor = await findAnchor(update)
-        await home.updateTodo(update.todoId, update.status)
+        await home.updateTodo(update.todoId, update.status, update.isLate)
         if (!anchor) return { failed: [] }
         log.info(`todo completed todo_id:${anchor.todoId} thread_id:${anchor.threadId ?? '-'}`)
         return { failed: await markAnchorsRead([anchor]) }
