@@ -112,6 +112,12 @@ export const extractReferencedCids = (html: string | null | undefined): Set<stri
   return new Set(cids.filter(Boolean))
 }
 
+/** Also those of backgrounds, which quoted newsletters have. */
+export const extractAllCitedCids = (html: string): ReadonlySet<string> =>
+  extractReferencedCids(html).union(
+    new Set(Array.from(html.matchAll(/cid:([^\s"'()<>&]+)/gi), ([, cid]) => normaliseCid(cid))),
+  )
+
 /** The first recipient of a "mailto:" link. */
 export const parseMailtoTo = (href: string): string | null => {
   const recipient = /^mailto:([^?,;]*)/i.exec(href)?.[1]?.trim()

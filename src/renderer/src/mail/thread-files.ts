@@ -1,6 +1,7 @@
 // Which attachments count as files, and when two of a conversation are the same.
 
-import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
+import { extractAllCitedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
+import { findAttribute, findTags } from '#shared/mail/html-tags.ts'
 import { isPicture } from '#shared/mail/pictures.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 
@@ -12,13 +13,20 @@ export const classifyThreadPart = (attachment: EmailAttachment): 'image' | 'file
   isInlinePicture(attachment) && attachment.contentId ? 'image' : 'file'
 
 /**
- * Of a draft with the text `html`. The type alone does not tell: some programs and servers give none to the pictures of a
- * text, and a phone marks its documents as it does these.
+ * Of a draft with the text `html`. A phone marks its photos and documents as it does the pictures of a text, so only the
+ * text tells.
  */
-export const isShownInDraft = (file: EmailAttachment, html: string | null | undefined): boolean =>
-  file.isInlineFromApi &&
-  Boolean(file.contentId) &&
-  (isPicture(file) || extractReferencedCids(html).has(normaliseCid(file.contentId)))
+export const isShownInDraft = (file: EmailAttachment, html: string | null | undefined): boolean => {
+  if (!html || !file.isInlineFromApi || !file.contentId) return false
+  const isCited = extractAllCitedCids(html).has(normaliseCid(file.contentId))
+  return isCited || (isPicture(file) && showsUploadedPicture(html))
+}
+
+/** By its address on the backend, which does not tell what file it is. */
+const showsUploadedPicture = (html: string): boolean =>
+  findTags(html).some(
+    tag => tag.name === 'img' && findAttribute(tag, 'src')?.value.includes('/api/files/') === true,
+  )
 
 const isInlinePicture = (attachment: EmailAttachment): boolean =>
   attachment.isInlineFromApi && isPicture(attachment)

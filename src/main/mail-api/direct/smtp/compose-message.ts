@@ -2,7 +2,7 @@
 
 import { isAscii, isUtf8 } from 'node:buffer'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
-import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
+import { extractAllCitedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
 import { isPlaceholderMessageIdToken } from '#shared/mail/message-ids.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
@@ -69,7 +69,9 @@ export const composeMessage = async (
     references: (references.length > 0 ? references : [inReplyTo ?? '']).filter(isUsableId).join(' '),
     // Without any text the composer would make the only file the text of the message.
     [mail.contentType === 'html' ? 'html' : 'text']: body || '\n',
-    attachments: attachments.map(asMimePart(mail.contentType === 'html' ? citedCids(body) : new Set())),
+    attachments: attachments.map(
+      asMimePart(mail.contentType === 'html' ? extractAllCitedCids(body) : new Set()),
+    ),
     icalEvent: calendarReply && { method: 'REPLY', content: calendarReply, filename: 'reply.ics' },
     // Some IMAP servers refuse a copy with bare line feeds.
     newline: 'windows',
@@ -105,12 +107,6 @@ const linkPictures = (body: string, attachments: readonly LoadedAttachment[]): s
       linked = linked.replaceAll(written, () => `cid:${contentId}`)
   return linked
 }
-
-/** Also those of backgrounds, which quoted newsletters have. */
-const citedCids = (html: string): ReadonlySet<string> =>
-  extractReferencedCids(html).union(
-    new Set(Array.from(html.matchAll(/cid:([^\s"'()<>&]+)/gi), ([, cid]) => normaliseCid(cid))),
-  )
 
 /** What has a Content-ID goes beside the text, where mail programs show only what the text cites. */
 const asMimePart =

@@ -59,10 +59,30 @@ test('a picture in the text of a stored draft stays there, also where its type i
   expect(entries.map(({ isInline }) => isInline)).toEqual([true, false])
 })
 
-test('a document that a phone has marked like a picture of the text stays in the list of files', () => {
-  const file = { id: '1', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 9 }
-  const marked = { ...file, contentId: 'plan@phone.test', isInlineFromApi: true }
-  expect(entryOfStoredFile(marked, '<p>The plan</p>').isInline).toBe(false)
+test('a file that a phone has marked like a picture of the text stays in the list, unless the text can show it', () => {
+  const marked = { id: '1', size: 9, contentId: 'p1@phone.test', isInlineFromApi: true }
+  const plan = { ...marked, filename: 'Plan.pdf', mimeType: 'application/pdf' }
+  const photo = { ...marked, filename: 'Lake.jpg', mimeType: 'image/jpeg' }
+  const texts = [
+    '<p>See the lake</p><img src="https://shop.test/logo.png">',
+    '<table background="cid:p1@phone.test"></table>',
+    '<img src="https://www.viriroro.example/api/files/s/1">',
+  ]
+  const isInText = (file: EmailAttachment) => texts.map(html => entryOfStoredFile(file, html).isInline)
+  expect([isInText(plan), isInText(photo)]).toEqual([
+    [false, true, false],
+    [false, true, true],
+  ])
+})
+
+test('a listed file with a Content-ID is still listed after a save', () => {
+  const photo = entry('photo', 'Lake.jpg', 9, { contentId: 'p1@phone.test', isInline: false })
+  const rebuilt = rebuildAttachmentsFromReconcile(
+    [photo],
+    [answer('1', 'Lake.jpg', 9, 'p1@phone.test')],
+    () => 'new',
+  )
+  expect(rebuilt).toMatchObject([{ clientId: 'photo', id: '1', isInline: false }])
 })
 
 const plan = entry('plan', 'plan.txt', 10)

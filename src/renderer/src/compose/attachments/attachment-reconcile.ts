@@ -110,8 +110,8 @@ const adoptAnswer = (
   size: answer.size || local?.size || 0,
   // The body cites the picture by the composer's own form of it.
   contentId: local?.contentId || answer.contentId,
-  // A photo that a phone has attached shows in no text.
-  isInline: answer.isInline && Boolean(local?.contentId || answer.contentId),
+  // A server can take each file with a Content-ID for a picture of the text, also a photo that a phone has attached.
+  isInline: answer.isInline && (local ? local.isInline === true : Boolean(answer.contentId)),
   status: 'uploaded',
   storageUrl: local?.storageUrl ?? null,
   pageUrl: local?.pageUrl ?? null,
