@@ -306,19 +306,29 @@ test('a new event has a meeting for guests whom it begins with, also after a loo
 })
 
 test.for([
-  ['textbox', 'Meeting link'],
-  ['combobox', 'Location'],
-] as const)('no meeting joins the link that the user has entered in the %s "%s"', async ([role, name]) => {
-  addMeetingsByThemselves()
-  const { server } = await openCard({ event: CREATE })
-  await expect.element(page.getByRole('checkbox', { name: 'Online meeting' })).toBeVisible()
-  const location = 'https://zoom.us/j/123456789'
-  await page.getByRole(role, { name }).fill(location)
-  await page.getByRole('combobox', { name: 'Add guests' }).fill('zoe@example.com')
-  await userEvent.keyboard('{Enter}')
-  await create.click()
-  await expect.poll(() => server.confirmed).toMatchObject([{ location, addOnlineMeeting: false }])
-})
+  ['textbox', 'Meeting link', 'before'],
+  ['combobox', 'Location', 'before'],
+  ['combobox', 'Location', 'after'],
+] as const)(
+  'no meeting joins the link that the user enters in the %s "%s" %s the guests',
+  async ([role, name, order]) => {
+    addMeetingsByThemselves()
+    const { server } = await openCard({ event: CREATE })
+    const meeting = page.getByRole('checkbox', { name: 'Online meeting' })
+    await expect.element(meeting).toBeVisible()
+    const location = 'https://zoom.us/j/123456789'
+    const enterLink = () => page.getByRole(role, { name }).fill(location)
+    if (order === 'before') await enterLink()
+    await page.getByRole('combobox', { name: 'Add guests' }).fill('zoe@example.com')
+    await userEvent.keyboard('{Enter}')
+    if (order === 'after') {
+      await expect.element(meeting).toBeChecked()
+      await enterLink()
+    }
+    await create.click()
+    await expect.poll(() => server.confirmed).toMatchObject([{ location, addOnlineMeeting: false }])
+  },
+)
 
 test('an event is not saved at its old time while the new one cannot be read', async () => {
   const { server } = await openCard({ event: edit() })
