@@ -71,3 +71,23 @@ test('a copy stays when another program removes its original before the move goe
   expect(await other.status('INBOX', { messages: true })).toMatchObject({ messages: 0 })
   expect(await other.status('Archive', { messages: true })).toMatchObject({ messages: 1 })
 })
+
+test('mail that also came by a mailing list keeps its copies apart after an interrupted move', async () => {
+  const { credentials, account, deliver } = await openImap()
+  const line = await openLineWithoutMove(account.tlsPort)
+  const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+  const deliverPlans = (subject: string) =>
+    deliver(`Message-ID: <plans@mail.test>\r\n${plainMessage(subject)}`)
+  const former = new Map([
+    [await deliverPlans('Plans'), 'Plans'],
+    [await deliverPlans('[Club] Plans'), '[Club] Plans'],
+  ])
+  const newestFirst = [...former.keys()].toReversed()
+  line.breakAt(/UID EXPUNGE/, { isCarriedOut: true })
+  await expect(imap.mutate(newestFirst, 'archive')).rejects.toMatchObject({ code: 'NoConnection' })
+  const results = await imap.mutate(newestFirst, 'archive')
+  const moved = new Map<string, string>()
+  for (const { sourceId, destinationId = '' } of results)
+    moved.set(sourceId, (await imap.read(destinationId)).subject)
+  expect(moved).toEqual(former)
+})

@@ -109,11 +109,14 @@ export class InterruptedMoves {
     for (const [folder, moved] of Map.groupBy(messages, ({ ref }) => this.#moves.get(ref)?.target ?? '')) {
       const validity = parseValidity((await client.mailboxOpen(folder)).uidValidity) ?? 0
       const arrived: Message[] = []
-      for (const { ref } of moved) {
+      for (const { ref, uid: formerUid } of moved) {
         const messageId = this.#moves.get(ref)?.messageId
         const uids = messageId ? await findByMessageId(client, credentials, messageId) : []
-        // An older copy may have lain there before.
-        const uid = uids.at(-1)
+        // What also came by a mailing list has moved twice, in its order. An older copy may have lain there before.
+        const later = moved.filter(
+          other => other.uid > formerUid && this.#moves.get(other.ref)?.messageId === messageId,
+        )
+        const uid = uids.at(-1 - later.length)
         if (uid !== undefined) arrived.push({ ref, uid })
       }
       const named = new Set(arrived.map(({ ref }) => ref))
