@@ -201,3 +201,27 @@ test('mail of a folder that is gone is looked for only where its numbers can be,
   expect(sent(/^EXAMINE/)).toEqual(['EXAMINE Ideas'])
   await expect(imap.markFolderRead('Plans')).rejects.toMatchObject({ code: 'not_found' })
 })
+
+test('mail that also came by a mailing list keeps its copies apart when its folder is numbered anew', async () => {
+  const { imap, other, deliver } = await openImap()
+  const subjects = ['Plans', '[Club] Plans']
+  const fillFolder = async () => {
+    await other.mailboxCreate('Plans')
+    const ids = new Map<string, string>()
+    for (const subject of subjects) {
+      const message = `Message-ID: <plans@mail.test>\r\n${plainMessage(subject)}`
+      ids.set(await deliver(message, { folder: 'Plans' }), subject)
+    }
+    return ids
+  }
+  const former = await fillFolder()
+  await other.mailboxDelete('Plans')
+  await fillFolder()
+  const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
+  const newestFirst = [...former.keys()].toReversed()
+  const results = await imap.mutate(newestFirst, 'archive', 'Plans', undefined, copyNotes)
+  const moved = new Map<string, string>()
+  for (const { sourceId, destinationId = '' } of results)
+    moved.set(sourceId, (await imap.read(destinationId)).subject)
+  expect(moved).toEqual(former)
+})

@@ -69,8 +69,12 @@ export const findRenumbered = async (
 
 const findByMessageIds: FindUids = async (client, credentials, _folder, wanted) => {
   const found: number[] = []
-  for (const { messageId } of wanted)
-    found.push(...(await findByMessageId(client, credentials, messageId)).slice(0, 1))
+  for (const { messageId, uid } of wanted) {
+    const uids = await findByMessageId(client, credentials, messageId)
+    // What also came by a mailing list lies there twice, in its order.
+    const earlier = wanted.filter(other => other.messageId === messageId && other.uid < uid)
+    found.push(...uids.slice(earlier.length, earlier.length + 1))
+  }
   return found
 }
 
