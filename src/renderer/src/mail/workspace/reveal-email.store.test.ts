@@ -49,13 +49,14 @@ test.each([
 test.each([
   ['search', { listSearchTerm: 'nowhere' }],
   ['filter', { filterFlagged: true }],
+  ['tab', { activeCategory: 'promotion' }],
 ])('a message that an earlier %s hides gets its row when it is asked for', async (_, hiding) => {
   const { store, workspace, gmail, sync, settle } = await openWorkspace()
   const { accountId } = gmail
   const { id: emailId } = gmail.deliver()
   await sync(gmail, 'INBOX')
   await settle()
-  store.$patch(hiding)
+  Object.assign(store, hiding)
   await settle()
   expect(store.emails).toEqual([])
   await workspace.openEmailFromAction({ emailId, accountId, folderIds: ['INBOX'] })

@@ -66,6 +66,8 @@ export const createRevealEmail = (context: Context) => {
     // Whoever has searched from the list of all mailboxes reads on there.
     const staysInView = keepListSearch && isInJointView(context, account, folderId)
     if (!staysInView) actions.navigateToView(accountId, folderId, { keepListSearch })
+    // An inbox can show another tab than that of the mail.
+    store.activeCategory = 'all'
     // The switch starts a load, and that clears the selection.
     await nextTick()
     if (!isLatest()) return
