@@ -341,30 +341,39 @@ test('the keys that send do so from the text, and not from the panel of the assi
   await expect.poll(() => sends).toHaveLength(1)
 })
 
-test('a reply to a group can leave without the pictures of the quoted post, and still has them when it is taken back', async () => {
-  const { api, sends } = await showComposer({
-    mode: 'reply',
-    originMail: {
-      ...ORIGIN,
-      ...{ accountId: OUTLOOK.id, groupId: 'group', threadId: 'thread' },
-      htmlBody: '<p>Agreed <img src="cid:logo"></p>',
-      attachments: [
-        {
-          id: 'part',
-          filename: 'logo.png',
-          mimeType: 'image/png',
-          size: 10,
-          contentId: '<logo>',
-          isInlineFromApi: true,
-        },
-      ],
-    },
-  })
-  expect(api().snapshot().attachments).toHaveLength(1)
-  await api().send()
-  const attachments = [{ filename: 'logo.png', originAttachmentId: 'part', isLeftOutOfPost: true }]
-  expect(sends).toMatchObject([[{ deliveryMode: 'outlook_group_reply', attachments }]])
-})
+test.for([
+  ['outlook_group_reply', OUTLOOK.email],
+  // The group can refuse the sender. Then the reply can be posted instead.
+  ['mailbox', STUDIO.address],
+] as const)(
+  'a reply to a group (%s) still has the pictures of the quoted post, and names those that no post can hold',
+  async ([deliveryMode, preferredFromAddress]) => {
+    const sendAs = [{ ...OWN, address: OUTLOOK.email }, STUDIO]
+    const { api, sends } = await showComposer({
+      mode: 'reply',
+      accounts: [{ ...OUTLOOK, sendAs, preferredFromAddress }],
+      originMail: {
+        ...ORIGIN,
+        ...{ accountId: OUTLOOK.id, groupId: 'group', threadId: 'thread' },
+        htmlBody: '<p>Agreed <img src="cid:logo"></p>',
+        attachments: [
+          {
+            id: 'part',
+            filename: 'logo.png',
+            mimeType: 'image/png',
+            size: 10,
+            contentId: '<logo>',
+            isInlineFromApi: true,
+          },
+        ],
+      },
+    })
+    expect(api().snapshot().attachments).toHaveLength(1)
+    await api().send()
+    const attachments = [{ filename: 'logo.png', originAttachmentId: 'part', isLeftOutOfPost: true }]
+    expect(sends).toMatchObject([[{ deliveryMode, attachments }]])
+  },
+)
 
 const TEAM = { id: 'group', displayName: 'Team', email: 'team@mail.test', unreadCount: 0 }
 const GROUP_POST = { ...ORIGIN, accountId: OUTLOOK.id, groupId: TEAM.id, threadId: 'thread' }

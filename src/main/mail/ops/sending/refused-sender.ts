@@ -103,7 +103,7 @@ const postToGroupConversation = async (
   data: ComposeEmailData,
 ): Promise<string | null> => {
   const { fromAddress, clientSendId, ...message } = data
-  if (!isOutlookAccountId(data.accountId) || !data.groupId || !data.threadId || data.attachments?.length)
-    return null
-  return queueSend(context, { ...message, deliveryMode: 'outlook_group_reply', attachments: [] })
+  const hasFiles = data.attachments?.some(({ isLeftOutOfPost }) => !isLeftOutOfPost)
+  if (!isOutlookAccountId(data.accountId) || !data.groupId || !data.threadId || hasFiles) return null
+  return queueSend(context, { ...message, deliveryMode: 'outlook_group_reply' })
 }

@@ -318,10 +318,32 @@ test('a group reply is posted without the logos of its signature, and keeps them
   expect(texts().slice(1)).toEqual(['<p>Agreed</p><img src="https://post.example/a.png">'])
 
   await post('With a file', [logo, PLAN])
-  await untilSettled()
-  const [draftId = ''] = await shownIds(accountId, draftsFolder)
+  const draftId = await waitFor('the draft', async () => (await shownIds(accountId, draftsFolder))[0])
   expect([texts().length, (await storage.getEmail(draftId))?.attachments]).toMatchObject([
     2,
     [{ filename: 'logo.png' }, { filename: 'plan.txt' }],
   ])
+})
+
+test('a reply that is refused for its sender can be posted into the group also when its signature has a logo', async () => {
+  const onDrainSummary = vi.fn()
+  const { backend, box, message, ops, untilSettled } = await openComposer('outlook', { onDrainSummary })
+  const source = { from_identity_source: 'group' }
+  backend.faults.plan(SEND_ROUTE, {
+    answer: refusal(403, 'unauthorized_from_identity', 'Not yours', source),
+  })
+  const { threadId } = box.deliver({ folderIds: ['group-team'] })
+  const logo = { ...PLAN, filename: 'logo.png', contentId: 'logo', isInline: true, isLeftOutOfPost: true }
+  const opId = await ops.queueSend(
+    message('<p>Agreed</p><img src="cid:logo">', {
+      ...{ groupId: 'team', threadId, attachments: [logo] },
+    }),
+  )
+  await waitFor('the report', () => onDrainSummary.mock.calls.length > 0)
+  expect(onDrainSummary.mock.calls).toMatchObject([
+    [{ sendFailures: [{ opId, canPostToGroupConversation: true }] }],
+  ])
+  await ops.recoverSendAsFailure(opId, 'post_to_group_conversation')
+  await untilSettled()
+  expect(box.thread(threadId).map(({ written }) => written?.html)).toEqual([undefined, '<p>Agreed</p>'])
 })

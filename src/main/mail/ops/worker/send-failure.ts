@@ -1,5 +1,5 @@
 import { textOf } from '#shared/outside-values.ts'
-import { filledText, wordOf } from '#shared/read-fields.ts'
+import { filledText, recordOf, wordOf } from '#shared/read-fields.ts'
 import type { QueuedOp, SendFailure, SendRecovery, SendSuccess } from '#shared/types/op-queue.ts'
 import type { RejectResult } from '../dispatch/dispatch-result.ts'
 import { composeFieldsOf } from '../op-payload.ts'
@@ -25,7 +25,8 @@ export const extractSendRecovery = (op: QueuedOp, result?: RejectResult): SendRe
     result?.fromIdentitySource ?? wordOf(['primary', 'alias', 'group', 'shared'], compose.fromIdentitySource)
   const isRefusedAsGroup = result?.code === 'unauthorized_from_identity' && fromIdentitySource === 'group'
   const isRefusedGroupReply = isRefusedAsGroup && Boolean(compose.groupId && compose.threadId)
-  const hasAttachments = Array.isArray(compose.attachments) && compose.attachments.length > 0
+  const hasAttachments =
+    Array.isArray(compose.attachments) && compose.attachments.some(file => !recordOf(file).isLeftOutOfPost)
   return {
     fromIdentitySource,
     groupKind: result?.groupKind ?? wordOf(['unified', 'other'], compose.groupKind) ?? null,

@@ -55,6 +55,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
       const option = actions.selectedFromOption.value
       const postsToGroup = !scheduledTime && actions.postsToGroupConversation.value
       const [body, attachments] = [actions.wireBody('send'), actions.attachmentsForPayload()]
+      const placed = describeOrigin()
       return {
         accountId: state.fromAccountId ?? '',
         // A save with the former sender can still be on its way, and the server would send its draft from that one.
@@ -70,8 +71,9 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
         body,
         contentType: 'html',
         references: [],
-        ...describeOrigin(),
-        attachments: postsToGroup && attachments ? markGivenPictures(attachments, body) : attachments,
+        ...placed,
+        // A reply that is refused for its sender can be posted instead.
+        attachments: placed.groupId && attachments ? markGivenPictures(attachments, body) : attachments,
         emailId: inputs.currentEmailId ?? undefined,
         draftId: inputs.currentDraftId ?? undefined,
         originalMessageId: inputs.currentEmailId ?? null,
