@@ -4,11 +4,12 @@ import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { isUnwritable } from '../database/unwritable.ts'
 import { endOutdatedCovers } from './commit/confirmed-sweep.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions, OpsSyncHooks } from './ops-context.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
-import { recoverAtStart } from './recovery.ts'
+import { recoverAtStart, recoverOncePossible } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
@@ -24,16 +25,23 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
   if (context.isStarted) return
   const run = createRun(context, options)
   context.run = run
+  let isRecovered = true
   try {
     await recoverAtStart(context, run)
   } catch (error) {
-    endRun(context, run)
-    throw error
+    if (!isUnwritable(error)) {
+      endRun(context, run)
+      throw error
+    }
+    // Without a queue the mailbox would not open, and stored mail can be read on a full disk.
+    context.log.warn(`recovery not written yet msg:${messageOf(error)}`)
+    isRecovered = false
   }
   await context.summary.refresh()
   context.isStarted = true
   context.log.info(`Started semaphore_max:${GLOBAL_DISPATCH_CONCURRENCY}`)
   installHooks(context, run)
+  if (!isRecovered) void recoverOncePossible(context, run)
   if (run.bootProbe) void run.monitor.startProbe(run.bootProbe)
 }
 

@@ -62,19 +62,44 @@ export const recoverAfterRestart = async (context: OpsContext): Promise<void> =>
   context.summary.noteChange()
 }
 
-/** Only once every worker rests is a running row known to be nobody's. Answers the number of such rows. */
-const rollBackRunning = async (context: OpsContext, run: OpsRun): Promise<number> => {
-  const { opQueueStorage } = run
-  const fibers = [...context.fibers.values()]
-  try {
-    const areIdle = await Promise.all(fibers.map(fiber => fiber.pauseForRecovery()))
-    if (areIdle.includes(false)) throw new Error('timed out waiting for active send dispatches')
-    const changes = await opQueueStorage.recoverRunning('skip')
-    const sends = await opQueueStorage.recoverRunning('quarantine')
+/** For a start that could not write, as on a full disk. Never fails. */
+export const recoverOncePossible = async (context: OpsContext, run: OpsRun): Promise<void> => {
+  const { clock, delays, log, summary } = context
+  let isRecovered = false
+  while (!isRecovered) {
+    await new Promise<void>(resolve => clock.startTimer(delays.storageMs, resolve))
+    if (!context.isStarted || context.run !== run) return
+    try {
+      await whileWorkersRest(context, () => recoverAtStart(context, run))
+      isRecovered = true
+    } catch (error) {
+      log.warn(`recovery not written yet msg:${messageOf(error)}`)
+    }
+  }
+  summary.noteChange()
+}
+
+/** Answers the number of rows that were running. */
+const rollBackRunning = (context: OpsContext, run: OpsRun): Promise<number> =>
+  whileWorkersRest(context, async () => {
+    const changes = await run.opQueueStorage.recoverRunning('skip')
+    const sends = await run.opQueueStorage.recoverRunning('quarantine')
     await restoreEndedSends(context, run, sends.interruptedSends)
     return changes.total + sends.total
+  })
+
+/** Only then is a running row known to be nobody's. */
+const whileWorkersRest = async <Result>(
+  { fibers }: OpsContext,
+  recover: () => Promise<Result>,
+): Promise<Result> => {
+  const resting = [...fibers.values()]
+  try {
+    const areIdle = await Promise.all(resting.map(fiber => fiber.pauseForRecovery()))
+    if (areIdle.includes(false)) throw new Error('timed out waiting for active send dispatches')
+    return await recover()
   } finally {
-    for (const fiber of fibers) fiber.resumeAfterRecovery()
+    for (const fiber of resting) fiber.resumeAfterRecovery()
   }
 }
 

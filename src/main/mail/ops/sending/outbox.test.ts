@@ -292,6 +292,28 @@ test.each(['start', 'new database thread'])(
   },
 )
 
+test.each(['recoverRunning', 'expireStaleQueued'])(
+  'the queue also starts when a full disk refuses %s, and an interrupted send comes back once there is space',
+  async refused => {
+    const world = await openComposer('gmail', { delays: { storageMs: 10 } })
+    const { ops, database } = world
+    await world.queue.markRunning(await ops.queueSend(world.message('whole'), held()))
+    await ops.stop()
+    const call = database.client.call.bind(database.client)
+    let isFull = true
+    database.client.call = async (store, method, args) => {
+      if (isFull && method === refused)
+        throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+      return call(store, method, args)
+    }
+    await world.start()
+    expect(await world.shownDrafts()).toEqual([])
+    isFull = false
+    await untilRestored(world)
+    expect(await world.shownDrafts()).toEqual(['whole send_failed'])
+  },
+)
+
 test('a send that has waited for more than a day gives its text back at the start, and the user is told', async () => {
   const world = await openComposer()
   const { ops, query } = world
