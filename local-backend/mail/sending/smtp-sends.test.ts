@@ -1,4 +1,6 @@
 import { cpSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { expect, test, vi } from 'vitest'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -259,6 +261,23 @@ test('a message that was leaving when the backend died is never repeated, and th
   expect(await read('INBOX')).toEqual([
     expect.stringMatching(/Subject: Perhaps not sent: Tea[\s\S]*At four\?/),
   ])
+})
+
+test('the backend also starts when the disk takes nothing, and tells of an interrupted message', async () => {
+  const { users, sends, id, smtp, read, pass, start, dataFolder } = await openScheduled()
+  smtp.fail('receipt', 'silence', 1)
+  pass(HOUR_MS)
+  void sends.look()
+  await waitFor('the message to leave', () => smtp.mails.length === 1)
+  users.close()
+
+  using database = new DatabaseSync(join(dataFolder, 'store.sqlite'))
+  database.exec(`CREATE TRIGGER refuse BEFORE UPDATE ON records BEGIN SELECT raise(FAIL, 'full'); END`)
+  const { sends: restarted } = start()
+  database.exec('DROP TRIGGER refuse')
+  await restarted.look()
+  expect([restarted.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', 1])
+  expect(await read('INBOX')).toEqual([expect.stringContaining('Subject: Perhaps not sent: Tea')])
 })
 
 test('a cancelled message and those of a removed mailbox stay', async () => {

@@ -73,10 +73,7 @@ class SmtpSends {
     this.#store = store
     this.#kept = store.of(keptSends)
     this.#sends = new Map(this.#kept.all().map(send => [send.id, send]))
-    for (const send of this.#sends.values()) {
-      if (send.status === 'RUNNING') this.#save({ ...send, status: 'FAILED', untoldProblem: INTERRUPTED })
-      else if (!isUnfinished(send) && send.dueAt < Date.now() - KEEP_MS) this.#drop(send)
-    }
+    for (const send of this.#sends.values()) this.#settleAtStart(send)
     store.of(accountRemovals).add(accountId => {
       for (const send of this.listOf(accountId)) this.#drop(send)
     })
@@ -134,6 +131,20 @@ class SmtpSends {
   async end(): Promise<void> {
     this.#isEnding = true
     await Promise.race([Promise.all(this.#runs.values()), pause(END_LIMIT_MS, undefined, { ref: false })])
+  }
+
+  /** On a full disk the backend has to start all the same, or the application would not open. */
+  #settleAtStart(send: SmtpSend): void {
+    try {
+      if (send.status === 'RUNNING') {
+        const interrupted: SmtpSend = { ...send, status: 'FAILED', untoldProblem: INTERRUPTED }
+        // Also when it cannot be written now: the user is told, and the write after that has it.
+        this.#sends.set(send.id, interrupted)
+        this.#save(interrupted)
+      } else if (!isUnfinished(send) && send.dueAt < Date.now() - KEEP_MS) this.#drop(send)
+    } catch (error) {
+      console.warn(`[Local backend] Scheduled mail is not tidied yet: ${messageOf(error)}`)
+    }
   }
 
   #unfinished(): readonly SmtpSend[] {
