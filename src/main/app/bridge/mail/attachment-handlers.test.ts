@@ -12,7 +12,9 @@ import { expect, test } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { StagedFiles } from '#main/app/files/staged-files.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { captureLog } from '#tests/support/captured-log.ts'
 import { openReading } from '#tests/support/mailbox/open-reading.ts'
@@ -229,6 +231,22 @@ test('a file of a message is downloaded once, one that belongs to none is read b
   expect(await handlers.fetchAttachmentBytes(window, { ...stored, storageUrl: '' })).toMatchObject({
     error: { message: 'invalid_args' },
   })
+})
+
+test('a picture that was read by its address is there without a network, for its own user', async () => {
+  const { handlers, window, api, attachmentCache } = await openFiles()
+  const file = { filename: 'logo.png', mimeType: 'image/png', fileBytes: Buffer.from('logo') }
+  const { storageUrl } = await api.uploadAttachment(file)
+  const read = () =>
+    handlers.fetchAttachmentBytesFromStorageUrl(window, { storageUrl, filename: file.filename })
+  await read()
+  await waitFor('the copy', () => attachmentCache.get('', '', storageUrl))
+  forceOffline(true)
+  afterUse(() => forceOffline(false))
+  const kept = await read()
+  expect(kept.success && Buffer.from(kept.data.bytes).toString()).toBe('logo')
+  attachmentCache.openForUser('grace')
+  expect(await read()).toMatchObject({ success: false })
 })
 
 test('a file of an event comes from its calendar, whatever else names it', async () => {

@@ -10,6 +10,7 @@ import { buildMenuApps, supportsOpenWith } from '#main/app/files/open-with.ts'
 import { saveAttachment } from '#main/app/files/save-attachment.ts'
 import type { StagedFiles } from '#main/app/files/staged-files.ts'
 import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
+import { isTransientError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
@@ -49,6 +50,23 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   const stage = async (file: AttachmentRequest): Promise<string> =>
     stagedFiles.write(file, await readAttachment(sources, file, 'open_external', 'openAttachment'))
 
+  /** A signature brings its logo into every message, also into one that is written without a network. */
+  const readStored = async (storageUrl: string, filename: string): Promise<Uint8Array> => {
+    const { context } = mailService
+    const { userId } = context
+    try {
+      const bytes = await emailApi.downloadAttachmentFromStorageUrl(storageUrl, filename)
+      const isKept = await attachmentCache.entryPathIfExists('', '', storageUrl)
+      // After a sign-out during the download the cache may be bound to the next user.
+      if (!isKept && userId === context.userId) void attachmentCache.put('', '', storageUrl, bytes)
+      return bytes
+    } catch (error) {
+      const kept = isTransientError(error) ? await attachmentCache.get('', '', storageUrl) : null
+      if (kept) return kept
+      throw error
+    }
+  }
+
   /** The log names the message; a dialog that the user closes is no error. */
   const answerFile = <Result>(
     operation: string,
@@ -64,10 +82,7 @@ export const attachmentHandlers = (services: AttachmentServices) => {
       })),
     fetchAttachmentBytesFromStorageUrl: (_window, file) =>
       answerMail(mailService, 'fetchAttachmentBytesFromStorageUrl', async () => ({
-        bytes: await emailApi.downloadAttachmentFromStorageUrl(
-          textOf(file?.storageUrl),
-          textOf(file.filename),
-        ),
+        bytes: await readStored(textOf(file?.storageUrl), textOf(file?.filename)),
       })),
 
     downloadAttachment: async (window, file) =>
