@@ -2,6 +2,7 @@
 // server writes the HTML of a draft anew, and leaves its letters alone.
 
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
+import { isShownInDraft } from '#renderer/mail/thread-files.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -20,7 +21,9 @@ export const digestSaved = (
 }
 
 export const digestStored = ({ to, cc, bcc, subject, htmlBody, textBody, attachments }: EmailRow): string => {
-  const files = (attachments ?? []).filter(file => !file.isInlineFromApi).map(({ filename }) => filename)
+  const files = (attachments ?? [])
+    .filter(file => !isShownInDraft(file, htmlBody))
+    .map(({ filename }) => filename)
   return digest([to, cc, bcc], subject, htmlBody || textBody || '', files)
 }
 
