@@ -22,6 +22,14 @@ const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) 
     mail: {
       searchContacts: () => ({ success: true, data: [] }),
       openAttachmentPreviewWindow: previews.answer,
+      fetchAttachmentBytes: ({ accountId }) =>
+        accountId === GMAIL.id
+          ? { success: true, data: { bytes: new Uint8Array(5) } }
+          : { success: false, error: { message: 'not_found' } },
+      uploadAttachment: ({ filename, fileBytes }) => ({
+        success: true,
+        data: { storageUrl: `private://${filename}/${fileBytes.byteLength}`, pageUrl: null },
+      }),
     },
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
@@ -322,6 +330,23 @@ test("a file that was taken out of the agent's forward stays out when its draft 
   expect(await openDraft(buildForwardHtml(originMail), true)).toEqual([])
   // The message could not be read when the user has written this.
   expect(await openDraft('<p>See</p>', true)).toEqual(['plan.txt'])
+})
+
+test("a file of a received message goes along when the agent's draft changes to another mailbox", async () => {
+  const accounts = [GMAIL, exampleAccount('outlook', [])]
+  const plan = { name: 'plan.txt', originMessageId: 'received', originAttachmentId: 'a' }
+  const people = { to: [], cc: [], bcc: [] }
+  const initialDraft = { ...people, subject: '', html: '<p>See</p>', text: '', attachments: [plan] }
+  const { snapshot } = await showComposer({ mode: 'draft', accounts, initialDraft })
+  const changeTo = async (address: RegExp) => {
+    await page.getByRole('button', { name: /^From:/ }).click()
+    await page.getByRole('dialog').getByTitle(address).click()
+  }
+  await changeTo(/outlook@/)
+  const carried = { storageUrl: 'private://plan.txt/5', originMessageId: null, status: 'uploaded' }
+  await expect.poll(() => snapshot()?.attachments).toMatchObject([carried])
+  await changeTo(/gmail@/)
+  expect(snapshot()?.attachments).toMatchObject([carried])
 })
 
 test('many recipients and files leave room for the text in a low window', async () => {

@@ -74,6 +74,8 @@ export type ComposerOperations = Readonly<{
   /** Takes files of this device into the message. `errors` are shown with those that it finds itself. */
   processFiles(files: readonly File[], errors?: readonly string[]): Promise<void>
   uploadOne(entry: ComposeAttachmentRef, file: File, options?: UploadOptions): Promise<void>
+  /** The message leaves from another mailbox now. */
+  carryFilesFrom(accountId: string): Promise<void>
   insertInlineImagePlaceholder(file: File): Promise<ComposeAttachmentRef | null>
   /** Valid until the composer closes. Null when it has closed already. */
   createPictureUrl(bytes: Blob): string | null

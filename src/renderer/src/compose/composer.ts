@@ -9,6 +9,7 @@ import { createAiWriteOpening } from './ai-write/host/open.ts'
 import { createAiWriteParking } from './ai-write/host/parking.ts'
 import { createAttachmentList } from './attachments/attachment-list.ts'
 import { createAttachmentPreview } from './attachments/attachment-preview.ts'
+import { createCarriedFiles } from './attachments/carried-files.ts'
 import { createCloudAttachments } from './attachments/cloud-attachments.ts'
 import { createFileIntake } from './attachments/file-intake.ts'
 import { createFileUpload } from './attachments/file-upload.ts'
@@ -57,6 +58,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createAttachmentList,
     createFileIntake,
     createFileUpload,
+    createCarriedFiles,
     createLateUploads,
     createForwardedFiles,
     createCloudAttachments,

@@ -15,7 +15,13 @@ import {
 } from '../from-identities.ts'
 import { deliveredFromOption, fallbackAccountId, initialAccountId, initialFromAddress } from './from-seed.ts'
 
-type Needed = 'identityCtx' | 'initAccount' | 'offeredFromOptions' | 'selectedFromOption' | 'signForSender'
+type Needed =
+  | 'carryFilesFrom'
+  | 'identityCtx'
+  | 'initAccount'
+  | 'offeredFromOptions'
+  | 'selectedFromOption'
+  | 'signForSender'
 
 export const createFromIdentity = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, selectedAccount, actions } = composer
@@ -91,6 +97,7 @@ export const createFromIdentity = (composer: ComposerContext<Needed>) => {
       const previous = selectedAccount.value
       state.fromAccountId = option.ownerAccountId
       actions.signForSender(previous)
+      if (previous) void actions.carryFilesFrom(previous.id)
       emit('sender-change', option.ownerAccountId)
     },
 
