@@ -134,6 +134,17 @@ test('saving starts no program, whatever its name pretends', async () => {
   expect(opened).toEqual([expect.stringMatching(/run\.sh$/)])
 })
 
+test('a file that still comes is saved once, however often the user asks for it', async () => {
+  const { handlers, window, fileNamed, downloads, opened } = await openFiles()
+  const save = () => handlers.downloadAttachment(window, fileNamed('a.txt'))
+  expect(await Promise.all([save(), save()])).toEqual([
+    { success: true, data: { path: join(downloads, 'a.txt') } },
+    { success: false, error: { message: 'cancelled' } },
+  ])
+  expect(opened).toHaveLength(1)
+  expect(await save()).toMatchObject({ success: true })
+})
+
 test('opened again, a file is left to the program that has it open, unless it was changed', async () => {
   const { handlers, window, fileNamed, opened } = await openFiles()
   const open = () => handlers.openAttachmentExternally(window, fileNamed('a.txt'))

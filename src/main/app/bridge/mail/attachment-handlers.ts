@@ -67,6 +67,9 @@ export const attachmentHandlers = (services: AttachmentServices) => {
     }
   }
 
+  /** To be saved. Nothing shows while a large file comes, and people ask for it again. */
+  const comingFiles = new Set<string>()
+
   /** The log names the message; a dialog that the user closes is no error. */
   const answerFile = <Result>(
     operation: string,
@@ -88,7 +91,11 @@ export const attachmentHandlers = (services: AttachmentServices) => {
     downloadAttachment: async (window, file) =>
       failWhenCancelled(
         await answerFile('downloadAttachment', file, async wanted => {
-          const bytes = await readAttachment(sources, wanted, 'download', 'downloadAttachment')
+          const key = JSON.stringify(wanted)
+          if (comingFiles.has(key)) return null
+          comingFiles.add(key)
+          const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
+          const bytes = await reading.finally(() => comingFiles.delete(key))
           const needs = { ...launching, fileDialogs }
           const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
           return path === null ? null : { path }
@@ -129,7 +136,7 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   } satisfies Partial<HandlersOf<'mail'>>
 }
 
-/** Null stands for a dialog that the user has closed. */
+/** Null stands for a dialog that the user has closed, or that an earlier request opens. */
 const failWhenCancelled = <Result>(result: IpcResult<Result | null>): IpcResult<Result> => {
   if (!result.success) return result
   return result.data === null ? fail(new Error('cancelled')) : { success: true, data: result.data }
