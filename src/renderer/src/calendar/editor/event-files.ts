@@ -111,11 +111,13 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
         return
       }
       const target = { ...address(), filename: file.name, mimeType: file.type }
-      await change(async () => {
+      const uploading = change(async () => {
         const read = await readFile(file)
         if (!read.success) return read
         return callMain(main => main.calendar?.uploadAttachment({ ...target, fileBytes: read.data }))
       }, 'calendar.popover.attachmentAdded')
+      notices.followUpload(uploading)
+      await uploading
     },
 
     /** Answers whether it is gone. */

@@ -1,11 +1,13 @@
 import { defineStore } from 'pinia'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { askBeforeQuitCutsUploads } from '#renderer/core/quit-question.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
 /** Tells how a change of an event has ended, also when its details are closed by then, but never to the next user. */
 export const useEventNotices = defineStore('eventNotices', () => {
-  const { fence, fenceLatest, showToast } = useUserScope()
+  const user = useUserScope()
+  const { fence, fenceLatest, showToast } = user
   /** By what was tried, and with which event or calendar. */
   const failureToasts = new Map<string, string>()
   const withdrawFailure = (attempt: string): void => dismissToast(failureToasts.get(attempt) ?? '')
@@ -14,6 +16,7 @@ export const useEventNotices = defineStore('eventNotices', () => {
     fenceLatest,
     showToast,
     withdrawFailure,
+    followUpload: askBeforeQuitCutsUploads(user),
     /** Stays until somebody closes it, or tries the same again. */
     showFailure(attempt: string, logKey: string, text = i18n.global.t(logKey)): void {
       withdrawFailure(attempt)
