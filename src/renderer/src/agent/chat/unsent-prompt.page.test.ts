@@ -22,7 +22,7 @@ const written = (): string => (box.element() as HTMLTextAreaElement).value
 
 const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploaded = async () => {}) => {
   let kept = stored
-  const { push } = openPageBridge({
+  const { push, wouldQuitLoseWords } = openPageBridge({
     mail: {
       async uploadInlineImage() {
         await untilUploaded()
@@ -66,6 +66,7 @@ const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploade
     /** What the next start of the application gets. */
     kept: () => kept.map(({ projectId, text }) => [projectId, text]),
     pictures: () => kept.flatMap(({ images }) => images),
+    wouldQuitLoseWords,
     signOut() {
       kept = []
       push('auth', 'onLoggedOut', { reason: 'user_initiated' })
@@ -131,7 +132,10 @@ test.each([
 ])('a file %s that is still being uploaded when the view closes is in the next one', async (_, words) => {
   const uploaded = [Promise.withResolvers<void>(), Promise.withResolvers<void>()] as const
   const uploads = uploaded.values()
-  const { open, pictures } = await openChats([], async () => uploads.next().value?.promise)
+  const { open, pictures, wouldQuitLoseWords } = await openChats(
+    [],
+    async () => uploads.next().value?.promise,
+  )
   const paste = () => {
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
@@ -143,8 +147,10 @@ test.each([
   await box.fill(words)
   paste()
   await open({ projectId: 'past' })
+  expect(await wouldQuitLoseWords()).toBe(true)
   uploaded[0].resolve()
   await expect.poll(pictures).toEqual(['https://files.example/plan.png'])
+  expect(await wouldQuitLoseWords()).toBe(false)
   expect(await open()).toBe(words)
   await expect.element(chips).toBeVisible()
 

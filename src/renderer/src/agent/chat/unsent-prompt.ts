@@ -5,6 +5,7 @@
 import { defineStore } from 'pinia'
 import { computed, nextTick, onBeforeUnmount, onMounted, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
+import { askBeforeQuitCutsUploads } from '#renderer/core/quit-question.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
@@ -39,6 +40,7 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   return {
     state,
     fence: user.fence,
+    followUpload: askBeforeQuitCutsUploads(user),
 
     async read(): Promise<void> {
       const isSameUser = user.fence()
@@ -131,6 +133,7 @@ export const useUnsentPrompt = (conversationView: View): void => {
     if (!isSameUser()) return
     const closed = ofProject(unsent ?? NOTHING)
     store.close(view, closed)
+    if (late) store.followUpload(late)
     void late?.then(files => isSameUser() && store.addLate(closed, files))
   })
 }

@@ -45,6 +45,7 @@ let uploads: Map<string, (answer: Uploaded) => void>
 /** The last one answers the skill that was chosen last. */
 let bodies: ((body: string) => void)[]
 let previews: Set<string>
+let wouldQuitLoseWords: () => Promise<boolean>
 
 const hold = ({ filename }: Upload): Promise<Uploaded> =>
   new Promise(answer => void uploads.set(filename, answer))
@@ -88,7 +89,7 @@ beforeEach(() => {
     vi.restoreAllMocks()
     expect(previews.size).toBe(0)
   })
-  openPageBridge({
+  const bridge = openPageBridge({
     mail: { uploadInlineImage: hold, uploadAgentFile: hold },
     nativeAgent: {
       homeLibrarySkills: () => ({
@@ -102,6 +103,7 @@ beforeEach(() => {
     tracking: { event: () => ({ success: true, data: true }) },
     log: { forward: () => ({ success: true, data: true }) },
   })
+  wouldQuitLoseWords = bridge.wouldQuitLoseWords
 })
 
 test('a prompt leaves once its files are uploaded, in order, and nothing of it stays behind', async () => {
@@ -136,6 +138,14 @@ test('a prompt leaves once its files are uploaded, in order, and nothing of it s
   await expect.element(box).toHaveFocus()
   expect(composer.getPrefillState()).toBe('empty')
   expect(previews.size).toBe(0)
+})
+
+test('who quits while a file for the agent uploads is asked first', async () => {
+  await open()
+  await paste('a.png')
+  expect(await wouldQuitLoseWords()).toBe(true)
+  finish('a.png')
+  await expect.poll(() => wouldQuitLoseWords()).toBe(false)
 })
 
 test('a prompt that waits for its files stays when one fails, or when the user writes on', async () => {

@@ -4,6 +4,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
@@ -47,6 +48,8 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     attachments.value = attachments.value.map(other => (other.id === chip.id ? uploaded : other))
     return uploaded
   }
+  // The words are there again after the next start, and a file that was still on its way is not.
+  askBeforeQuit(() => attachments.value.some(({ uploading }) => uploading))
 
   const clearAttachments = (): void => {
     attachments.value.forEach(releasePreview)
