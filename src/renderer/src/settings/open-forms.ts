@@ -3,6 +3,7 @@
 
 import { type InjectionKey, inject, provide, reactive, ref, shallowRef } from 'vue'
 import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
+import { listPictureAddresses } from '#renderer/compose/template-html.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
@@ -83,7 +84,7 @@ export const hasNewPromptWords = (form: PromptDraft): boolean => {
   return (['name', 'instruction'] as const).some(field => form[field].trim() !== stored[field].trim())
 }
 
-/** Whether the form holds words that are not stored. */
+/** Whether the form holds words or pictures that are not stored. */
 export const hasNewWords = (draft: SignatureDraft | TemplateDraft): boolean => {
   const stored = 'content' in draft ? draftSignature(draft.signature) : draftTemplate(draft.template)
   return wordsIn(draft) !== wordsIn(stored)
@@ -92,7 +93,8 @@ export const hasNewWords = (draft: SignatureDraft | TemplateDraft): boolean => {
 /** An editor words the HTML anew as soon as it opens. */
 const wordsIn = (draft: SignatureDraft | TemplateDraft): string => {
   const [subject, html] = 'content' in draft ? ['', draft.content] : [draft.subject, draft.body]
-  return [draft.name, subject, htmlToPlain(html).replace(/\s+/g, ' ')].map(text => text.trim()).join('\n')
+  const texts = [draft.name, subject, htmlToPlain(html).replace(/\s+/g, ' '), ...listPictureAddresses(html)]
+  return texts.map(text => text.trim()).join('\n')
 }
 
 export const draftSignature = (signature: Signature | null): SignatureDraft =>

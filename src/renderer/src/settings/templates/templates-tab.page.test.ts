@@ -173,6 +173,23 @@ test('Escape asks before it drops a template that is being written', async () =>
   await expect.element(editor).not.toBeInTheDocument()
 })
 
+test('Escape asks before it drops another logo', async () => {
+  const { sendPictures } = showTemplates([exampleTemplate('Logo', PICTURE)])
+  sendPictures()
+  await choose('Logo', 'Edit')
+  const logo = body.getByRole('img')
+  await expect.element(logo).toHaveAttribute('src', expect.stringMatching(/^blob:/))
+  await body.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', `<img src="data:image/gif;base64,${PIXEL}">`)
+  body.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+  await expect.element(logo).toHaveAttribute('src', expect.stringMatching(/^data:/))
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(logo).toBeVisible()
+})
+
 test('a picture is uploaded, and one that only this device has is refused', async () => {
   const { server } = showTemplates([
     exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
