@@ -99,7 +99,7 @@ test('a prompt is written, and a refusal leaves all that was typed', async () =>
   await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them', 'SorryAll mailBe sorry'])
 })
 
-test('what another device has made of a prompt shows when the settings open again', async () => {
+test('what another device has made of a prompt shows when the settings open again, or the user is back', async () => {
   const { server } = showPrompts('One')
   const isOpen = ref(true)
   showComponent(() => (isOpen.value ? h(AiWriteShortcutsPanel) : null))
@@ -109,6 +109,9 @@ test('what another device has made of a prompt shows when the settings open agai
   await expect.poll(rowTexts).toEqual([])
   isOpen.value = true
   await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it anew')])
+  server.prompts = server.prompts.map(prompt => ({ ...prompt, instruction: 'Write it once more' }))
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it once more')])
 })
 
 test('a prompt that is still being saved when its page opens again is saved once', async () => {

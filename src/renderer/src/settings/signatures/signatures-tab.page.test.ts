@@ -117,6 +117,18 @@ test('Escape asks before it drops a signature that is being written', async () =
   await expect.element(name).not.toBeInTheDocument()
 })
 
+test('whoever comes back to the settings finds what another device has written meanwhile', async () => {
+  let signatures = [signature]
+  openPageBridge({
+    mail: { listSignatures: () => ({ ...answer, data: { ...answer.data, signatures } }) },
+  })
+  showComponent(SignatureSettings, { accounts: [] })
+  await expect.element(page.getByRole('img', { name: 'Mara' })).toBeVisible()
+  signatures = [{ ...signature, content: 'Grace' }]
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByRole('img', { name: 'Grace' })).toBeVisible()
+})
+
 test('the keyboard stays with the import while the mailbox is asked', async () => {
   const asked = Promise.withResolvers<void>()
   openPageBridge({

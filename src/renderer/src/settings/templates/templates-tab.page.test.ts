@@ -124,6 +124,16 @@ test('a template that another device deletes while it is changed here is saved a
   expect(server.saves).toEqual([['new', expect.objectContaining({ name: 'Thanks' })]])
 })
 
+test('whoever comes back to the settings changes what another device has written meanwhile', async () => {
+  const { server } = showTemplates([exampleTemplate('Thanks', '<p>Dear all</p>')])
+  await expect.element(page.getByText('Dear all')).toBeVisible()
+  server.templates = [exampleTemplate('Thanks', '<p>Dear friends</p>')]
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByText('Dear friends')).toBeVisible()
+  await choose('Thanks', 'Edit')
+  await expect.element(body).toHaveTextContent('Dear friends')
+})
+
 test.for(['before', 'after'])('what is typed %s the pictures have come is kept with them', async moment => {
   const { server, urls, sendPictures } = showTemplates([exampleTemplate('Logo', `${PICTURE}<p>Ada</p>`)])
   await choose('Logo', 'Edit')
