@@ -85,13 +85,17 @@ const THREAD_IDS_SQL = `
   SELECT id, thread_id FROM emails
   WHERE id IN (SELECT value FROM json_each(?)) AND thread_id IS NOT NULL`
 
+/** A reminder that was sent to oneself lies in Gmail's Sent too, and may be all that the conversation holds. */
 const DISCARDED_THREADS_SQL = `
-  SELECT e.thread_id AS id FROM emails e
-  WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${HELD_BY_ACCOUNT}
-    AND NOT EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id
-      AND own.folder_id IN (SELECT value FROM json_each(:spared)))
-  GROUP BY e.thread_id
-  HAVING max(coalesce(${isCalledNoSpam(OVERLAY_ACTIVE_STATUSES)}, ${HAS_SHOWN_PLACE}) AND ${threadDeleteOverlay('e.id', ':account')}) = 0`
+  WITH member AS (
+    SELECT e.thread_id AS id,
+      coalesce(${isCalledNoSpam(OVERLAY_ACTIVE_STATUSES)}, ${HAS_SHOWN_PLACE})
+        AND ${threadDeleteOverlay('e.id', ':account')} AS is_shown,
+      EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id
+        AND own.folder_id IN (SELECT value FROM json_each(:spared))) AS is_spared
+    FROM emails e WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${HELD_BY_ACCOUNT})
+  SELECT id FROM member GROUP BY id
+  HAVING max(is_shown AND NOT is_spared) = 0 AND (min(is_spared) = 0 OR max(is_shown) = 0)`
 
 const bindView = (view: ThreadView) => ({
   trash: view.includeTrash === true ? 1 : 0,
@@ -217,7 +221,7 @@ export const threadReads = (store: StoreContext) => {
 
     /**
      * Those of the conversations of which all stored mail is in the trash or spam, or on its way there. What lies in one
-     * of the folders `spared` does not count.
+     * of the folders `spared` does not count, unless there is nothing else.
      */
     listDiscardedThreads: (
       accountId: string,

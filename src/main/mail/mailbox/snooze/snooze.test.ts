@@ -157,6 +157,24 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test.each(['deleted', 'reported as spam'])(
+  'a snoozed reminder to oneself that is %s leaves the list at once, although Gmail has it in Sent too',
+  async change => {
+    const { call, thread, older, server, sync, untilSettled } = await openInbox()
+    server.update(older.id, { folderIds: ['INBOX', 'SENT'] })
+    await sync()
+    await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+    const countSnoozed = async () => (await dataOf(call.listSnoozedEmails(thread))).total
+    expect(await countSnoozed()).toBe(1)
+    const message = { accountId: thread.accountId, emailId: older.id, folderId: SNOOZED_FOLDER_ID }
+    if (change === 'deleted') await dataOf(call.deleteBatch({ items: [message] }))
+    else await dataOf(call.markSpam(message))
+    expect(await countSnoozed()).toBe(0)
+    await untilSettled()
+    expect(await countSnoozed()).toBe(0)
+  },
+)
+
 test.for([
   ['taken back here', 'the archive'],
   ['taken back on another device', 'the archive'],
