@@ -8,7 +8,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { createOnce, hasNewEntry } from './create-once.ts'
+import { createOnce, deleteOnce, hasNewEntry } from './create-once.ts'
 
 type Shortcuts = readonly AiShortcut[]
 
@@ -91,6 +91,13 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
       }),
     update: (id: string, patch: AiShortcutPatch) =>
       change(() => callMain(main => main.aiShortcuts?.update({ id, patch }))),
-    remove: (id: string) => change(() => callMain(main => main.aiShortcuts?.delete({ id }))),
+    remove: (id: string) =>
+      change(() =>
+        deleteOnce<Shortcuts | null>({
+          remove: main => main.aiShortcuts?.delete({ id }),
+          list: main => main.aiShortcuts?.list(),
+          isListed: listed => listed?.some(shortcut => shortcut.id === id) ?? true,
+        }),
+      ),
   }
 })

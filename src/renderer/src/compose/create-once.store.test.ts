@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
+import { callMain } from '#renderer/core/bridge.ts'
 import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useMailTemplates } from './mail-templates-store.ts'
@@ -33,4 +35,18 @@ test('what the server has made is not made twice when its answer was lost, and w
     faults.plan(route, { drop: 'before-effect' })
     await expect(create()).rejects.toThrow()
   }
+})
+
+test('what another device has deleted can be deleted here, and what the server keeps has failed', async () => {
+  const world = await openQuietMailbox(0)
+  openStores(world)
+  const templates = useMailTemplates()
+  await templates.ensureLoaded()
+  const [gone, kept] = templates.templates.map(({ id }) => id) as [string, string]
+  await callMain(main => main.mail?.deleteMailTemplate(gone))
+  await templates.deleteTemplate(gone)
+  expect(templates.templates.map(({ id }) => id)).not.toContain(gone)
+  world.backend.faults.plan('DELETE /api/vu-zodar/settings/mail-templates/{id}', { answer: json({}, 503) })
+  await expect(templates.deleteTemplate(kept)).rejects.toThrow()
+  expect(templates.templates.map(({ id }) => id)).toContain(kept)
 })

@@ -26,6 +26,24 @@ export const createOnce = async <Answer>({
   return listed.success && isMade(listed.data) ? listed : created
 }
 
+type Deletion<Answer> = Readonly<{
+  remove: MainCall<IpcResult<Answer>>
+  list: MainCall<IpcResult<Answer>>
+  isListed: (answer: Answer) => boolean
+}>
+
+/** What another device has deleted before, the server no longer knows: whoever wanted it gone has what they wanted. */
+export const deleteOnce = async <Answer>({
+  remove,
+  list,
+  isListed,
+}: Deletion<Answer>): Promise<IpcResult<Answer>> => {
+  const deleted = await callMain(remove)
+  if (deleted.success) return deleted
+  const listed = await callMain(list)
+  return listed.success && !isListed(listed.data) ? listed : deleted
+}
+
 /** Whether there is an entry with this content that was not there before. */
 export const hasNewEntry = <Entry extends Readonly<{ id: string }>>(
   before: readonly Entry[],

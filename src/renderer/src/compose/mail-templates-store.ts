@@ -9,7 +9,7 @@ import { unwrap } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
 import type { MailTemplate, MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
-import { createOnce, hasNewEntry } from './create-once.ts'
+import { createOnce, deleteOnce, hasNewEntry } from './create-once.ts'
 
 type MailTemplatesState = {
   templates: readonly MailTemplate[]
@@ -86,7 +86,15 @@ export const useMailTemplates = defineStore('mailTemplates', () => {
       }),
     updateTemplate: (id: string, content: MailTemplateContent) =>
       change(() => mail.updateMailTemplate(id, content)),
-    deleteTemplate: (id: string) => change(() => mail.deleteMailTemplate(id)),
+    deleteTemplate: (id: string) =>
+      change(async () => {
+        const answer = await deleteOnce({
+          remove: main => main.mail?.deleteMailTemplate(id),
+          list: main => main.mail?.listMailTemplates(),
+          isListed: ({ templates }) => templates.some(template => template.id === id),
+        })
+        return unwrap(answer, 'deleteMailTemplate')
+      }),
 
     /** Moves it first in the list, as the server does. */
     markUsed(id: string): void {

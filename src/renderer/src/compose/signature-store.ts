@@ -16,7 +16,7 @@ import type {
   SignatureSource,
   SignaturesPayload,
 } from '#shared/types/signature.ts'
-import { createOnce, hasNewEntry } from './create-once.ts'
+import { createOnce, deleteOnce, hasNewEntry } from './create-once.ts'
 
 export type SignatureImport = Readonly<{ imported: number; skipped: number; total: number }>
 
@@ -118,7 +118,15 @@ export const useSignatures = defineStore('signatures', () => {
       return unwrap(answer, 'createSignature')
     })
   const updateSignature = (id: string, patch: SignaturePatch) => change(() => mail.updateSignature(id, patch))
-  const deleteSignature = (id: string) => change(() => mail.deleteSignature(id))
+  const deleteSignature = (id: string): Promise<void> =>
+    change(async () => {
+      const answer = await deleteOnce({
+        remove: main => main.mail?.deleteSignature(id),
+        list: main => main.mail?.listSignatures(),
+        isListed: ({ signatures }) => signatures.some(signature => signature.id === id),
+      })
+      return unwrap(answer, 'deleteSignature')
+    })
   const setAccountDefaults = (defaults: SignatureAccountDefaults) =>
     change(() => mail.setSignatureAccountDefaults(defaults))
 

@@ -53,7 +53,10 @@ const showPrompts = (...names: readonly string[]) => {
               server.prompts.map(prompt => (prompt.id === id ? { ...prompt, ...patch } : prompt)),
             )
           : { success: false, error: { message: 'Gone' } },
-      delete: ({ id }) => change({ id }, () => server.prompts.filter(prompt => prompt.id !== id)),
+      delete: ({ id }) =>
+        server.prompts.some(prompt => prompt.id === id)
+          ? change({ id }, () => server.prompts.filter(prompt => prompt.id !== id))
+          : { success: false, error: { message: 'Gone' } },
     },
     log: { forward: () => ({ success: true, data: true }) },
   })
@@ -148,6 +151,16 @@ test('a prompt that another device deletes while it is changed here is saved as 
   await expect.element(button('Save')).toBeEnabled()
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One'])
+})
+
+test('a prompt that another device has deleted goes when it is deleted here', async () => {
+  const { server, show } = showPrompts('One', 'Two')
+  show()
+  await button('Delete: One').click()
+  server.prompts = server.prompts.slice(1)
+  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await expect.poll(rowTexts).toEqual([expect.stringContaining('Two')])
+  expect(useAppToast().toasts.value).toEqual([])
 })
 
 test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
