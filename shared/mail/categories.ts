@@ -2,6 +2,7 @@
 // to each message, and then the provider's counts only where that is missing.
 
 import { textOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { type ProviderKind, providerKindFromAccountId } from './account-ids.ts'
 
 export const UNIFIED_CATEGORY_KEYS = ['primary', 'promotion', 'social', 'update'] as const
@@ -69,3 +70,15 @@ export const categoryScopeForAccount = (
   tab: string | null | undefined,
   hasUnifiedCategories = false,
 ): CategoryScope => categoryScopeForProvider(providerKindFromAccountId(accountId), tab, hasUnifiedCategories)
+
+/** As the lists of the database decide it. */
+export const isInCategoryScope = (
+  { providerCategory, unifiedCategory }: Pick<EmailRow, 'providerCategory' | 'unifiedCategory'>,
+  scope: CategoryScope,
+): boolean => {
+  if (scope.kind === 'all' || scope.kind === 'none') return scope.kind === 'all'
+  if (scope.kind === 'raw') return providerCategory === scope.raw
+  return unifiedCategory
+    ? unifiedCategory === scope.unified
+    : scope.nativeFallbacks.some(raw => raw === providerCategory)
+}

@@ -63,6 +63,20 @@ test.each([
   await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
 })
 
+test('the chosen tab of an inbox stays when it has the message that is asked for from another folder', async () => {
+  const { store, workspace, gmail, sync, settle } = await openWorkspace()
+  const { accountId } = gmail
+  const { id: emailId } = gmail.deliver({ category: 'primary' })
+  await sync(gmail, 'INBOX')
+  await workspace.openInbox(accountId)
+  store.activeCategory = 'primary'
+  store.activeFolderKey = 'sent'
+  await settle()
+  await workspace.openEmailFromAction({ emailId, accountId, folderIds: ['INBOX'] })
+  await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
+  expect(store.activeCategory).toBe('primary')
+})
+
 test('a message that was searched for from the list of all mailboxes opens there', async () => {
   const { store, gmail, outlook, sync, settle } = await openWorkspace()
   const { accountId } = gmail

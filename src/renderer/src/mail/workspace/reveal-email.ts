@@ -4,6 +4,7 @@
 import { until } from '@vueuse/core'
 import { nextTick, ref } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import { categoryScopeForAccount, isInCategoryScope } from '#shared/mail/categories.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
@@ -66,8 +67,8 @@ export const createRevealEmail = (context: Context) => {
     // Whoever has searched from the list of all mailboxes reads on there.
     const staysInView = keepListSearch && isInJointView(context, account, folderId)
     if (!staysInView) actions.navigateToView(accountId, folderId, { keepListSearch })
-    // An inbox can show another tab than that of the mail.
-    store.activeCategory = 'all'
+    // Without its account, only the list brings the message.
+    if (!accountId) store.activeCategory = 'all'
     // The switch starts a load, and that clears the selection.
     await nextTick()
     if (!isLatest()) return
@@ -132,6 +133,12 @@ const readUnlistedEmail = async (
   return { email: prefetched.email, prefetched }
 }
 
+const isInShownTab = ({ activeCategory }: Context['store'], email: EmailRow): boolean =>
+  isInCategoryScope(
+    email,
+    categoryScopeForAccount(email.accountId, activeCategory, appPreferences.unifiedCategoriesEnabled),
+  )
+
 const openUnlistedEmail = async (
   context: Context,
   target: Target,
@@ -146,6 +153,11 @@ const openUnlistedEmail = async (
   try {
     const { email, ...answer } = await readUnlistedEmail(context, target)
     if (isDeselected()) return
+    if (!isInShownTab(store, email)) {
+      store.activeCategory = 'all'
+      // The switch starts a load, and that clears the selection.
+      await nextTick()
+    }
     void actions.selectEmail(email, { source: 'deep_link', ...answer, skipReveal: cancelled() })
     void revealEmailInList(context, email, { cancelled, folderId, staysInView })
   } catch (error) {
