@@ -82,10 +82,12 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   backend.faults.plan(UPDATE, { answer: json({}, 500) })
   const reopened = home.reopenTodo(todo.id, earlier)
   await waitFor('the next try', () => clock.armedDelays().length > 0)
+  // The window tells only now that the mail was archived without a network.
+  const tellLate = () => home.updateTodo(todo.id, 'completed', true)
+  await expect(tellLate()).rejects.toThrow('mail_change_refused')
   await clock.advance(2000)
   await reopened
-  // The window tells only now that the mail was archived without a network.
-  await expect(home.updateTodo(todo.id, 'completed', true)).rejects.toThrow('mail_change_refused')
+  await expect(tellLate()).rejects.toThrow('mail_change_refused')
   expect(status()).toBe('active')
 
   const waiting = home.reopenTodo(todo.id, now)

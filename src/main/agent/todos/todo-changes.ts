@@ -39,8 +39,10 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
       // The window completes a to-do only once its row has left, and a quick server has refused the change before.
       if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
         try {
-          await updateTodo(todoId, 'active')
+          const saving = updateTodo(todoId, 'active')
+          // A late status can come before the answer, and would win.
           user.reopenedIds.add(todoId)
+          await saving
           return log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
         } catch (error) {
           log.warn(`todo not reopened todo_id:${todoId}`, error)
