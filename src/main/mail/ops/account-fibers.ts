@@ -16,11 +16,10 @@ import { dispatchBatchAndHold } from './dispatch/dispatch-batch.ts'
 import type { DispatchContext } from './dispatch/dispatch-context.ts'
 import { dispatchAndHold } from './dispatch/dispatch-one.ts'
 import { rejection } from './dispatch/dispatch-result.ts'
-import { composeDataOf } from './op-payload.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
-import { mayHaveLeft } from './sending/failed-send.ts'
+import { draftOfSend, mayHaveLeft } from './sending/failed-send.ts'
 import { AccountWorkerFiber } from './worker/account-worker.ts'
 import { describeSendFailure } from './worker/send-failure.ts'
 
@@ -108,7 +107,7 @@ const tellUnsent = async (
   for (const op of waiting) {
     // The others have left, or may do so yet.
     if (op.opType !== 'send' || (op.status !== 'queued' && op.status !== 'dead')) continue
-    const data = composeDataOf(op)
+    const data = draftOfSend(op)
     const keptIn = await tryOrWarn(log, `unsent text not kept op_id:${op.id} reason:`, async () => {
       if (op.emailId && (await cache?.isSendConfirmed(op.emailId))) return undefined
       const address = data && (await keepElsewhere?.(data))

@@ -11,6 +11,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _restoreFailedSendDraft } from '../sending/failed-send.ts'
 import { recordResultForUndo } from '../undo/removal-ledger.ts'
+import { errorToKeep } from '../worker/settle-result.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { _commitWithUnreadDebt } from './commit.ts'
 import { listFoldersLeft } from './commit-targets.ts'
@@ -65,7 +66,11 @@ const _handleSideEffects = async (
   if (op.opType === 'mark-folder-read') return finishFolderRead(writer, result)
   if (result.kind === 'retry' || result.kind === 'auth') return
   if (op.opType === 'send' && result.kind === 'reject' && lease())
-    return _restoreFailedSendDraft(context, { ...op, lastErrorCode: result.code ?? null })
+    return _restoreFailedSendDraft(context, {
+      ...op,
+      lastError: errorToKeep(result),
+      lastErrorCode: result.code ?? null,
+    })
   if (!payload || !(op.emailId || THREAD_OP_TYPES.has(op.opType))) return
   if (result.kind === 'reject') return rollBack(writer)
   if (result.kind === 'ok' && result.isDraftKept) return refreshAfter(writer)

@@ -1,6 +1,10 @@
 // A send that has failed for good gives its text back.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { piecesOf } from '#shared/mail/recipients.ts'
+import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { composeDataOf, formerTextsOf } from '../op-payload.ts'
@@ -16,7 +20,23 @@ export const mayHaveLeft = ({ lastErrorCode }: QueuedOp): boolean =>
 export const maySentCopyReplaceDraft = ({ accountId, lastErrorCode }: QueuedOp): boolean =>
   isOutlookAccountId(accountId) && lastErrorCode === 'send_outcome_unknown'
 
-/** Takes the row with the code of its failure. A message that never was a draft becomes one. Never fails. */
+/**
+ * The message of a send as its draft gets it back. When a server has refused only some recipients, such as those beyond
+ * its limit, the draft is for them alone: all others have the message, and would get it again.
+ */
+export const draftOfSend = (op: QueuedOp): ComposeEmailData | null => {
+  const data = composeDataOf(op)
+  const refused = piecesOf((mayHaveLeft(op) && recipientsOfRefusal(op.lastError)) || '').map(bareAddressOf)
+  if (!data || refused.length === 0) return data
+  const keepRefused = (people: readonly string[] = []) =>
+    people.filter(person => refused.includes(bareAddressOf(person)))
+  const [to, cc, bcc] = [keepRefused(data.to), keepRefused(data.cc), keepRefused(data.bcc)]
+  const left = [...to, ...cc, ...bcc].map(bareAddressOf)
+  // A server can name somebody otherwise than the user, and nobody may get lost.
+  return refused.every(address => address && left.includes(address)) ? { ...data, to, cc, bcc } : data
+}
+
+/** Takes the row with its failure. A message that never was a draft becomes one. Never fails. */
 export const _restoreFailedSendDraft = async (
   { run, log, summary }: OpsContext,
   op: QueuedOp,
@@ -24,7 +44,7 @@ export const _restoreFailedSendDraft = async (
   const { id: opId, accountId } = op
   const cache = run?.cache
   if (!run || !cache?.resolveAccountEmail(accountId)) return
-  const data = composeDataOf(op)
+  const data = draftOfSend(op)
   // The operation's own id: when the process ends before the row knows its draft, the next attempt finds the same one.
   const emailId = op.emailId ?? (data && opId)
   if (!emailId) return

@@ -103,6 +103,25 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a message that has reached only some people becomes a draft for the others', async () => {
+  const world = await openComposer()
+  const { ops, message, storage } = world
+  const refused = { unresolved_recipients: ['ben@mail.test', 'cy@mail.test'] }
+  const answer = refusal(422, 'send_outcome_unknown', 'Only some', refused)
+  world.backend.faults.plan(SEND_ROUTE, { answer })
+  const people = {
+    to: ['Ada <ada@mail.test>', 'Ben <Ben@mail.test>'],
+    cc: ['dan@mail.test'],
+    bcc: ['cy@mail.test'],
+  }
+  const opId = await ops.queueSend(message('whole', { emailId: await world.upload('half'), ...people }))
+  const emailId = (await untilRestored(world)) || ''
+  const unreached = { to: ['Ben <Ben@mail.test>'], cc: [], bcc: ['cy@mail.test'] }
+  expect(await storage.getEmail(emailId)).toMatchObject(unreached)
+  await ops.discardOp(opId)
+  expect(await storage.getEmail(emailId)).toMatchObject(unreached)
+})
+
 test('a refused message whose draft is discarded cannot leave from the outbox any more', async () => {
   const world = await openComposer()
   const { ops, message, accountId, draftsFolder, onServer } = world

@@ -15,7 +15,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
 import { storeDraftSaveNow, turnSendIntoDraft } from './draft-saves.ts'
-import { mayHaveLeft, maySentCopyReplaceDraft } from './failed-send.ts'
+import { draftOfSend, mayHaveLeft, maySentCopyReplaceDraft } from './failed-send.ts'
 import { hideDraft } from './send.ts'
 
 /** Rows of every status, oldest first. */
@@ -110,7 +110,7 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
 
 /** Null for a damaged row, and for an account that has been removed. */
 const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
-  cache?.resolveAccountEmail(send.accountId) === null ? null : composeDataOf(send)
+  cache?.resolveAccountEmail(send.accountId) === null ? null : draftOfSend(send)
 
 /** Its mailbox was removed, with all that was cached of it, and then added again. A Sent copy can have the draft's id. */
 const hasLostDraft = async (

@@ -159,7 +159,8 @@ const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, dea
   worker.report.addFailure(op, result)
 }
 
-const errorToKeep = (result: RejectResult): string => {
+/** What the row of a failed send remembers of it. */
+export const errorToKeep = (result: RejectResult): string => {
   const refused = listRefusedRecipients(result)
   return refused.length > 0 ? refusalOfRecipients(refused) : result.message
 }
