@@ -188,6 +188,8 @@ type NewOp<Type extends OpType> = Readonly<{
   apply: OpApply[Type]
   /** While the change waits, the message or conversation is hidden there. */
   sourceFolder?: string
+  /** Where the mail goes when only the account tells, as for an archive. */
+  impliedTarget?: string | null
   /** For changes of a whole conversation. */
   threadId?: string
   accountEmail?: string

@@ -173,14 +173,18 @@ const findNewestKnown = (
 }
 
 /**
- * On Gmail an archive only takes the inbox label away, whichever folder the user was looking at. What gets a label in the
- * archive is still archived, and a conversation keeps its labels when it returns to the inbox. Starred mail that is filed
- * stays starred, sent mail stays in Sent, a draft in Drafts, and what is moved to where it lies already stays there.
+ * What is moved to where it lies already stays there. On Gmail an archive only takes the inbox label away, whichever
+ * folder the user was looking at. What gets a label in the archive is still archived, and a conversation keeps its labels
+ * when it returns to the inbox. Starred mail that is filed stays starred, sent mail stays in Sent, and a draft in Drafts.
  */
-const folderLeftBy = ({ accountId, opType, apply, sourceFolder }: EnqueueInput): string | null => {
-  if (!sourceFolder || providerKindFromAccountId(accountId) !== 'gmail') return sourceFolder ?? null
-  const isArchive = opType === 'archive' || opType === 'thread-archive'
+const folderLeftBy = (input: EnqueueInput): string | null => {
+  const { accountId, opType, apply, sourceFolder } = input
+  if (!sourceFolder) return null
   const target = 'targetFolderId' in apply ? apply.targetFolderId : ''
+  // Still a move, which takes the place of earlier ones, but out of no folder.
+  if (providerKindFromAccountId(accountId) !== 'gmail')
+    return (target || input.impliedTarget) === sourceFolder ? '' : sourceFolder
+  const isArchive = opType === 'archive' || opType === 'thread-archive'
   const staysListed = target === sourceFolder || staysOnMovedGmailMail(sourceFolder)
   const keepsPlace = staysListed || sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID
   const keepsLabel = staysListed || (opType === 'thread-move' && isGmailUserLabel(sourceFolder))

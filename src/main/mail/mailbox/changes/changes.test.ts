@@ -322,6 +322,29 @@ test.each(['INBOX', 'Label_1'])('Gmail mail moved to %s, where it lies, stays th
   expect(await shownIds(accountId, folderId)).toEqual([emailId])
 })
 
+test.each(['moved', 'archived'])('Outlook mail %s where it lies stays there', async change => {
+  const { call, mail, pull, shownIds, untilSettled } = await openMailCalls()
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const folderId = outlook.folderId('archive')
+  const deliver = () => outlook.deliver({ folderIds: [folderId] })
+  const [single, whole] = [deliver(), deliver()]
+  const ids = [single.id, whole.id].toSorted()
+  await pull(accountId, folderId)
+  const message = { accountId, emailId: single.id, folderId }
+  const thread = { accountId, threadId: whole.threadId, sourceFolderId: folderId }
+  if (change === 'moved') {
+    await dataOf(call.moveToFolder({ ...message, targetFolderId: folderId }))
+    await dataOf(call.threadMove({ ...thread, targetFolderId: folderId }))
+  } else {
+    await dataOf(call.archive(message))
+    await dataOf(call.threadArchive(thread))
+  }
+  expect(await shownIds(accountId, folderId)).toEqual(ids)
+  await untilSettled()
+  expect(await shownIds(accountId, folderId)).toEqual(ids)
+})
+
 test('starred Gmail mail leaves the inbox when it is filed and stays among the starred, until it is thrown away', async () => {
   const { call, mail, pull, shownIds, stores, untilSettled } = await openMailCalls()
   const gmail = mail.of('gmail')

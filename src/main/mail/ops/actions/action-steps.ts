@@ -6,7 +6,7 @@ import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { listFoldersLeft } from '../commit/commit-targets.ts'
+import { _resolvePhysicalTargetFolder, listFoldersLeft } from '../commit/commit-targets.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
@@ -33,7 +33,9 @@ export const beginAction = (context: OpsContext, accountId: string): AccountActi
   const isSameAccount = captureLease(run, accountId)
   const admit = (input: EnqueueInput): EnqueueInput => {
     assertLease(() => _assertStarted(context) === run && isSameAccount())
-    return followMovedId(context, input)
+    const { cache } = run
+    const impliedTarget = cache && _resolvePhysicalTargetFolder(cache, input, { apply: input.apply })
+    return { ...followMovedId(context, input), impliedTarget }
   }
   return { context, run, accountId, admit, enqueue: async input => run.opQueueStorage.enqueue(admit(input)) }
 }
