@@ -180,6 +180,7 @@ test.for<Partial<UpdateEventParams>>([
   { isAllDay: true, startTime: '2031-03-04', endTime: '2031-03-05', timezone: 'Europe/Berlin' },
   { recurrence: { frequency: 'daily', interval: 1, count: 3 } },
   { description: '<p>Hello</p>', descriptionContentType: 'html' },
+  { title: 'Talk', reminder: { mode: 'custom', minutesBefore: 30 } },
 ])('a change whose answer was lost is no conflict with itself: %j', async change => {
   const { api, backend } = await openCalendarApi()
   const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }

@@ -1,6 +1,7 @@
 // After a lost connection a change goes out again. When the first one has worked, the event is no longer what the second
 // one knows, and the server refuses it as if somebody else had changed or deleted the event.
 
+import { isDeepStrictEqual } from 'node:util'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { sameRule } from '#shared/calendar/recurrence.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -13,7 +14,7 @@ import type {
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
 import { parseCalendarEvent } from './event-parser.ts'
-import { guestPermissionsForWire } from './event-wire-form.ts'
+import { _reminderBody, guestPermissionsForWire } from './event-wire-form.ts'
 import { type CalendarTransport, codeOf, eventPath, isNotFound, payloadOf, readAnswer } from './transport.ts'
 
 type SentChange = Readonly<{
@@ -94,6 +95,8 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
       case 'recurrence':
         // Null also for a rule that has no form here.
         return event.recurrenceRule !== null && sameRule(event.recurrenceRule, value as RecurrenceRule | null)
+      case 'reminder':
+        return event.reminder !== undefined && isDeepStrictEqual(value, _reminderBody(event.reminder))
       case 'add_online_meeting':
         return value === (event.meetingInfo?.isOnlineMeeting === true)
       case 'attendee_changes':
