@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
-import { resolveMailListEmptyState, rowCarriesFiles, rowFolderIds } from './line-rules.ts'
+import { recipientsLabel, resolveMailListEmptyState, rowCarriesFiles, rowFolderIds } from './line-rules.ts'
 
 test.each([
   [{ emailCount: 1, loading: true, error: true }, null],
@@ -18,6 +18,15 @@ test.each([
   }
   const unfiltered = { emailCount: 0, filterActive: false, categoryActive: false }
   expect(resolveMailListEmptyState({ ...idle, ...unfiltered, ...flags })).toBe(state)
+})
+
+test.each([
+  [{ to: [' ', 'Ada <ada@mail.test>'], cc: ['ben@mail.test'], bcc: ['cy@mail.test'] }, 'Ada'],
+  [{ to: [], cc: ['Ben <ben@mail.test>'], bcc: ['cy@mail.test'] }, 'Ben'],
+  [{ to: null, cc: [], bcc: ['Cy <cy@mail.test>', 'dan@mail.test', 'eve@mail.test'] }, 'Cy +2'],
+  [{ to: [], cc: [], bcc: [] }, ''],
+])('a sent message with the recipients %o is one to "%s"', (recipients, label) => {
+  expect(recipientsLabel(exampleEmail('sent', 1, recipients))).toBe(label)
 })
 
 const plain = exampleEmail('plain', 2)

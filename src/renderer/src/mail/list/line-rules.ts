@@ -38,9 +38,18 @@ export const resolveMailListEmptyState = (list: EmptyStateInput): EmptyState | n
   return list.filterActive || list.categoryActive ? 'emptyFilter' : 'emptyFolder'
 }
 
+/** Those of To. Without any it is a message to Cc, or only to hidden recipients, as clubs and schools send it. */
+export const listAddressees = (
+  { to, cc, bcc }: EmailRow,
+  isShown: (recipient: string) => boolean = () => true,
+): readonly string[] =>
+  [to, cc, bcc]
+    .map(people => people?.filter(recipient => recipient.trim() && isShown(recipient)) ?? [])
+    .find(({ length }) => length > 0) ?? []
+
 /** "Ada +2" for three. Empty without a recipient. */
 export const recipientsLabel = (email: EmailRow): string => {
-  const [first, ...others] = email.to?.filter(recipient => recipient.trim()) ?? []
+  const [first, ...others] = listAddressees(email)
   if (!first) return ''
   return others.length > 0 ? `${senderLabel(first)} +${others.length}` : senderLabel(first)
 }

@@ -77,6 +77,13 @@ test.each([
   expect(row?.summary).toMatchObject({ sendersLabel, subject, hasDraft: true })
 })
 
+test('in Sent, the hidden recipients of a message that the user has addressed to themself are named', () => {
+  const own = { from: 'Ada <ada@mail.test>', to: ['ada@mail.test'], bcc: ['Ben <ben@mail.test>'] }
+  const members = [member('start', 1, own), member('reply', 2)]
+  const [row] = buildThreadRows(members, opened(...members), { ...INBOX, folderKey: 'sent' })
+  expect(row?.summary?.sendersLabel).toBe('Ben')
+})
+
 test('days begin at local midnight, and a row without a time is earlier', () => {
   const midnight = (day: number) => new Date(2026, 2, day).getTime()
   const times = [midnight(30), midnight(30) - 1, midnight(29), midnight(28), midnight(28) - 1]

@@ -12,6 +12,7 @@ import {
   sortNewestFirst,
   sortSoonestFirst,
 } from './grouping-rules.ts'
+import { listAddressees } from './line-rules.ts'
 import type { ThreadGroup, ThreadMember, ThreadRow, ThreadSummary } from './list-types.ts'
 
 /** What the store holds of the conversations, and how the list shows them. */
@@ -127,8 +128,7 @@ const listOwnRecipients = (members: readonly EmailRow[], selfAddresses: readonly
   const isSelf = (contact: string | null) => isFromSelf(contact, selfAddresses)
   return members
     .filter(({ from }) => selfAddresses.length === 0 || !bareAddressOf(from) || isSelf(from))
-    .flatMap(member => member.to ?? [])
-    .filter(recipient => !isSelf(recipient))
+    .flatMap(member => listAddressees(member, recipient => !isSelf(recipient)))
 }
 
 const joinLabels = (contacts: readonly string[]): string =>
