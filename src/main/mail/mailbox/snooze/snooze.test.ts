@@ -126,6 +126,16 @@ test('ended by the user, a snooze leaves the conversation where its date puts it
   expect(await dataOf(call.unsnoozeThread(thread))).toBe(true)
 })
 
+test('a snoozed conversation with an unfinished answer is listed by its mail, and not by the draft', async () => {
+  const { call, thread, older, server, pull } = await openInbox()
+  server.deliver({ previous: older, folderIds: ['DRAFT'], unread: false })
+  await pull(thread.accountId, 'DRAFT')
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  const { emails, threads } = await dataOf(call.listSnoozedEmails(thread))
+  expect(emails.map(({ id }) => id)).toEqual([older.id])
+  expect(threads[thread.threadId]).toMatchObject({ messageCount: 2, hasDraft: true })
+})
+
 test.each(['gmail', 'outlook'] as const)(
   '%s: reported as spam, a snoozed conversation is listed and counted no more, until the report is undone',
   async platform => {

@@ -109,9 +109,14 @@ const byReturn = (one: SnoozeRecord, other: SnoozeRecord): number => {
   return until < otherUntil ? -1 : 1
 }
 
-/** The members come in the order of the list, where a later date can stand behind an earlier one. */
+/**
+ * The members come in the order of the list, where a later date can stand behind an earlier one. An unfinished answer
+ * would open in the composer, and a line of a draft offers no way to end the snooze.
+ */
 const findNewest = (members: readonly EmailRow[]): EmailRow | undefined =>
-  members.reduce<EmailRow | undefined>(
-    (newest, member) => (newest && !(Date.parse(member.date) > Date.parse(newest.date)) ? newest : member),
-    undefined,
-  )
+  members
+    .filter(({ isDraft }) => !isDraft)
+    .reduce<EmailRow | undefined>(
+      (newest, member) => (newest && !(Date.parse(member.date) > Date.parse(newest.date)) ? newest : member),
+      undefined,
+    )
