@@ -146,6 +146,20 @@ test('a release that was decided from an earlier look goes over that record only
   expect(timesInInbox()).toEqual([Date.parse(RECEIVED), Date.parse(RECEIVED)])
 })
 
+test('a snoozed conversation is missing as long as only what the user has written in it is stored', () => {
+  const listAbsent = () => opened.mail.listAbsentSnoozes('a', 'SENT')
+  hide(1)
+  expect(listAbsent()).toEqual([])
+  const ownMail = { accountId: 'a', threadId: 't', date: LATER }
+  opened.mail.setEmails([
+    { email: { ...ownMail, id: 'draft', isDraft: true }, folders: ['DRAFT'] },
+    { email: { ...ownMail, id: 'answer' }, folders: ['SENT'] },
+  ])
+  expect(listAbsent()).toEqual([])
+  for (const id of ['m1', 'm2']) opened.mail.deleteEmail(id)
+  expect(listAbsent()).toEqual(['t'])
+})
+
 test('when the user has no snooze, nothing is hidden or held up', async () => {
   const { mail } = opened
   hide(1)

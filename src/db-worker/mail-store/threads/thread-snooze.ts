@@ -133,11 +133,18 @@ const ANSWERED_SQL = `
       WHERE other.account_id = s.account_id AND other.email_id = e.id AND other.folder_id <> :inbox
         AND (lower(e.platform) IS NOT 'gmail' OR other.folder_id IN (SELECT value FROM json_each(:apart))))`
 
-/** A device starts with the newest mail only, so it may lack what was put off long ago, or on another device. */
+/**
+ * A device starts with the newest mail only, so it may lack what was put off long ago, or on another device. What the user
+ * has written in answer to it is often newer, and cannot stand in for it.
+ */
 const ABSENT_SQL = `
   SELECT s.thread_id FROM thread_snooze s
-  WHERE s.account_id = ? AND (s.state = 'snoozed' OR s.acknowledged = 0)
-    AND NOT EXISTS (SELECT 1 FROM emails e WHERE e.thread_id = s.thread_id AND e.account_id = s.account_id)
+  WHERE s.account_id = :account AND (s.state = 'snoozed' OR s.acknowledged = 0)
+    AND NOT EXISTS (
+      SELECT 1 FROM emails e WHERE e.thread_id = s.thread_id AND e.account_id = s.account_id AND e.is_draft = 0
+        AND NOT EXISTS (
+          SELECT 1 FROM email_folders ef
+          WHERE ef.account_id = s.account_id AND ef.email_id = e.id AND ef.folder_id = :sent))
   ORDER BY s.snoozed_until`
 
 /** The plus signs keep it to the members of the conversation: otherwise each of them would walk through the whole folder. */
@@ -277,10 +284,12 @@ export const threadSnooze = (store: StoreContext) => {
           })
         : [],
 
-    /** The conversations of which no message is stored here, and whose return the user has not seen. */
-    listAbsentSnoozes: (accountId: string): readonly string[] =>
+    /** The conversations of which at most the user's own answers are stored here, and whose return was not seen. */
+    listAbsentSnoozes: (accountId: string, sentId: string): readonly string[] =>
       isSnoozeEnabledSync()
-        ? store.all<{ thread_id: string }>(ABSENT_SQL, accountId || null).map(row => row.thread_id)
+        ? store
+            .all<{ thread_id: string }>(ABSENT_SQL, { account: accountId, sent: sentId })
+            .map(row => row.thread_id)
         : [],
 
     listThreadSnoozeIds: (accountId: string, state: SnoozeState): readonly string[] =>

@@ -6,6 +6,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { noteProviderBackoff } from '../../sync/run-failures.ts'
 import { requireAccountEmail } from '../accounts/lookups.ts'
+import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { listThreadMessages } from '../reading/thread-members.ts'
@@ -19,7 +20,8 @@ export const fetchAbsentSnoozes = async (mailbox: MailboxContext, accountId: str
   if (!storage || isImapAccountId(accountId)) return
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   try {
-    for (const threadId of await storage.listAbsentSnoozes(accountId)) {
+    const sentId = _resolveSentItemsFolderId(mailbox, accountId)
+    for (const threadId of await storage.listAbsentSnoozes(accountId, sentId)) {
       if (!isCurrent() || rateLimitGate.isThrottled(accountId)) return
       const last = asked.get(threadId)
       if (last && isRecent(last.atMs, now(), last.waitMs)) continue

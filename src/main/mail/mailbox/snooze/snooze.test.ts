@@ -409,6 +409,27 @@ test('old mail that another device puts off is listed here as well, and returns 
   expect(asked().length - former).toBeLessThan(8)
 })
 
+test('old mail that was answered and put off returns on a device that holds only the answer', async () => {
+  const first = await openInbox()
+  const { thread, older, server } = first
+  const { accountId } = thread
+  for (let index = 0; index < SYNC_CONFIG.headerBatchSize; index++) server.deliver()
+  const sent = server.deliver({ previous: older, folderIds: ['SENT'], unread: false })
+  const device = addDevice(first)
+  await device.open()
+  const { storage, syncManager } = device.stores()
+  await syncManager.updateFolder(accountId, 'SENT')
+  expect([await storage.getEmail(older.id), (await storage.getEmail(sent.id))?.id]).toEqual([null, sent.id])
+
+  await snoozeThread(first.mailbox, { ...thread, snoozedUntil: inHours(1) })
+  const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  await sync()
+  await waitFor('the mail', async () => (await storage.getEmail(older.id)) !== null)
+  first.bringBack()
+  await sync()
+  expect((await first.list(device.stores()))[0]).toBe(older.id)
+})
+
 test('counts share their requests, and one after a change gets an answer of its own', async () => {
   const { call, thread, backend, service } = await openInbox()
   const asked = () => backend.requests.to(`GET ${ROUTE}/snoozed`).length
