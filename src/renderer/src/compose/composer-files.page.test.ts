@@ -22,8 +22,8 @@ const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) 
     mail: {
       searchContacts: () => ({ success: true, data: [] }),
       openAttachmentPreviewWindow: previews.answer,
-      fetchAttachmentBytes: ({ accountId }) =>
-        accountId === GMAIL.id
+      fetchAttachmentBytes: ({ accountId, messageId }) =>
+        accountId === GMAIL.id && messageId !== 'unreadable'
           ? { success: true, data: { bytes: new Uint8Array(5) } }
           : { success: false, error: { message: 'not_found' } },
       uploadAttachment: ({ filename, fileBytes }) => ({
@@ -48,6 +48,11 @@ const paste = (data: Readonly<Record<string, string>>): boolean => {
   for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   return !editor.element().dispatchEvent(event)
+}
+
+const changeMailbox = async (address: RegExp): Promise<void> => {
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page.getByRole('dialog').getByTitle(address).click()
 }
 
 const selectPlan = (): void => {
@@ -338,15 +343,23 @@ test("a file of a received message goes along when the agent's draft changes to 
   const people = { to: [], cc: [], bcc: [] }
   const initialDraft = { ...people, subject: '', html: '<p>See</p>', text: '', attachments: [plan] }
   const { snapshot } = await showComposer({ mode: 'draft', accounts, initialDraft })
-  const changeTo = async (address: RegExp) => {
-    await page.getByRole('button', { name: /^From:/ }).click()
-    await page.getByRole('dialog').getByTitle(address).click()
-  }
-  await changeTo(/outlook@/)
+  await changeMailbox(/outlook@/)
   const carried = { storageUrl: 'private://plan.txt/5', originMessageId: null, status: 'uploaded' }
   await expect.poll(() => snapshot()?.attachments).toMatchObject([carried])
-  await changeTo(/gmail@/)
+  await changeMailbox(/gmail@/)
   expect(snapshot()?.attachments).toMatchObject([carried])
+})
+
+test.for([
+  ['goes along to another mailbox', 'draft', { id: null, storageUrl: 'private://photo.jpg/5' }],
+  ['is shown as missing when it cannot be read', 'unreadable', { status: 'failed' }],
+] as const)('a file that another device has put into the draft %s', async ([, currentEmailId, expected]) => {
+  const accounts = [GMAIL, exampleAccount('outlook', [])]
+  const { composer, snapshot } = await showComposer({ accounts, currentEmailId })
+  const photo = { id: 'a', filename: 'photo.jpg', mimeType: 'image/jpeg', size: 5, isInline: false }
+  composer.value?.applyReconciledAttachments([{ ...photo, contentId: null, storageUrl: null }])
+  await changeMailbox(/outlook@/)
+  await expect.poll(() => snapshot()?.attachments).toMatchObject([expected])
 })
 
 test('many recipients and files leave room for the text in a low window', async () => {

@@ -2,6 +2,7 @@
 // such files go to the backend.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
@@ -15,15 +16,27 @@ const NO_ORIGIN = {
   originGroupPostId: null,
 } as const
 
-export const createCarriedFiles = ({ state, actions }: ComposerContext<'changeAttachment' | 'uploadOne'>) => {
-  const carry = async (entry: ComposeAttachmentRef, accountId: string): Promise<void> => {
-    const { clientId, filename, mimeType, originMessageId, originAttachmentId } = entry
-    if (!originMessageId || !originAttachmentId) return
-    actions.changeAttachment(clientId, { status: 'uploading' })
-    const file = { accountId, messageId: originMessageId, attachmentId: originAttachmentId, filename }
-    const answer = await callMain(main => main.mail?.fetchAttachmentBytes(file))
-    // It may lie in the very mailbox that the user has changed to.
-    if (!answer.success) return void actions.changeAttachment(clientId, { status: 'uploaded' })
+export const createCarriedFiles = (composer: ComposerContext<'changeAttachment' | 'uploadOne'>) => {
+  const { inputs, state, actions } = composer
+
+  const carry = async (entry: ComposeAttachmentRef, formerAccountId: string): Promise<void> => {
+    const {
+      clientId,
+      filename,
+      mimeType,
+      originMessageId: messageId,
+      originAttachmentId: attachmentId,
+    } = entry
+    if (!messageId || !attachmentId) return
+    const readFrom = (accountId: string) =>
+      callMain(main => main.mail?.fetchAttachmentBytes({ accountId, messageId, attachmentId, filename }))
+    actions.changeAttachment(clientId, { ...entry, status: 'uploading' })
+    const answer = await readFrom(formerAccountId)
+    if (!answer.success) {
+      // It may lie in the very mailbox that the user has changed to.
+      const isThere = state.fromAccountId !== null && (await readFrom(state.fromAccountId)).success
+      return void actions.changeAttachment(clientId, { status: isThere ? 'uploaded' : 'failed' })
+    }
     const bytes = new Uint8Array(answer.data.bytes)
     await actions.uploadOne(entry, new File([bytes], filename, { type: mimeType }))
     // Until then the agent's file names the message that still holds it.
@@ -35,9 +48,10 @@ export const createCarriedFiles = ({ state, actions }: ComposerContext<'changeAt
     async carryFilesFrom(accountId: string): Promise<void> {
       const files = state.attachments.filter(
         ({ status, isInline, storageUrl, pageUrl }) =>
-          status === 'uploaded' && !isInline && !storageUrl && !pageUrl,
+          status !== 'uploading' && !isInline && !storageUrl && !pageUrl,
       )
-      await Promise.all(files.map(entry => carry(entry, accountId)))
+      // Another device may have put a file into the draft that is left.
+      await Promise.all(files.map(file => carry(copyFromDraft(file, inputs.currentEmailId), accountId)))
     },
   }
 }

@@ -19,7 +19,7 @@ import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { describeMailCommands } from '../mail-commands.ts'
 import { createWorkspace } from '../workspace.ts'
-import { keepOpenNames, moveOpenNames, takeOpenNames } from './open-names.ts'
+import { keepOpenNames, moveOpenNames, takeOpenNames } from '../../open-names.ts'
 
 /** A draft of another mail program, as the list of Drafts shows it. */
 const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
@@ -691,21 +691,26 @@ test('a message that is thrown away during its first save leaves no draft, an un
   expect([workspace.state.composer, onServer('drafts')]).toEqual([null, []])
 })
 
-test('a changed sender moves the draft to its own mailbox and shows it there', async () => {
-  const { workspace, store, compose, write, gmail, outlook, main, untilQueueRests } = await openComposing()
+test('a changed sender moves the draft to its own mailbox, once its files are read, and shows it there', async () => {
+  const opened = await openComposing()
+  const { workspace, store, compose, write, upload, gmail, outlook, main, untilQueueRests } = opened
   await compose('new')
   write('Moved')
   await workspace.triggerSave()
   await untilQueueRests()
   const composer = workspace.state.composer
+  const endReading = upload({ filename: 'plan.txt', mimeType: 'text/plain', size: 4, clientId: 'plan' })
   write('Moved', { accountId: outlook.accountId })
   await Promise.all([
     workspace.onComposerSenderChange(outlook.accountId),
     workspace.onComposerSenderChange(outlook.accountId),
   ])
   await untilQueueRests()
-  const subjects = [gmail, outlook].map(({ messages }) => messages.map(({ subject }) => subject))
-  expect(subjects).toEqual([[], ['Moved']])
+  const listSubjects = () => [gmail, outlook].map(({ messages }) => messages.map(({ subject }) => subject))
+  expect(listSubjects()).toEqual([['Moved'], ['Moved']])
+  endReading()
+  await expect.poll(listSubjects).toEqual([[], ['Moved']])
+  await untilQueueRests()
   expect([store.activeAccountId, store.activeFolderKey]).toEqual([outlook.accountId, 'drafts'])
   expect(workspace.state.composer).toBe(composer)
   // Not that a draft was deleted.

@@ -18,12 +18,14 @@ type Context = WorkspaceContext<
   | 'triggerSave'
 >
 
-export const createDiscardDraft = ({ store, state, mail, actions, findAccount }: Context) => {
+export const createDiscardDraft = ({ store, state, mail, composerRef, actions, findAccount }: Context) => {
   /** No save of it starts from here on. What the running ones make is deleted afterwards. */
-  const abandon = (session: DraftSession, isReplaced: boolean): Promise<void> => {
+  const abandon = async (session: DraftSession, isReplaced: boolean): Promise<void> => {
     session.discarding = true
     session.pendingDirty = false
     if (session.successor) void abandon(session.successor, isReplaced)
+    // The composer may still read a file out of the draft that it leaves.
+    if (isReplaced) await composerRef.value?.untilUploadsEnd()
     return actions.discardServerDraft({ ...session, isReplaced })
   }
 
