@@ -5,12 +5,12 @@ import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-saves.ts'
+import { findMovedNames, moveOpenNames } from '../../open-names.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { isShownInDraft } from '../../thread-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
-import { findMovedNames, moveOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   | 'emptyComposer'

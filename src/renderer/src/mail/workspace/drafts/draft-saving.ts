@@ -13,6 +13,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import { isDeleting, isSavedByCard, startSave } from '../../draft-saves.ts'
+import { keepOpenNames } from '../../open-names.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import {
   buildDraftPayload,
@@ -22,7 +23,6 @@ import {
   identifyDraft,
 } from './draft-content.ts'
 import type { DraftContent, DraftSession, OpenDraft } from './draft-session.ts'
-import { keepOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   | 'discardServerDraft'

@@ -9,10 +9,10 @@ import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../mail-error.ts'
+import { takeOpenNames } from '../../open-names.ts'
 import { showLoadFailure } from '../load-failure.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { ComposerSlotState } from './draft-session.ts'
-import { takeOpenNames } from './open-names.ts'
 
 type Context = WorkspaceContext<
   'emptyComposer' | 'parkAiWrite' | 'startSession' | 'stashComposer' | 'takeParkedAiWrite'

@@ -4,9 +4,9 @@
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { OpenNames } from '#shared/types/compose.ts'
-import type { MailFacade } from '../../mail-facade.ts'
-import { useAccountsStore } from '../../store/accounts.ts'
-import { readStoredChoice, storeChoice } from '../../store/email/accounts/stored-choices.ts'
+import type { MailFacade } from './mail-facade.ts'
+import { useAccountsStore } from './store/accounts.ts'
+import { readStoredChoice, storeChoice } from './store/email/accounts/stored-choices.ts'
 
 type NamesOfDraft = readonly [emailId: string, names: OpenNames]
 
