@@ -42,7 +42,8 @@ export const applyTidyPlan = async (
 
   const filed: (Outcome & Pick<Work, 'destination'>)[] = []
   for (const work of works) {
-    const outcome = await fileEmails(moving, stored, work)
+    const isHeldUp = filed.some(({ pending }) => pending > 0)
+    const outcome = await fileEmails(moving, stored, { ...work, isHeldUp })
     const { destination } = work
     filed.push({ ...outcome, destination })
     if (requestId)
@@ -104,7 +105,7 @@ const listWork = (
 const fileEmails = async (
   moving: TidyMoving,
   stored: StoredTidyPlan,
-  { destination, emailIds }: Work,
+  { destination, emailIds, isHeldUp }: Work & Readonly<{ isHeldUp: boolean }>,
 ): Promise<Outcome> => {
   const { planId, sourceFolderId } = stored.plan
   const failAll = (folderId: string, reason: TidyFailure['reason'], hasCreated = false): Outcome => ({
@@ -132,6 +133,7 @@ const fileEmails = async (
       emailIds,
       from: sourceFolderId,
       to: folderId,
+      isHeldUp,
     })
     stored.applied.set(folderId, [...(stored.applied.get(folderId) ?? []), ...moved, ...pending])
     return {

@@ -12,7 +12,7 @@ import { configureOneClickTidyGate } from './tidy-gate.ts'
 const MOVE = 'POST /api/vu-zodar/emails/move-to-folder-batch'
 
 /** A plan that files the whole inbox into a new folder. */
-const planTidy = async (subjects: readonly string[], timeoutMs?: number) => {
+const planTidy = async (subjects: readonly string[], timeoutMs?: number, newFolderNames = ['Larch']) => {
   configureOneClickTidyGate({ readSetting: () => true, isDogfood: async () => true })
   onTestFinished(() => configureOneClickTidyGate({ readSetting: () => false, isDogfood: async () => false }))
   const opened = await openMailCalls()
@@ -20,6 +20,7 @@ const planTidy = async (subjects: readonly string[], timeoutMs?: number) => {
   const server = mail.of('outlook')
   const { accountId } = server
   const folderId = server.folderId('inbox')
+  const waitsMs: number[] = []
   const tidy = new OneClickTidyService({
     auth,
     environment,
@@ -27,7 +28,10 @@ const planTidy = async (subjects: readonly string[], timeoutMs?: number) => {
     listLocal: request => listLocalWindow(mailbox, request),
     canCreateFolder: () => true,
     createFolder: folder => createFolder(mailbox, folder),
-    moveBatch: move => moveRemainingBatchAwaitOutcome(mailbox, { ...move, ...(timeoutMs && { timeoutMs }) }),
+    moveBatch: move => {
+      waitsMs.push(move.timeoutMs)
+      return moveRemainingBatchAwaitOutcome(mailbox, { ...move, ...(timeoutMs && { timeoutMs }) })
+    },
     onProgress: () => {
       throw new Error('The window is gone')
     },
@@ -38,7 +42,7 @@ const planTidy = async (subjects: readonly string[], timeoutMs?: number) => {
     accountId,
     folderId,
     scope: 'year',
-    newFolderNames: ['Larch'],
+    newFolderNames,
     requestId: 'plan',
   })
   return {
@@ -50,6 +54,7 @@ const planTidy = async (subjects: readonly string[], timeoutMs?: number) => {
     planId,
     selections: groups.map(group => ({ folderId: group.folderId, emailIds })),
     emailIds,
+    waitsMs,
     placesOnServer: () => emailIds.map(id => server.find(id)?.folderIds[0]),
   }
 }
@@ -78,6 +83,22 @@ test('an undo also brings back mail whose move the server has not answered yet',
   expect(await tidy.apply({ planId, selections })).toMatchObject({ failed: [], createdFolders: 0 })
   await untilSettled()
   expect(placesOnServer()).toEqual([applied.destinations[0]?.folderId, applied.destinations[0]?.folderId])
+})
+
+test('mail for a further folder is not waited for while that for the first one is held up', async () => {
+  const opened = await planTidy(['Larch 1', 'Larch 2'], 1, ['Larch', 'Birch'])
+  const { backend, emailIds, planId, tidy, untilSettled, waitsMs } = opened
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(MOVE, { heldUntil: held.promise })
+  const selections = emailIds.map((emailId, index) => ({
+    folderId: `tidy-new:${index}`,
+    emailIds: [emailId],
+  }))
+  expect(await tidy.apply({ planId, selections })).toMatchObject({ pending: 2, createdFolders: 2 })
+  expect(await tidy.undo(planId)).toMatchObject({ failed: 0, pending: 2 })
+  expect(waitsMs.map(waitMs => waitMs > 0)).toEqual([true, false, true, false])
+  held.resolve()
+  await untilSettled()
 })
 
 test('mail whose move waits for a new sign-in counts as on its way, and an undo brings it back', async () => {

@@ -38,12 +38,20 @@ export type TidyMoving = Readonly<{
   log: Log
 }>
 
+type FolderMove = Readonly<{
+  emailIds: readonly string[]
+  from: string
+  to: string
+  /** Earlier mail of the plan still waits for its server, and this waits behind it. */
+  isHeldUp: boolean
+}>
+
 const APPLY_WAIT_MS = 30_000
 
 export const moveTidied = (
   { moveBatch, assertKept }: TidyMoving,
   stored: StoredTidyPlan,
-  { emailIds, from, to }: Readonly<{ emailIds: readonly string[]; from: string; to: string }>,
+  { emailIds, from, to, isHeldUp }: FolderMove,
 ): Promise<AwaitedMoves> => {
   assertKept(stored)
   const { accountEmail, plan } = stored
@@ -52,6 +60,6 @@ export const moveTidied = (
     targetFolderId: to,
     items: emailIds.map(emailId => ({ emailId, ...place })),
     source: 'one_click_tidy',
-    timeoutMs: APPLY_WAIT_MS,
+    timeoutMs: isHeldUp ? 0 : APPLY_WAIT_MS,
   })
 }

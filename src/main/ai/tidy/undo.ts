@@ -18,7 +18,12 @@ export const undoTidyPlan = async (moving: TidyMoving, stored: StoredTidyPlan): 
   for (const [folderId, emailIds] of [...applied]) {
     let kept = emailIds
     try {
-      const outcome = await moveTidied(moving, stored, { emailIds, from: folderId, to: sourceFolderId })
+      const outcome = await moveTidied(moving, stored, {
+        emailIds,
+        from: folderId,
+        to: sourceFolderId,
+        isHeldUp: pending > 0,
+      })
       restored += outcome.moved.length
       pending += outcome.pending.length
       kept = outcome.failed.map(({ emailId }) => emailId)
