@@ -21,9 +21,10 @@ const askWith = async (data: object | null) => {
   afterUse(() => vi.unstubAllGlobals())
 
   const letters: unknown[] = []
-  const { unsubscribeFromEmail } = useUnsubscribe((...letter) => letters.push(letter))
+  const { unsubscribeFromEmail } = useUnsubscribe()
   const message = { accountId: 'a', emailId: 'e' }
-  await Promise.all([unsubscribeFromEmail(message), unsubscribeFromEmail(message)])
+  const leave = () => unsubscribeFromEmail(message, (...letter) => letters.push(letter))
+  await Promise.all([leave(), leave()])
   expect(asked).toEqual([message])
   return { opened, letters }
 }
@@ -45,9 +46,9 @@ test('the next list can be left before the last one has answered', async () => {
   vi.stubGlobal(BRIDGE_GLOBAL, { mail: { unsubscribe } })
   afterUse(() => vi.unstubAllGlobals())
 
-  const { isUnsubscribing, unsubscribeFromEmail } = useUnsubscribe(() => {})
+  const { isUnsubscribing, unsubscribeFromEmail } = useUnsubscribe()
   const messages = ['first', 'second'].map(emailId => ({ accountId: 'a', emailId }))
-  const leaving = messages.map(message => unsubscribeFromEmail(message))
+  const leaving = messages.map(message => unsubscribeFromEmail(message, () => {}))
   expect(['first', 'second', 'third'].map(isUnsubscribing)).toEqual([true, true, false])
   answer.resolve({ success: true, data: { methodUsed: 'one_click', url: null } })
   await Promise.all(leaving)

@@ -23,8 +23,7 @@ const PLAIN_COMMAND = 'unsubscribe'
 
 const log = getLogger('Unsubscribe')
 
-/** `compose` begins the message that some lists want. The user sees it and sends it. */
-export const useUnsubscribe = (compose: (address: string, fill: MailtoFill) => void) => {
+export const useUnsubscribe = () => {
   const user = useUserScope()
   /** Whoever clears the inbox leaves the next list before the last one has answered. */
   const runningIds = shallowReactive(new Set<string>())
@@ -33,8 +32,14 @@ export const useUnsubscribe = (compose: (address: string, fill: MailtoFill) => v
   return {
     isUnsubscribing,
 
-    /** Once at a time for each message. The user is told how it has ended. */
-    async unsubscribeFromEmail(message: MessageRef): Promise<void> {
+    /**
+     * Once at a time for each message. The user is told how it has ended. `compose` begins the message that some lists
+     * want: the user sees it and sends it.
+     */
+    async unsubscribeFromEmail(
+      message: MessageRef,
+      compose: (address: string, fill: MailtoFill) => void,
+    ): Promise<void> {
       const { emailId } = message
       if (isUnsubscribing(emailId)) return
       runningIds.add(emailId)
