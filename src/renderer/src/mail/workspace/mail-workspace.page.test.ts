@@ -156,6 +156,52 @@ test('what is written about the meeting of a message stays when another window a
   await expect.element(page.getByTestId('mail-detail')).not.toBeInTheDocument()
 })
 
+test('the space bar pages through the text of an invitation, also below a description of the meeting', async () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
+  showWorkspace()
+  const store = useEmailStore()
+  await store.loadAccounts()
+  store.detail = exampleEmail('m1', 0, {
+    accountId: account.id,
+    htmlBody: '<p>Agenda</p>'.repeat(200),
+    calendarInvitation: {
+      uid: 'u',
+      method: 'REQUEST',
+      summary: 'Design review',
+      startTime: '2026-03-12T10:00:00Z',
+      endTime: '2026-03-12T11:00:00Z',
+      timezone: 'UTC',
+      isAllDay: false,
+      location: null,
+      conferenceUrl: null,
+      organizer: null,
+      attendees: [],
+      description: 'Bring the samples',
+      descriptionHtml: null,
+      recurrence: 'none',
+      recurrenceRule: null,
+      sequence: 0,
+      status: 'CONFIRMED',
+      userResponseStatus: null,
+      occurrenceResponseStatus: null,
+      eventId: null,
+      responder: null,
+      originalStartTime: null,
+      originalEndTime: null,
+    },
+  })
+  const findText = () => {
+    const frames = [...document.querySelectorAll<HTMLIFrameElement>('.body-frame')]
+    return frames.length === 2 ? frames[1]?.contentDocument?.scrollingElement : undefined
+  }
+  await expect.poll(() => findText()?.scrollHeight).toBeGreaterThan(2000)
+  await userEvent.keyboard(' ')
+  await expect.poll(() => findText()?.scrollTop).toBeGreaterThan(0)
+})
+
 test('a small or zoomed window shows whom a new message is for and “Send”, and takes files on the buttons below it', async () => {
   const [width, height] = [innerWidth, innerHeight]
   onTestFinished(() => page.viewport(width, height))
