@@ -54,6 +54,15 @@ test('paging down and up again meets every message once and in order, while new 
   ])
 })
 
+test('the mail of a whole night pushes no message out of the window', async () => {
+  const { store, load, cacheRows, shownIds } = await openList(100)
+  await load()
+  expect(shownIds()).toEqual(numberedIds(0, 50))
+  await cacheRows(-300, 0)
+  await store.reloadListFromCache()
+  expect(shownIds()).toEqual(numberedIds(-300, 50))
+})
+
 test('the window jumps, stays where a read finds nothing or fails, and starts over when its rows are gone', async () => {
   const { world, main, store, load, shownIds } = await openList(400)
   const geometry = () => [shownIds()[0], store.emails.length, store.windowHeadGap, store.listHasMore]

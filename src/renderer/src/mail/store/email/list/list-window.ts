@@ -14,8 +14,11 @@ type Metadata = EmailState['threadsMetadata']
 type JumpTarget = Readonly<{ targetIndex: number } | { anchor: WindowCursor }>
 
 const WINDOW_RETAIN = 500
-/** Room for the mail that has arrived since the last read. */
-const WINDOW_RELOAD_SLACK = 50
+/**
+ * Room for the mail that has arrived since the last read, also after a night. Where it does not suffice, the new rows push
+ * out those that the user looks at or has selected.
+ */
+const WINDOW_RELOAD_SLACK = 450
 const WINDOW_UP_PAGE = 100
 
 const NEWEST_ROWS: Span = { op: 'reload', limit: WINDOW_UP_PAGE }
