@@ -63,6 +63,15 @@ test('a jump fills the place under the scrollbar, and a window that another has 
   expect(places()[0]?.key).toBe('row:t90000')
 })
 
+test('cached mail shows under the scrollbar while a server is slow with its older page', async () => {
+  const { region, places, store } = await showExampleList(createFolder(5000))
+  store.listLoadingMore = true
+  for (const share of [0.8, 0.4]) {
+    region.scrollTop = region.scrollHeight * share
+    await expect.poll(() => places().length).toBeGreaterThan(10)
+  }
+})
+
 test('new mail moves no line in view, also while the list is hidden, and shows to who waits at the top', async () => {
   const folder = createFolder(300)
   const { region, store, isHidden, places, scrollTo, settle } = await showExampleList(folder)

@@ -21,7 +21,6 @@ const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RowRange):
 
 export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: ListWindow) => {
   const { layout, renderedRange, isShown, readViewport } = listWindow
-  const isBusy = () => props.loadingMore || store.windowLaneBusy
 
   /** A read that fails changes nothing. The same one is asked for again only after the user has scrolled. */
   let lastRequest = ''
@@ -36,7 +35,7 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
   const jumpIntoGap = (): void => {
     const { top, height } = readViewport()
     const showsWindow = top < layout.value.windowBottom && top + height > layout.value.windowTop
-    if (showsWindow || !isShown.value || isBusy()) return
+    if (showsWindow || !isShown.value || store.windowLaneBusy) return
     requestOnce('jump', () => {
       listWindow.expectJump()
       emit('jump-to', Math.floor(positionAt(layout.value, top)))
@@ -46,9 +45,11 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
 
   const fillView = (): void => {
     const range = renderedRange.value
-    if (!range || isBusy()) return
+    if (!range || store.windowLaneBusy) return
     jumpTimer.start()
-    if (props.hasMore && !store.loadMoreFailed && isNearWindowEnd(layout.value, range.last)) {
+    // An older page can wait long for its server. What is cached above, or at another place, comes meanwhile.
+    const canLoadMore = props.hasMore && !props.loadingMore && !store.loadMoreFailed
+    if (canLoadMore && isNearWindowEnd(layout.value, range.last)) {
       requestOnce('more', () => emit('load-more', 'scroll'))
     } else if (isNearWindowTop(layout.value, range)) {
       requestOnce('up', () => emit('load-up'))
@@ -60,7 +61,11 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
     if (loadedCount === 0 || loadedCount !== before.loadedCount) lastRequest = ''
   })
   // Not on scrolling alone: a page that does not fill the view must be followed by the next.
-  watch([renderedRange, layout, isBusy, () => props.hasMore], fillView, { flush: 'post' })
+  watch(
+    [renderedRange, layout, () => store.windowLaneBusy, () => props.loadingMore, () => props.hasMore],
+    fillView,
+    { flush: 'post' },
+  )
 
   return {
     onPagerClick(): void {
