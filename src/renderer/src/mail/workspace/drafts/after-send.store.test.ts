@@ -333,6 +333,27 @@ test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is 
   expect([workspace.hasPendingSend, main.toastTexts()]).toEqual([false, ['“Left early” was not sent']])
 })
 
+test('a draft that is chosen while a message is on its way opens once that has left', async () => {
+  const { main, workspace, gmail, compose, write, send, untilQueueRests } = await openHolding(30)
+  await compose('new')
+  write('Next', RECIPIENT)
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const emailId = workspace.state.composerEmailId ?? ''
+  workspace.onComposerClose()
+  const next = await useMail().readEmail({ emailId, accountId: gmail.accountId, cacheOnly: true })
+
+  await compose('new')
+  write('First', RECIPIENT)
+  const sent = send()
+  const read = main.holdNext('getPendingDraft')
+  void workspace.selectEmail(next)
+  await sent
+  expect([workspace.hasPendingSend, workspace.state.composer]).toEqual([true, null])
+  read.release()
+  await waitFor('the draft', () => workspace.state.composer?.originMail?.subject === 'Next')
+})
+
 test('whoever leaves while a send is still reviewed learns that nothing was sent, and finds the draft', async () => {
   const { main, workspace, compose, write, onServer } = await openHolding(30)
   await compose('new')

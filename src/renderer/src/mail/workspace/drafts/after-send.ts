@@ -95,10 +95,12 @@ export const createAfterSend = (context: Context) => {
 
   const onDeparture = (departure: Departure): void => {
     const report = prepareReport()
+    // Another message takes the composer's place once it has been read.
+    const hasChosenNext = store.detailLoading && store.selectedEmailId !== state.composerEmailId
     actions.endComposeFunnel(departure.kind === 'sent' ? 'ok' : undefined)
     actions.forgetParkedAiWrite()
     actions.emptyComposer()
-    actions.leaveOpenEmail()
+    if (!hasChosenNext) actions.leaveOpenEmail()
     report(departure)
   }
 
