@@ -5,9 +5,13 @@ type Sourced = Readonly<{ source?: string | undefined }>
 
 export type MessageRef = Readonly<{ emailId: string; accountId: string }>
 
-/** The message was open in a window of its own, which its user has closed since. */
+/** The message, or its file, was open in a window of its own, which its user has closed since. */
 export type LateFailure = Readonly<{
-  logKey: 'mail.invite.responseFailed' | 'mail.invite.importFailed' | 'mail.toast.unsubscribeFailed'
+  logKey:
+    | 'agent.qev.downloadFailed'
+    | 'mail.invite.responseFailed'
+    | 'mail.invite.importFailed'
+    | 'mail.toast.unsubscribeFailed'
   subject: string
 }>
 

@@ -22,6 +22,7 @@ import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { answer, fail } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
+import { tellIfClosed } from './late-failure.ts'
 import { answerMail, type MailServices, readUpload, requireText } from './mail-calls.ts'
 
 export type AttachmentServices = MailServices &
@@ -90,15 +91,19 @@ export const attachmentHandlers = (services: AttachmentServices) => {
 
     downloadAttachment: async (window, file) =>
       failWhenCancelled(
-        await answerFile('downloadAttachment', file, async wanted => {
-          const key = JSON.stringify(wanted)
-          if (comingFiles.has(key)) return null
-          comingFiles.add(key)
-          const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
-          const bytes = await reading.finally(() => comingFiles.delete(key))
-          const needs = { ...launching, fileDialogs }
-          const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
-          return path === null ? null : { path }
+        await tellIfClosed(mailService, 'agent.qev.downloadFailed', {
+          window,
+          message: { accountId: textOf(file?.accountId), emailId: textOf(file?.messageId) },
+          answer: answerFile('downloadAttachment', file, async wanted => {
+            const key = JSON.stringify(wanted)
+            if (comingFiles.has(key)) return null
+            comingFiles.add(key)
+            const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
+            const bytes = await reading.finally(() => comingFiles.delete(key))
+            const needs = { ...launching, fileDialogs }
+            const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
+            return path === null ? null : { path }
+          }),
         }),
       ),
     openAttachmentExternally: (_window, file) =>

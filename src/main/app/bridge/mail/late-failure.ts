@@ -11,7 +11,7 @@ type Request<Data> = Readonly<{
   isDone?: (data: Data) => boolean
 }>
 
-/** A message's own window may be closed before its request has failed. The main window tells of it then. */
+/** The window of a message or file may be closed before its request has failed. The main window tells of it then. */
 export const tellIfClosed = async <Data>(
   mailService: MailService,
   logKey: LateFailure['logKey'],
