@@ -17,9 +17,9 @@ import { openComposing } from '#tests/support/store/open-composing.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { keepOpenNames, moveOpenNames, takeOpenNames } from '../../open-names.ts'
 import { describeMailCommands } from '../mail-commands.ts'
 import { createWorkspace } from '../workspace.ts'
-import { keepOpenNames, moveOpenNames, takeOpenNames } from '../../open-names.ts'
 
 /** A draft of another mail program, as the list of Drafts shows it. */
 const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
@@ -715,6 +715,21 @@ test('a changed sender moves the draft to its own mailbox, once its files are re
   expect(workspace.state.composer).toBe(composer)
   // Not that a draft was deleted.
   expect(main.toastTexts()).toEqual([])
+})
+
+test('a draft stays beside that of the new sender when a file in it could not be read', async () => {
+  const { workspace, compose, write, gmail, outlook, untilQueueRests } = await openComposing()
+  await compose('new')
+  write('Moved')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const photo = { filename: 'photo.jpg', mimeType: 'image/jpeg', size: 5, originAttachmentId: 'photo' }
+  const originMessageId = workspace.state.composerEmailId
+  const attachments = [{ ...photo, originMessageId, status: 'failed' as const }]
+  write('Moved', { accountId: outlook.accountId, attachments })
+  await workspace.onComposerSenderChange(outlook.accountId)
+  await untilQueueRests()
+  expect([gmail, outlook].map(({ messages }) => messages.length)).toEqual([1, 1])
 })
 
 test('a draft that is deleted elsewhere takes its composer with it, and the user is told', async () => {

@@ -3,6 +3,7 @@
 import { nextTick } from 'vue'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { DraftSession } from './draft-session.ts'
@@ -24,8 +25,13 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
     session.discarding = true
     session.pendingDirty = false
     if (session.successor) void abandon(session.successor, isReplaced)
-    // The composer may still read a file out of the draft that it leaves.
-    if (isReplaced) await composerRef.value?.untilUploadsEnd()
+    const composer = composerRef.value
+    if (isReplaced && composer) {
+      // It may still read a file out of the draft that it leaves.
+      await composer.untilUploadsEnd()
+      // Nothing else has the file then.
+      if (composer.snapshot().attachments?.some(couldNotBeRead)) return
+    }
     return actions.discardServerDraft({ ...session, isReplaced })
   }
 
@@ -86,3 +92,6 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
     },
   }
 }
+
+const couldNotBeRead = ({ status, originMessageId }: ComposeAttachmentRef): boolean =>
+  status === 'failed' && Boolean(originMessageId)
