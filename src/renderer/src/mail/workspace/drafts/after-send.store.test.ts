@@ -275,6 +275,33 @@ test.each(['in Sent', 'with its conversation', 'before a restart'])(
   },
 )
 
+test.each([
+  ['archived mail', 'outlook', 'archive', 'archive', false],
+  ['inbox mail from the list of the archive', 'outlook', 'archive', 'inbox', true],
+  ['archived mail with a Gmail star', 'gmail', 'inbox', 'starred', false],
+] as const)(
+  '“Send and archive” takes a message out of the folder where it lies: %s',
+  async (_, provider, listed, place, leaves) => {
+    const composing = await openHolding(0)
+    const { main, workspace, store, compose, write, sync, settle, untilQueueRests } = composing
+    const { [provider]: mailbox } = composing
+    const [listedId, folderId] = [mailbox.folderId(listed), mailbox.folderId(place)]
+    const first = mailbox.deliver({ subject: 'Question', folderIds: [listedId] })
+    const { id: emailId } = mailbox.deliver({ subject: 'Reminder', folderIds: [folderId], previous: first })
+    for (const folder of [folderId, listedId]) await sync(mailbox, folder)
+    workspace.navigateToView(mailbox.accountId, listedId)
+    await settle()
+    await workspace.selectEmail(await waitFor('the row', () => store.emails[0]))
+    const members = () => store.threadMessagesCache.get(first.threadId)
+    const origin = await waitFor('the message', () => members()?.find(({ id }) => id === emailId))
+    await compose('reply', { origin })
+    write('Re: Reminder', { ...RECIPIENT, accountId: mailbox.accountId })
+    await workspace.sendAndArchive()
+    await untilQueueRests()
+    expect(main.callsOf('archive')).toMatchObject(leaves ? [{ emailId, folderId }] : [])
+  },
+)
+
 test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
   const composing = await openHolding(0)
   const { main, workspace, compose, write, receive } = composing

@@ -5,6 +5,7 @@ import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -12,7 +13,7 @@ import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
 
-type AnsweredPlace = Omit<AnsweredMail, 'liesInSent'>
+type AnsweredPlace = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
 
 type Context = WorkspaceContext<
   | 'archiveAnswered'
@@ -117,16 +118,23 @@ export const createAfterSend = (context: Context) => {
     return { emailId: origin.id, accountId, folderId }
   }
 
-  const liesInSent = async (answered: AnsweredPlace, threadId: string): Promise<boolean> => {
+  /** The message may lie in another folder than the one on screen. */
+  const findFolderToLeave = async (answered: AnsweredPlace, threadId: string): Promise<string | null> => {
     const { emailId, accountId, folderId } = answered
     const query = { threadId, accountId, headersOnly: true }
     // A draft that is opened again comes without its conversation.
     const members =
       store.threadMessagesCache.get(threadId) ?? (await mail.getLocalThreadMembers(query).catch(() => []))
     const member = members.find(({ id }) => id === emailId)
-    const folderIds = member?.folders?.length ? member.folders : [folderId]
-    const sentId = resolveFolderId(findAccount(accountId), 'sent')
-    return sentId !== null && folderIds.every(id => id === sentId)
+    const account = findAccount(accountId)
+    const inboxId = resolveFolderId(account, 'inbox')
+    const folderIds: readonly (string | null)[] = member?.folders?.length
+      ? member.folders
+      : [folderId ?? inboxId]
+    // Archived mail keeps its labels there, and stays in their lists.
+    if (providerKindFromAccountId(accountId) === 'gmail') return folderIds.includes(inboxId) ? inboxId : null
+    const keepers = [resolveFolderId(account, 'sent'), resolveFolderId(account, 'archive')]
+    return folderIds.find(id => !keepers.includes(id)) ?? null
   }
 
   listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer(), 'last'))
@@ -160,7 +168,11 @@ export const createAfterSend = (context: Context) => {
       if (!origin?.id || !accountId || !composerRef.value) return
       const found = findAnswered(origin, accountId)
       // The message leaves meanwhile.
-      const answered = found && { ...found, liesInSent: liesInSent(found, origin.threadId ?? '') }
+      const answered = found && {
+        emailId: found.emailId,
+        accountId,
+        folderToLeave: findFolderToLeave(found, origin.threadId ?? ''),
+      }
       const ofRunningSend = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
@@ -169,8 +181,9 @@ export const createAfterSend = (context: Context) => {
     },
 
     async archiveAnswered(answered: AnsweredMail | null): Promise<void> {
-      if (!answered || (await answered.liesInSent)) return
-      const { emailId, accountId, folderId } = answered
+      const folderId = await answered?.folderToLeave
+      if (!answered || !folderId) return
+      const { emailId, accountId } = answered
       try {
         await mail.archive({ emailId, accountId, folderId })
       } catch (error) {

@@ -121,13 +121,14 @@ export const createComposerState = () => ({
   pendingArchiveAfterSend: null as AnsweredMail | null,
 })
 
-/** With its folder, whose list would not follow otherwise. */
 export type AnsweredMail = Readonly<{
   emailId: string
   accountId: string
-  folderId: string | null
-  /** Whoever writes to the same people once more answers their own message, which stays there. */
-  liesInSent: Promise<boolean>
+  /**
+   * Its list would not follow otherwise. Null for what stays: archived mail, and the user's own message in Sent, which
+   * they answer to write to the same people once more.
+   */
+  folderToLeave: Promise<string | null>
 }>
 
 /** The composer still answers after it has left the screen. */
