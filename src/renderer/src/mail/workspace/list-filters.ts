@@ -23,9 +23,9 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
       : [],
   )
 
-  // The count on the chosen tab follows that of the inbox.
+  // The count on the chosen tab follows that of the inbox. Mail that changes its tab changes only the list.
   watch(
-    () => store.inboxUnreadByAccount,
+    [() => store.inboxUnreadByAccount, () => store.listReloadCount],
     () => void store.refreshCategoryUnread(),
   )
 

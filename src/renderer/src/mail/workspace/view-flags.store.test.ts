@@ -18,3 +18,17 @@ test('among all mailboxes a selection can be moved, and deleted for good, while 
   await workspace.onBulkDelete(['a'])
   expect(workspace.permanentDeletePending).toMatchObject({ ids: ['a'], accountId })
 })
+
+test('the number on the chosen tab follows mail that changes its tab', async () => {
+  const { world, store, gmail, sync, settle } = await openWorkspace()
+  const { id } = gmail.deliver({ category: 'primary' })
+  await sync(gmail, 'INBOX')
+  store.activeCategory = 'primary'
+  await settle()
+  for (const account of store.accounts) await store.refreshInboxUnread(account.id)
+  await expect.poll(() => store.categoryUnread).toBe(1)
+
+  await world.mailbox.storage?.patchEmail(id, { provider_category: 'promotion' }, gmail.accountId)
+  await store.reloadListFromCache()
+  await expect.poll(() => store.categoryUnread).toBe(0)
+})
