@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { popContext, pushContext } from '#renderer/core/keymap/contexts.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -33,6 +34,10 @@ test('the message that a list wants opens at once only for who still looks at it
   })
   expect([recipients(), main.toastTexts()]).toEqual([undefined, [expect.stringContaining('Offers')]])
   shell.activeMode.value = 'mail'
+
+  await leaveAnd(() => pushContext('search.open'))
+  popContext('search.open')
+  expect([recipients(), main.toastTexts()]).toEqual([undefined, Array(2).fill(expect.any(String))])
 
   await leaveAnd(() => workspace.openComposer('new', { prefillTo: ['ada@post.example'] }))
   expect(recipients()).toEqual(['ada@post.example'])

@@ -1,5 +1,7 @@
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
+import { isOverlayOpen } from '#renderer/core/overlay-contexts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
 import { useUnsubscribe } from '../../unsubscribe.ts'
@@ -34,7 +36,8 @@ export const createUnsubscribeAction = ({
       if (!email?.unsubscribe || !accountId) return
       await unsubscribeFromEmail({ emailId: email.id, accountId }, (address, fill) => {
         const write = () => actions.requestComposeTo(address, fill)
-        if (isShown.value && store.detail?.id === email.id) write()
+        const isCovered = !isShown.value || isOverlayOpen(snapshotContext())
+        if (store.detail?.id === email.id && !isCovered) write()
         else offerLetter(email.from, write)
       })
     },
