@@ -39,6 +39,8 @@ export type SignInAttempt = {
   verifier: string | undefined
   /** Set once a page is open that answers with a code; `state` is that of its address. No failed link clears it. */
   awaitedCode: Readonly<{ state: string | undefined }> | undefined
+  /** By its content: each link that is on its way to a session, and whether it gets there. */
+  readonly arrivals: Map<string, Promise<boolean>>
   /** Whatever comes back from the browser is ignored from then on. */
   isEnded: boolean
   isCancelled: boolean

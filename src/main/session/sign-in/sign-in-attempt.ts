@@ -15,6 +15,7 @@ const createAttempt = (startedAt: number, provider?: SignInProvider): SignInAtte
   temporarySessionId: undefined,
   verifier: undefined,
   awaitedCode: undefined,
+  arrivals: new Map(),
   isEnded: false,
   isCancelled: false,
   opening: new AbortController(),

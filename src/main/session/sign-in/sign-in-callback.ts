@@ -33,10 +33,15 @@ type Arrival = Readonly<{
 const log = getLogger('main')
 
 /** Answers whether somebody is signed in by it. */
-export const handleCallback = async (
-  context: AuthContext,
-  callback: AuthCallbackParams,
-): Promise<boolean> => {
+export const handleCallback = (context: AuthContext, callback: AuthCallbackParams): Promise<boolean> => {
+  const { arrivals } = context.attempt
+  // Browsers can hand a link over twice. What it brings works once, so the second would call the sign-in a failure.
+  return arrivals.getOrInsertComputed(JSON.stringify(callback), key =>
+    takeCallback(context, callback).finally(() => arrivals.delete(key)),
+  )
+}
+
+const takeCallback = async (context: AuthContext, callback: AuthCallbackParams): Promise<boolean> => {
   const { attempt, slots, environment } = context
   const hasVerifier = (attempt.verifier ?? loadVerifier(slots.attempt)) !== undefined
   const isProven = isAnswerOfAttempt(attempt, callback, hasVerifier)

@@ -71,6 +71,18 @@ test('signs in through the page to pick from, also when the application was star
   expect(readdirSync(userDataFolder).filter(name => name.startsWith('login'))).toEqual([])
 })
 
+test('a link that the browser hands over twice signs in once, and is not called a failure', async () => {
+  const { start, backend, tracked } = await openAuthWorld()
+  const app = start()
+  const login = app.auth.startLoginViaSelect()
+  const callback = await followPage(await openedPage(app))
+  const links = [callback, { ...callback }].map(link => app.auth.handleCallback(link))
+  expect(await Promise.all(links)).toEqual([true, true])
+  expect(await login).toEqual({ success: true })
+  expect(backend.requests.to('GET /api/auth')).toHaveLength(1)
+  expect(tracked.map(([name]) => name)).not.toContain('auth_login_failed')
+})
+
 test('signs in with the account of a company, on its own login endpoint only', async () => {
   const { start, backend, tracked } = await openAuthWorld()
   const app = start({ APP_LOGIN_ENDPOINT: 'enterprise' })
