@@ -1,4 +1,5 @@
 import { callMain } from '#renderer/core/bridge.ts'
+import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_KEY_WELL_KNOWN, FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -13,7 +14,8 @@ export const findSourceFolderId = async (
 ): Promise<string | undefined> => {
   if (email.folderId) return email.folderId
   const folderIds = await readCachedFolderIds(email)
-  const holding = folders.filter(({ id }) => folderIds.includes(id))
+  // Outlook and IMAP servers list folders below others.
+  const holding = flattenAccountFolders({ primary: folders }).filter(({ id }) => folderIds.includes(id))
   const place = PLACES.map(key => holding.find(FOLDER_MATCHERS[key])).find(Boolean)
   return (place ?? holding[0] ?? folders.find(isInbox))?.id
 }

@@ -7,8 +7,9 @@ import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
+import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
-import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
+import { listOf } from '#shared/outside-values.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { clearSection } from './clear-section.ts'
@@ -212,20 +213,26 @@ test('a move is reported as done, unless the server refuses it at once', async (
   expect(window.toastTexts()).toEqual(['Message moved'])
 })
 
-test('a message that the user has deleted comes back to the inbox, also when it is cached', async () => {
+test.each([
+  ['deleted', 'trash'],
+  ['filed below the inbox', 'Larch'],
+])('a message that was %s comes back to the inbox, also when it is cached', async (_, folder) => {
   const { backend, feed, shell, suggested, todo, window } = await openFeed()
   const outlook = backend.store.of(mailboxes).of('outlook')
-  const [inbox, trash] = [outlook.folderId('inbox'), outlook.folderId('trash')]
-  const message = outlook.deliver({ folderIds: [trash] })
+  const inbox = outlook.folderId('inbox')
+  outlook.addFolder({ id: 'Larch', name: 'Larch', wellKnownName: null, parentId: inbox })
+  await useMail().refreshAccounts()
+  const place = outlook.findFolder(folder)?.id ?? expect.fail(`No folder ${folder}`)
+  const message = outlook.deliver({ folderIds: [place] })
   suggested.put(todoOfMail(outlook, message, { id: 'away', text: 'away' }))
   await waitFor('the to-do', () => shell.todos.length === 1)
   const { accountId } = outlook
   await callMain(main => main.mail?.openEmail({ emailId: message.id, accountId }))
   const accounts = await callMain(main => main.mail?.listAccounts({ includeFolders: true }))
   const account = accounts.success ? accounts.data.find(({ id }) => id === accountId) : undefined
-  const folders = flattenAccountFolders(account?.folders)
+  const folders = [...listOf(account?.folders?.primary), ...listOf(account?.folders?.more)]
   expect(await feed.moveTodoToFolder(todo('away'), { accountId, folderId: inbox, folders }, 'row')).toBe(true)
-  expect(window.callsOf('moveToFolder')).toMatchObject([{ folderId: trash, targetFolderId: inbox }])
+  expect(window.callsOf('moveToFolder')).toMatchObject([{ folderId: place, targetFolderId: inbox }])
 })
 
 test('a section is cleared with one request, and what the server refuses stays', async () => {
