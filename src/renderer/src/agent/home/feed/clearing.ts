@@ -9,6 +9,7 @@ import { textOf } from '#shared/outside-values.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { FeedContext } from './context.ts'
 import { isTodoDone, todoMessageId } from './todo-facts.ts'
 
@@ -20,8 +21,13 @@ export const pause = (durationMs: number): Promise<void> =>
     setTimeout(resolve, durationMs)
   })
 
-/** Nobody has answered. */
-const UNANSWERED: readonly unknown[] = ['EOFFLINE', 'ENETWORK', 'ETIMEDOUT']
+const UNANSWERED_CODES: readonly unknown[] = ['EOFFLINE', 'ENETWORK', 'ETIMEDOUT']
+/** A busy server, or a gateway during an outage. */
+const UNANSWERED_STATUSES: readonly unknown[] = [429, 502, 503, 504]
+
+/** Nobody has looked at the request. */
+const isUnanswered = ({ code, status }: IpcError): boolean =>
+  UNANSWERED_CODES.includes(code) || UNANSWERED_STATUSES.includes(status)
 
 /** A single request can be lost while the network is well, and then nobody tells that it is back. */
 export const LOST_REQUEST_PAUSE_MS = 30_000
@@ -89,7 +95,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
       main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed', isLate }),
     )
     if (!isSameUser()) return
-    if (answer.success || !UNANSWERED.includes(answer.error.code)) return forgetUnsavedCompleted(todoId)
+    if (answer.success || !isUnanswered(answer.error)) return forgetUnsavedCompleted(todoId)
     const isWanted = () => isSameUser() && shell.unsavedCompletedIds.has(todoId)
     if (!isLate) keepUnsavedCompleted([...shell.unsavedCompletedIds, todoId])
     if (isWanted()) whenConnectedAgain(() => void (isWanted() && saveCompleted(todoId, true)))

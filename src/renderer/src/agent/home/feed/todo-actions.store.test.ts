@@ -147,18 +147,24 @@ test('a to-do whose mail was archived without a network is completed also after 
   expect(main.callsOf('homeTodoUpdate').slice(before)).toMatchObject([{ todoId: 'one' }])
 })
 
-test('a to-do whose mail was archived is completed also after a request that was lost on a good connection', async () => {
+test.each([
+  ['a request that was lost on a good connection', 'ENETWORK', undefined],
+  ['an outage of the server', 'HttpStatusError', 503],
+])('a to-do whose mail was archived is completed also after %s', async (_, code, status) => {
   const { feed, main, suggested, todo, window } = await openFeed('one')
   const { state } = useNetworkStatus()
   window.push('onOpsNetworkStateChanged', { state: 'online' })
   expect(state.value).toBe('online')
-  const lost = Promise.withResolvers<typeof NO_ANSWER>()
-  const stopLosing = main.intercept('homeTodoUpdate', () => lost.promise)
+  const lost = Promise.withResolvers<void>()
+  const stopLosing = main.intercept('homeTodoUpdate', async () => {
+    await lost.promise
+    return { success: false, error: { message: 'No answer', code, status } }
+  })
   const archiving = feed.archiveTodo(todo('one'), 'row')
   await waitFor('the request', () => main.callsOf('homeTodoUpdate').length === 1)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  lost.resolve(NO_ANSWER)
+  lost.resolve()
   await archiving
   stopLosing()
   vi.advanceTimersByTime(LOST_REQUEST_PAUSE_MS)
