@@ -18,7 +18,10 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
   const show = (snapshot: TodoFeedSnapshot): void => {
     const isEmpty = snapshot.todos.length === 0 && !snapshot.snapshotVersion
     if (isEmpty && state.todosSource === 'unavailable') return
-    state.todos = snapshot.todos
+    // The server has not heard yet that these have ended.
+    state.todos = snapshot.todos.map(todo =>
+      state.unsavedCompletedIds.has(todo.id) ? { ...todo, status: 'completed' } : todo,
+    )
     state.todosSource = snapshot.source
     state.todosSnapshotVersion = snapshot.snapshotVersion
     state.todosTaxonomy = snapshot.taxonomy

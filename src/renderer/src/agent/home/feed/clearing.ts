@@ -95,7 +95,12 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
       main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed', isLate }),
     )
     if (!isSameUser()) return
-    if (answer.success || !isUnanswered(answer.error)) return forgetUnsavedCompleted(todoId)
+    if (answer.success || !isUnanswered(answer.error)) {
+      forgetUnsavedCompleted(todoId)
+      // Until now it has shown as completed, whatever the list said.
+      if (isLate && !answer.success) void shell.loadCachedTodos()
+      return
+    }
     const isWanted = () => isSameUser() && shell.unsavedCompletedIds.has(todoId)
     if (!isLate) keepUnsavedCompleted([...shell.unsavedCompletedIds, todoId])
     if (isWanted()) whenConnectedAgain(() => void (isWanted() && saveCompleted(todoId, true)))
@@ -113,7 +118,10 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
       const stored = wireList(readStoredChoice('completedTodos', roster.userId)).map(textOf)
       const todoIds = stored.filter(id => !shell.unsavedCompletedIds.has(id))
       keepUnsavedCompleted([...shell.unsavedCompletedIds, ...todoIds])
-      for (const todoId of todoIds) void saveCompleted(todoId, true)
+      for (const todoId of todoIds) {
+        showCompleted(todoId)
+        void saveCompleted(todoId, true)
+      }
     },
     /** The user has given the to-do another status since. */
     forgetUnsavedCompleted,

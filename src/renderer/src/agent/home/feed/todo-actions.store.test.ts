@@ -10,6 +10,7 @@ import { joinActions } from '#renderer/core/join-actions.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { listOf } from '#shared/outside-values.ts'
+import type { TodoStatusChange } from '#shared/types/agent-todo.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { clearSection } from './clear-section.ts'
@@ -23,6 +24,7 @@ import { todoActions } from './todo-actions.ts'
 
 const UPDATE = 'POST /api/velmora-agent/update-todo'
 const NO_ANSWER = { success: false, error: { message: 'No connection', code: 'ENETWORK' } } as const
+const REFUSED = { success: false, error: { message: 'mail_change_refused' } } as const
 
 /** A to-do for each text, about a message of its own. That of "gone" does not exist any more. */
 const openFeed = async (...texts: readonly string[]) => {
@@ -128,11 +130,11 @@ test('a to-do whose mail was archived without a network is completed with the ne
   ])
 })
 
-test('a to-do whose mail was archived without a network is completed also after a restart, unless reopened', async () => {
-  const { feed, main, suggested, todo, window } = await openFeed('one', 'two')
+test('a to-do whose mail was archived without a network shows as completed after a restart, and is with the next connection, unless reopened', async () => {
+  const { feed, main, suggested, todo, window } = await openFeed('one', 'two', 'three')
   await useAccountsStore().ensureLoaded()
   const reconnect = main.intercept('homeTodoUpdate', () => NO_ANSWER)
-  for (const id of ['one', 'two']) await feed.archiveTodo(todo(id), 'row')
+  for (const id of ['one', 'two', 'three']) await feed.archiveTodo(todo(id), 'row')
   reconnect()
   await feed.toggleTodoDone(todo('two'))
   const { userId } = useAccountsStore()
@@ -141,10 +143,25 @@ test('a to-do whose mail was archived without a network is completed also after 
   window.signIn(userId ?? '')
   const before = main.callsOf('homeTodoUpdate').length
   window.restartWindow()
-  joinActions(createFeedContext(), [sections, subgroups, rowTexts, navigation, todoActions])
+  const connected = Promise.withResolvers<void>()
+  main.intercept('homeTodoUpdate', async (answer, change) => {
+    await connected.promise
+    return (change as TodoStatusChange).todoId === 'three' ? REFUSED : answer()
+  })
+  const context = createFeedContext()
+  joinActions(context, [sections, subgroups, rowTexts, navigation, todoActions])
+  const { shell } = context
+  const shownStatuses = () => Object.fromEntries(shell.todos.map(({ id, status }) => [id, status]))
+  await shell.loadCachedTodos()
   await useAccountsStore().ensureLoaded()
+  const shown = { one: 'completed', two: 'active', three: 'completed' }
+  await expect.poll(shownStatuses).toEqual(shown)
+  await shell.loadCachedTodos()
+  expect(shownStatuses()).toEqual(shown)
+  connected.resolve()
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
-  expect(main.callsOf('homeTodoUpdate').slice(before)).toMatchObject([{ todoId: 'one' }])
+  expect(main.callsOf('homeTodoUpdate').slice(before)).toMatchObject([{ todoId: 'one' }, { todoId: 'three' }])
+  await expect.poll(shownStatuses).toEqual({ ...shown, three: 'active' })
 })
 
 test.each([
