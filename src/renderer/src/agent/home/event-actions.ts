@@ -151,15 +151,15 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
     if (answer.data) read.value = { copyKey, event: answer.data }
     return true
   }
+  // The feed has found the event of an invitation once, and does not follow it.
   watch(
     listed,
     (event, before) => {
       if (copyKeyOf(event) !== copyKeyOf(before)) read.value = null
-      if (event && (read.value || !event.accountId)) void readAnew()
+      if (event && (read.value || feed.previewInviteEvent || !event.accountId)) void readAnew()
     },
     { immediate: true },
   )
-  // The feed has found the event of an invitation once, and does not follow it.
   watch(
     () => feed.calendarEvents,
     () => feed.previewInviteEvent && void readAnew(),

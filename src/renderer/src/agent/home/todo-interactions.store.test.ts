@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computed, effectScope, nextTick, reactive, toRefs } from 'vue'
+import { computed, effectScope, reactive, toRefs } from 'vue'
 import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -249,10 +249,14 @@ test.each([
 
 test('the preview of an invitation follows what becomes of its event in the calendar', async () => {
   const { window, interactions, previewed, feed } = await openHome()
-  previewed.invitation = exampleEvent()
   const { event } = interactions.events
-  await nextTick()
-  window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent({ title: 'Postponed' }) }))
+  const rename = (title: string) =>
+    window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent({ title }) }))
+  rename('Answered')
+  // As the feed has found it, before the user went to another to-do and came back.
+  previewed.invitation = exampleEvent()
+  await waitFor('the answer', () => event.value?.title === 'Answered')
+  rename('Postponed')
   feed.calendarEvents = []
   await waitFor('the change', () => event.value?.title === 'Postponed')
 })
