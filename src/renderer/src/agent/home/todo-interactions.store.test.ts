@@ -245,6 +245,8 @@ test.each([
   interactions.events.onCalendarFollowUp(followUp('cal-modify'))
   await interactions.onQuickActionSuccess()
   expect(feed.previewTodo?.id ?? null).toBe(previewedId)
+  // Nor does an invitation to it show it again.
+  expect(feed.inviteEvents.has('boards')).toBe(previewedId === null)
 })
 
 test('the preview of an invitation follows what becomes of its event in the calendar', async () => {
