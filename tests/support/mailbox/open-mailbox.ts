@@ -9,6 +9,7 @@ import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import { MailService, type MailServiceOptions } from '#main/mail/mailbox/mail-service.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
+import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
 import type { SchedulerTimers } from '#main/mail/sync/live/scheduled-task.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
@@ -69,6 +70,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
     emailApi: opened.api,
     config,
     signatureCache: new SignatureCacheStore(folder),
+    attachmentCache: new AttachmentDiskCache({ baseDir: folder }),
     sendToRenderers(_namespace, name, payload) {
       pushes.push({ name, payload })
       for (const listener of pushListeners) listener(name, payload)

@@ -37,6 +37,7 @@ export const createMail = (
   const mailService = new MailService({
     emailApi,
     signatureCache: new SignatureCacheStore(launch.facts.userDataFolder),
+    attachmentCache,
     config,
     sendToRenderers: sendToAllWindows,
     getDatabaseOptions: () => ({

@@ -22,6 +22,7 @@ import type {
 import type { DbWorkerClient, DbWorkerClientOptions } from '../database/worker-client.ts'
 import type { NetworkProbe } from '../ops/network/network-gate.ts'
 import type { OpsService } from '../ops/ops-service.ts'
+import type { AttachmentDiskCache } from '../sync/cache/attachment-cache.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
 import type { SignatureCacheStore } from '../sync/cache/signature-cache.ts'
 import type { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
@@ -48,6 +49,8 @@ export type MailboxSurroundings = Readonly<{
   sendToRenderers: SendToAllWindows
   config: UserConfigStore
   signatureCache: SignatureCacheStore
+  /** Bound to the user by the application. */
+  attachmentCache: AttachmentDiskCache
   /** Asked at each opening: the environment can change between two sign-ins. */
   getDatabaseOptions: () => DbWorkerClientOptions
   addingSurroundings: AddingSurroundings

@@ -68,7 +68,7 @@ export const _pruneOrphanedAccountRows = async (
       // A row that remains tells a user whose mailbox went away from one who never had one.
       if (authoritative.length === 0 || !isSameSession() || isWanted(id)) continue
       mailbox.syncManager?.removeAccount(id)
-      await cache.removeAccountData(id)
+      await Promise.all([cache.removeAccountData(id), mailbox.attachmentCache.clear()])
       await mailbox.api.deleteUnfiledCopies(id)
       await mailbox.reconcileService?.dropForAccount(id)
       log.info(`pruned orphaned account row reason:${reason} account_id:${id}`)

@@ -5,7 +5,7 @@ import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
-import { createImapMailbox, createMailbox, openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { createImapMailbox, createMailbox, openMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
 import { _findPersistedAccountId } from './hydration.ts'
@@ -117,8 +117,10 @@ test('a list without any account empties the registry and keeps what is stored',
 })
 
 test('an account that a good list lacks loses its mail, except what another holds too, and can come back', async () => {
-  const { service, mail, gmail, outlook, mailOf, stores, query } = await openWithMail()
+  const { service, mailbox, mail, gmail, outlook, mailOf, stores, query } = await openWithMail()
   const { storage, syncManager } = stores()
+  mailbox.attachmentCache.openForUser(USER)
+  await mailbox.attachmentCache.put(gmail, 'mail', 'contract', Buffer.from('Signed'))
   const others = mailOf(outlook)
   const both = { id: 'both', subject: 'For both', date: '2026-03-01T10:00:00.000Z' }
   await storage.setEmail({ ...both, accountId: outlook }, [service.getInboxFolderId(outlook)])
@@ -129,6 +131,7 @@ test('an account that a good list lacks loses its mail, except what another hold
   expect(query('SELECT id FROM accounts')).not.toContain(gmail)
   expect(syncManager.mailboxAccounts.map(({ id }) => id)).not.toContain(gmail)
   expect(mailOf(gmail)).toEqual([])
+  expect(await mailbox.attachmentCache.get(gmail, 'mail', 'contract')).toBeNull()
   expect(mailOf(outlook).toSorted()).toEqual([...others, 'both'].toSorted())
 
   mail.reconnect(gmail)

@@ -33,7 +33,7 @@ const openForRemoval = async () => {
   }
 }
 
-test('two clicks remove once: mail and settings go, shared mail stays, and no earlier list brings it back', async () => {
+test('two clicks remove once: mail, files and settings go, shared mail stays, and no earlier list brings it back', async () => {
   const world = await openForRemoval()
   const { accountId, outlook, service, mailbox, config, query, mailOf, remove } = world
   const [shared] = mailOf(accountId) as string[]
@@ -44,6 +44,9 @@ test('two clicks remove once: mail and settings go, shared mail stays, and no ea
     'shared-folder',
   )
   expect(config.getMailboxHintEntry(USER, accountId)).toBeDefined()
+  const { attachmentCache } = mailbox
+  attachmentCache.openForUser(USER)
+  await attachmentCache.put(accountId, 'deleted since', 'contract', Buffer.from('Signed'))
   const stop = world.listWith({})
   const order = Promise.withResolvers<void>()
   world.api.clearAccountOrderCache()
@@ -60,6 +63,7 @@ test('two clicks remove once: mail and settings go, shared mail stays, and no ea
   expect([mailbox.accounts.has(accountId), mailOf(accountId)]).toEqual([false, []])
   expect(world.storedIds()).not.toContain(accountId)
   expect(mailOf(outlook.accountId)).toContain(shared)
+  expect(await attachmentCache.get(accountId, 'deleted since', 'contract')).toBeNull()
   expect(config.getMailboxHintEntry(USER, accountId)).toBeUndefined()
   expect(config.didRemoveLastMailboxInApp(USER)).toBe(false)
 })

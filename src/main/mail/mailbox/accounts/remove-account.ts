@@ -131,6 +131,8 @@ const stopAndDeleteMail = async (
   try {
     await Promise.all([
       mailbox.cache?.removeAccountData(accountId),
+      // Its files cannot be told from those of the others, which are downloaded again when they are opened.
+      mailbox.attachmentCache.clear(),
       dropCancelsOf(mailbox, accountId),
       mailbox.api.deleteUnfiledCopies(accountId),
     ])
