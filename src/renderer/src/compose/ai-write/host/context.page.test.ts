@@ -45,10 +45,13 @@ test('the files of a reply are its own and those of the answered message, each o
     file({ id: 'd1' }),
     file({}),
   ]
-  const describe = (originMail: typeof origin) =>
-    listAttachmentSources(attachments, { originMail, accounts: [gmail, imap], fromAccount: imap }).map(
-      ({ id, source, status, message_id }) => [id, source, status, message_id].join(' '),
-    )
+  const describe = (originMail: typeof origin, currentEmailId?: string) =>
+    listAttachmentSources(attachments, {
+      originMail,
+      accounts: [gmail, imap],
+      fromAccount: imap,
+      currentEmailId,
+    }).map(({ id, source, status, message_id }) => [id, source, status, message_id].join(' '))
   const own = ['c1 original_message ready origin', 'c2 draft pending ', 'c3 draft ready ']
   expect(describe(origin)).toEqual([
     ...own,
@@ -62,6 +65,8 @@ test('the files of a reply are its own and those of the answered message, each o
     'd1 draft ready origin',
     'f-4 draft failed ',
   ])
+  // Under the id that the last save has brought.
+  expect(describe({ ...origin, isDraft: true }, 'saved')).toContain('d1 draft ready saved')
 })
 
 test.for([

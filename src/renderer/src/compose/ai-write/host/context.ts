@@ -19,6 +19,8 @@ type AttachmentOwners = Readonly<{
   originMail: EmailRow | null | undefined
   accounts: readonly Account[]
   fromAccount: Account | null
+  /** Of the stored draft by now: Gmail gives it, and its files, new ones at each save. */
+  currentEmailId: string | null | undefined
 }>
 
 export const resolveAiWriteMode = (kind: ComposerMode): WireWriteMode => composerModeToWire(kind) ?? 'compose'
@@ -65,10 +67,10 @@ export const readCursorContext = (
 /** The files of the message, and those of the answered one, which it does not carry. */
 export const listAttachmentSources = (
   attachments: readonly ComposeAttachmentRef[],
-  { originMail, accounts, fromAccount }: AttachmentOwners,
+  { originMail, accounts, fromAccount, currentEmailId }: AttachmentOwners,
 ): readonly AiWriteAttachmentSource[] => {
   const originAccount = accounts.find(({ id }) => id === originMail?.accountId) ?? null
-  const draftId = originMail?.isDraft ? originMail.id : null
+  const draftId = originMail?.isDraft ? currentEmailId || originMail.id : null
   const own = attachments.map((entry, index): AiWriteAttachmentSource => {
     const { originMessageId, originAttachmentId, id, filename } = entry
     const provider = referToProvider(
@@ -125,6 +127,7 @@ export const createAiWriteContext = (composer: ComposerContext) => {
       originMail: inputs.originMail,
       accounts: inputs.accounts,
       fromAccount: selectedAccount.value,
+      currentEmailId: inputs.currentEmailId,
     }),
   )
 
