@@ -138,6 +138,21 @@ test('an answer of the agent that was changed while the original could not be re
   await expect.poll(() => text.query()?.textContent).toMatch(/They are here\..*Any samples\?/)
 })
 
+test('a forward of the agent takes the files along also when the device has only the text of the message', async () => {
+  const file = `${FILE}<vedovud-forward-from-message-id>o1</vedovud-forward-from-message-id>\n`
+  const { server, saved } = showCard('out/Forward.vedovud', file)
+  const original = exampleEmail('o1', '2026-03-12T10:24:00Z', {
+    accountId: GMAIL.id,
+    htmlBody: '<p>The plan.</p>',
+    hasAttachments: true,
+  })
+  const plan = { id: 'a1', filename: 'plan.pdf', mimeType: 'application/pdf', size: 5, contentId: null }
+  const answers = [original, { ...original, attachments: [{ ...plan, isInlineFromApi: false }] }]
+  server.read = () => ok(answers.shift() ?? original)
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => namesOf(saved.at(-1))).toEqual(['plan.pdf'])
+})
+
 test('a default sender that is chosen in a draft of the agent shows there as the default', async () => {
   showCard('out/Sender.vedovud')
   await page.getByRole('button', { name: /^From:/ }).click()

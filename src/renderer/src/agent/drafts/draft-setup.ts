@@ -1,13 +1,15 @@
 // Prepares the card: its mailbox, the quoted message, and the draft that an earlier card of this file has saved.
 
-import { containsReferenceQuote } from '#renderer/compose/quote-block.ts'
+import { containsReferenceQuote, type QuoteMode } from '#renderer/compose/quote-block.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { lacksFiles, readFilesOf } from '#renderer/mail/quoted-files.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { ReadEmailQuery } from '#shared/types/reading.ts'
 import type { DraftCardContext } from './card-context.ts'
 import {
   digestText,
@@ -78,11 +80,17 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     }),
   )
 
+  /** The composer takes the files over as it opens. */
+  const readQuotedMail = async (query: ReadEmailQuery, mode: QuoteMode): Promise<EmailRow> => {
+    const origin = await mail.readEmail(query)
+    return lacksFiles(origin, mode) ? readFilesOf(origin, mail) : origin
+  }
+
   const resolveOriginMail = async (): Promise<void> => {
     if (!quoteIntent) return
     const accountId = state.activeAccountId
     const query = accountId && { emailId: quoteIntent.targetId, accountId, followsMoves: true }
-    const origin = query && (await mail.readEmail(query).catch(() => null))
+    const origin = query && (await readQuotedMail(query, quoteIntent.mode).catch(() => null))
     if (origin && (origin.htmlBody || origin.textBody)) state.originMail = origin
     // A draft that was saved before has its quote, and would get a second one.
     else state.serverQuoteFallback = !containsReferenceQuote(parsed?.html ?? '')

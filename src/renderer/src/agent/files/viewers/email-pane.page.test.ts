@@ -313,6 +313,18 @@ test('what its server has told of the e-mail since shows as well', async () => {
   expect(reads).toEqual([`${GMAIL.id} m1`, `${GMAIL.id} m1`])
 })
 
+test('an answer takes the pictures of the quoted text along also when the device has only that text', async () => {
+  const { open, saves, answers } = await openDialog()
+  const original = { ...emailOf('m1'), htmlBody: '<p>The plan.</p><img src="cid:plan">' }
+  const plan = { id: 'a1', filename: 'plan.png', mimeType: 'image/png', size: 5, contentId: 'plan' }
+  const reads = [original, { ...original, attachments: [{ ...plan, isInlineFromApi: true }] }]
+  answers.read = () => ({ success: true, data: reads.shift() ?? original })
+  open('m1')
+  await answer('Yes')
+  await button('Save draft').click()
+  await expect.poll(() => saves).toMatchObject([{ attachments: [{ originAttachmentId: 'a1' }] }])
+})
+
 test('only the latest e-mail shows, one that fails can be read again, and an expired one is searched for', async () => {
   const { open, answers, modal } = await openDialog()
   const slow = Promise.withResolvers<IpcResult<EmailRow>>()

@@ -1,17 +1,16 @@
 // The place of the composer: how a message comes there, and how it leaves again without being sent.
 
-import { promiseTimeout, until } from '@vueuse/core'
+import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { deriveGroupReadParams } from '../../group-read.ts'
+import { lacksFiles, MAX_WAIT_FOR_FILES_MS, readFilesOf } from '../../quoted-files.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import {
   type ComposeRequest,
@@ -39,7 +38,6 @@ type Funnel = Readonly<{
 }>
 
 const FEATURES = { new: 'compose', reply: 'reply', replyAll: 'reply_all', forward: 'forward' } as const
-const MAX_WAIT_FOR_FILES_MS = 3000
 
 export const createComposerSlot = (context: Context) => {
   const { store, state, mail, shell, list, composerRef, findAccount, actions, log } = context
@@ -57,29 +55,17 @@ export const createComposerSlot = (context: Context) => {
     return isOpen() && store.detail?.id === id ? store.detail : null
   }
 
-  /** Without an answer in time the composer says what cannot go along. */
   const readFiles = async (origin: EmailRow): Promise<EmailRow> => {
     const findGroupName = (accountId: string, groupId: string) =>
       findAccount(accountId)?.groups?.find(({ id }) => id === groupId)?.displayName
-    const reading = mail.readEmail({
-      emailId: origin.id,
-      accountId: origin.accountId,
-      folderId: origin.folderId || origin.folders?.[0],
-      ...deriveGroupReadParams(origin, findGroupName, store.activeFolderId),
-      forceRemote: true,
-      skipSilentRefresh: true,
-    })
     const endSuspension = acquireShortcutSuspension()
-    try {
-      const whole = await Promise.race([reading, promiseTimeout(MAX_WAIT_FOR_FILES_MS)])
-      const attachments = whole?.attachments
-      return attachments ? { ...origin, attachments, hasAttachments: attachments.length > 0 } : origin
-    } catch (error) {
-      log.warn(`[MailWorkspace] files of the quoted message not read reason:${messageOf(error)}`)
-      return origin
-    } finally {
-      endSuspension()
-    }
+    const whole = await readFilesOf(
+      origin,
+      mail,
+      deriveGroupReadParams(origin, findGroupName, store.activeFolderId),
+    )
+    endSuspension()
+    return whole
   }
 
   const waitForThreadFiles = async (): Promise<boolean> => {
@@ -244,15 +230,4 @@ export const createComposerSlot = (context: Context) => {
       composerRef.value = null
     },
   }
-}
-
-/**
- * The server copies the files of a forward, and the pictures of a quoted text, out of their message. A cached message can
- * lack them, or the ids by which the server knows them.
- */
-const lacksFiles = ({ attachments, hasAttachments, htmlBody }: EmailRow, mode: NewMode): boolean => {
-  const hasPictures = extractReferencedCids(htmlBody).size > 0
-  if (mode !== 'forward' && !hasPictures) return false
-  if (attachments?.length) return attachments.some(({ id }) => !id)
-  return hasAttachments === true || (hasPictures && !attachments)
 }
