@@ -94,6 +94,23 @@ test('a folder that does not show the message is not the one that it can leave',
   expect(reader.gone.value).toBe('left_folder')
 })
 
+test.each([
+  ['closes when its message was archived, which its conversation still shows', 'INBOX', 'left_folder'],
+  ['stays when its message loses its star', 'STARRED', null],
+  ['stays when its message never lay in the folder that showed it', 'SENT', null],
+])('the window %s', async (_, folderId, reason) => {
+  const { mail, reader, answer } = open([], folderId)
+  mail.listOriginFolderMembers.mockResolvedValue([emailIn(['INBOX', 'STARRED', 'Label_1'])])
+  const loading = reader.load()
+  answer()
+  await loading
+  await reader.refreshFromCache(OWN)
+  expect(reader.gone.value).toBeNull()
+  mail.listOriginFolderMembers.mockResolvedValue([emailIn(['Label_1'])])
+  await reader.refreshFromCache(OWN)
+  expect(reader.gone.value).toBe(reason)
+})
+
 test('what arrives during the load counts once its folder is known', async () => {
   const { mail, reader, answer, leave } = open(['INBOX'])
   const members = Promise.withResolvers<EmailRow[]>()

@@ -67,6 +67,10 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     return own
   }
 
+  /** Losing a mark, such as the star, moves no message. */
+  const liesIn = (folderId: string): boolean =>
+    ownFolderIds.value.includes(folderId) && !isGmailMarkLabel(folderId)
+
   const onceOriginIsKnown = (react: () => void): void => {
     if (heldPushes) heldPushes.add(react)
     else react()
@@ -179,7 +183,11 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       error.value = null
       if (heldPushes || !originFolderId) return
       const members = await mail.listOriginFolderMembers(originFolderId)
-      if (!members || findOwn(members)) return
+      if (!members) return
+      const wasThere = liesIn(originFolderId)
+      const isShown = findOwn(members) !== undefined
+      // The folder shows conversations whole, also with what was archived or filed elsewhere.
+      if (isShown && (!wasThere || liesIn(originFolderId))) return
       if ((await isStored()) && isCurrent()) leave('left_folder')
     } catch (failure) {
       // Any other failure leaves what is shown: the next change brings another refresh.
