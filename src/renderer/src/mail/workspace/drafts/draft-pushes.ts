@@ -19,6 +19,7 @@ type Context = WorkspaceContext<
   | 'forgetAiWriteOfDraft'
   | 'keepAsNewDraft'
   | 'moveAiWriteOfDraft'
+  | 'saveBeforeLeaving'
   | 'showChangedDraft'
 >
 
@@ -164,7 +165,10 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     // Two accounts can use the same id.
     if (session?.emailId !== emailId || (accountId && accountId !== session.senderAccountId)) return
     // Gmail also removes the old message of a draft that another device has saved.
-    if (!actions.keepAsNewDraft()) actions.emptyComposer()
+    if (actions.keepAsNewDraft()) return
+    // What was sent leaves all the same, and the composer can no longer tell of it.
+    if (state.composerSending) actions.saveBeforeLeaving()
+    actions.emptyComposer()
   }
   mail.onEmailRemoved(({ accountId, emailId }) => leaveDraft(emailId, accountId))
   const stopHearing = listenToDepartures(formerId => {

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { openComposing } from '#tests/support/store/open-composing.ts'
+import { waitFor } from '#tests/support/wait-for.ts'
+
+const openSavedDraft = async () => {
+  const composing = await openComposing()
+  const { workspace, gmail, compose, write, main } = composing
+  await compose('new')
+  write('Plan', { to: ['ada@post.example'], body: '<p>Hello</p>' })
+  await workspace.triggerSave()
+  const deleteElsewhere = (): void => {
+    const emailId = workspace.state.composerEmailId ?? ''
+    main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
+  }
+  return { ...composing, deleteElsewhere }
+}
+
+test('a message can still be taken back when another device deletes its draft while it is sent', async () => {
+  const { world, main, workspace, send, deleteElsewhere } = await openSavedDraft()
+  await world.config.setUndoSendDelaySeconds(30)
+  const answer = main.holdNext('send')
+  const sent = send()
+  deleteElsewhere()
+  expect(workspace.state.composer).toBeNull()
+  answer.release()
+  await sent
+  await waitFor('the offer to undo', () => workspace.hasPendingSend)
+})
