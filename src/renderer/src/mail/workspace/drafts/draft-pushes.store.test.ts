@@ -26,3 +26,11 @@ test('a message can still be taken back when another device deletes its draft wh
   await sent
   await waitFor('the offer to undo', () => workspace.hasPendingSend)
 })
+
+test('who looks at another mailbox is told, too, that the open draft was deleted elsewhere', async () => {
+  const { main, workspace, outlook, deleteElsewhere } = await openSavedDraft()
+  workspace.navigateToView(outlook.accountId, outlook.folderId('inbox'), { preserveComposer: true })
+  expect(workspace.state.composer).not.toBeNull()
+  deleteElsewhere()
+  expect([workspace.state.composer, main.toastTexts()]).toEqual([null, [expect.stringContaining('deleted')]])
+})

@@ -168,6 +168,9 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (actions.keepAsNewDraft()) return
     // What was sent leaves all the same, and the composer can no longer tell of it.
     if (state.composerSending) actions.saveBeforeLeaving()
+    // Of mail in other accounts than the one in view the store tells nothing.
+    if (accountId && store.activeAccountId && store.activeAccountId !== accountId)
+      store.handleEmailGone(emailId, 'removed')
     actions.emptyComposer()
   }
   mail.onEmailRemoved(({ accountId, emailId }) => leaveDraft(emailId, accountId))
