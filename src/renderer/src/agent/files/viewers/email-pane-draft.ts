@@ -14,6 +14,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { listenToCancelledSends, startSave } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -118,13 +119,21 @@ export const useAnswerDraft = (
     return running.value ? !isDirty : save(snapshot)
   }
 
+  /** The composer may go, or the application quit. */
+  const leave = async (maxWaitMs?: number): Promise<boolean> => {
+    const openNames = hasEnded ? undefined : composer.value?.snapshot().openNames
+    const isSafe = await saveLastWords(maxWaitMs)
+    if (openNames && stored.value && !hasEnded && isSameUser()) keepOpenNames(stored.value.emailId, openNames)
+    return isSafe
+  }
+
   const saveLateFiles = async (left: Composer, uploads: Promise<readonly unknown[]>): Promise<void> => {
     const files = await uploads
     if (files.length > 0 && !hasEnded && isSameUser()) await save(left.snapshot())
   }
 
   listenToMain(main =>
-    main.app?.registerQuitDraftFlush(async () => (await saveLastWords(MAX_QUIT_WAIT_MS)) || 'draft'),
+    main.app?.registerQuitDraftFlush(async () => (await leave(MAX_QUIT_WAIT_MS)) || 'draft'),
   )
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() =>
@@ -135,7 +144,7 @@ export const useAnswerDraft = (
     const left = composer.value
     const uploads = hasEnded ? null : left?.untilUploadsEnd()
     if (uploads) openDrafts.followUploads(uploads)
-    const saving: Promise<unknown> = saveLastWords()
+    const saving: Promise<unknown> = leave()
     void openDrafts.finishBeforeQuit(
       left && uploads ? saving.then(() => saveLateFiles(left, uploads)) : saving,
     )

@@ -3,7 +3,9 @@ import { page, userEvent } from 'vitest/browser'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
+import { takeOpenNames } from '#renderer/mail/open-names.ts'
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import type { SendCheckResult } from '#shared/send-check/result.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -168,6 +170,20 @@ test('an answer that begins inside the signature is kept', async () => {
     await expect.element(editor).not.toBeInTheDocument()
     expect(saves.map(({ body }) => body.includes('Sunday works.'))).toEqual(text ? [true] : [])
   }
+})
+
+test('whom an answer names without an address is still known when its draft is opened', async () => {
+  const { open, saves } = await openDialog()
+  useAccountsStore().userId = 'user'
+  open('m1')
+  await answer('Yes')
+  await button('Save draft').click()
+  await expect.poll(() => saves.length).toBe(1)
+  await dialog.getByRole('combobox', { name: 'To', exact: true }).click()
+  await userEvent.keyboard('Mira')
+  await button('Save draft and close').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  await expect.poll(() => takeOpenNames('draft')?.to).toEqual(['Mira'])
 })
 
 test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
