@@ -75,6 +75,8 @@ const createCardState = () => ({
   originMail: null as EmailRow | null,
   /** The draft as it stands in Drafts. The composer begins with it, and not with the file. */
   mailboxDraft: null as EmailRow | null,
+  /** The message that holds its files by now: at Gmail each save makes another one. */
+  mailboxDraftId: null as string | null,
   /** The file lacks what the user has written there. */
   isFileBehind: false,
   /** The draft that an earlier save has made was sent or thrown away elsewhere. */
@@ -165,7 +167,8 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     showMailboxDraft(draft: EmailRow, isFileBehind: boolean): void {
       // The quote is in it.
       const unchanged = { serverQuoteFallback: false, isEdited: false, saveBaseline: null }
-      Object.assign(state, { ...unchanged, saveState: 'idle', mailboxDraft: draft, isFileBehind })
+      const shown = { mailboxDraft: draft, mailboxDraftId: draft.id, isFileBehind }
+      Object.assign(state, { ...unchanged, saveState: 'idle', ...shown })
     },
     composer: shallowRef<DraftComposer | null>(null),
     mail: useMail(),

@@ -7,6 +7,7 @@ import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { VedovudDraftParams, VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { AttachmentPreviewInit } from '#shared/types/window-start.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -26,11 +27,12 @@ const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 const storedAt = (storageUrl: string) => ok({ storageUrl, pageUrl: null })
 
 const showCard = (path: string, file = FILE) => {
-  const stored: { htmlBody?: string } = {}
+  const stored: { htmlBody?: string; attachments?: EmailRow['attachments'] } = {}
   const sent: VedovudDraftParams[] = []
   const written: string[] = []
   const reviews: string[] = []
   const saved: VedovudDraftParams[] = []
+  const previews: AttachmentPreviewInit[] = []
   const server = {
     save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED,
     read: (id: string): IpcResult<EmailRow> => ok(readDraft(id)),
@@ -44,6 +46,10 @@ const showCard = (path: string, file = FILE) => {
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
       getPendingDraft: () => ok(null),
       readEmail: ({ emailId }) => server.read(emailId),
+      openAttachmentPreviewWindow(preview) {
+        previews.push(preview)
+        return { success: true, data: true }
+      },
       uploadAttachment() {
         const upload = Promise.withResolvers<ReturnType<typeof storedAt>>()
         uploads.push(upload)
@@ -82,7 +88,8 @@ const showCard = (path: string, file = FILE) => {
   const open = (): void => {
     isOpen.value = true
   }
-  return { push, wouldQuitLoseWords, stored, sent, written, reviews, saved, server, uploads, close, open }
+  const calls = { sent, written, reviews, saved, previews }
+  return { push, wouldQuitLoseWords, stored, ...calls, server, uploads, close, open }
 }
 
 const attach = (name: string): void => {
@@ -184,6 +191,28 @@ test('who writes to the agent goes on there when the card takes over what anothe
   await expect.element(text).toHaveTextContent('Written on the phone.')
   await userEvent.keyboard('Thanks')
   await expect.element(prompt).toHaveValue('Thanks')
+})
+
+test('a file from another device opens in a draft of the agent also after a save, which gives both new ids', async () => {
+  const { push, stored, server, saved, previews } = showCard('out/From the phone.vedovud')
+  const save = page.getByRole('button', { name: 'Save draft' })
+  await save.click()
+  await expect.element(page.getByText('Draft saved')).toBeVisible()
+  const plan = { id: 'a1', filename: 'plan.pdf', mimeType: 'application/pdf', size: 5, contentId: null }
+  stored.htmlBody = '<p>Written on the phone.</p>'
+  stored.attachments = [{ ...plan, isInlineFromApi: false }]
+  push('mail', 'onEmailDetailUpdated', { accountId: GMAIL.id, emailId: 'm1' })
+  const chip = page.getByRole('button', { name: /plan\.pdf 5 B$/ })
+  await expect.element(chip).toBeVisible()
+
+  const attachments = [{ ...plan, id: 'a2', isInline: false, storageUrl: null }]
+  server.save = () => ({ ...SAVED, messageId: 'm2', attachments })
+  await page.getByRole('textbox', { name: 'Subject', exact: true }).fill('Two samples')
+  await save.click()
+  await expect.poll(() => saved.length).toBe(2)
+  await expect.element(save).toBeEnabled()
+  await chip.click()
+  await expect.poll(() => previews).toMatchObject([{ messageId: 'm2', attachments: [{ id: 'a2' }] }])
 })
 
 test('who leaves a draft of the agent while it is checked before it is sent learns that it was not sent', async () => {

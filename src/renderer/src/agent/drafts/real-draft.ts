@@ -26,6 +26,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
   const adoptAttachments = (
     { accountId, attachments = [] }: AgentDraftParams,
     reconciled: readonly ReconciledAttachment[],
+    messageId: string | null | undefined,
   ): void => {
     // The user may have gone on writing, or to another mailbox.
     if (composer.value?.snapshot().accountId !== accountId) return
@@ -36,6 +37,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       contentId,
     }))
     composer.value.applyReconciledAttachments(reconciled, saved)
+    if (state.mailboxDraft && messageId) state.mailboxDraftId = messageId
   }
 
   /** The server has added the answered message, so its text is none that was sent there. */
@@ -102,7 +104,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       if (isMadeAnew(draft, result.data)) state.hasLeftDrafts = true
       if (attachments) {
         ownWords.add(digestSaved(draft, attachments))
-        adoptAttachments(draft, attachments)
+        adoptAttachments(draft, attachments, messageId)
       }
       if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
       // The composer of the mail screen can show the draft.
