@@ -30,6 +30,8 @@ export const keepOpenNames = (emailId: string, names: OpenNames): void => {
   if (isKnown || hasNames) writeDrafts(drafts)
 }
 
+export const findOpenNames = (emailId: string): OpenNames | undefined => readDrafts().get(emailId)
+
 /** The composer has them from now on. */
 export const takeOpenNames = (emailId: string): OpenNames | undefined => {
   const drafts = readDrafts()

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import { findOpenNames } from '#renderer/mail/open-names.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { VedovudDraftParams, VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -125,6 +126,26 @@ test('a name without an address that was taken out of a draft of the agent does 
   await page.getByRole('combobox', { name: 'To', exact: true }).fill('')
   await wouldQuitLoseWords()
   expect(written.at(-1)).toContain('<vedovud-to>bo@mail.test</vedovud-to>')
+})
+
+test('whom a draft of the agent names without an address is known in Drafts, and still here after a change there', async () => {
+  const { push, stored, close, open } = showCard('out/Named.vedovud')
+  useAccountsStore().userId = 'user'
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => findOpenNames('m1')?.to).toEqual(['Ada'])
+  const [to, text] = [
+    page.getByRole('combobox', { name: 'To', exact: true }),
+    page.getByRole('textbox', { name: 'Message', exact: true }),
+  ]
+  stored.htmlBody = '<p>Written on the phone.</p>'
+  push('mail', 'onEmailDetailUpdated', { accountId: GMAIL.id, emailId: 'm1' })
+  await expect.element(text).toHaveTextContent('Written on the phone.')
+  await expect.element(to).toHaveValue('Ada')
+  close()
+  await expect.element(text).not.toBeInTheDocument()
+  open()
+  await expect.element(text).toHaveTextContent('Written on the phone.')
+  await expect.element(to).toHaveValue('Ada')
 })
 
 test('an answer of the agent that was changed while the original could not be read still quotes it later', async () => {

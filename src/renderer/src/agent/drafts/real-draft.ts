@@ -2,6 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { clearDeleting, noteCardSave, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
@@ -107,6 +108,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
         adoptAttachments(draft, attachments, messageId)
       }
       if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
+      if (messageId && draft.openNames) keepOpenNames(messageId, draft.openNames)
       // The composer of the mail screen can show the draft.
       if (messageId) tellOfNewText(messageId)
       return { draftId: draftId ?? null, messageId: messageId ?? null }
