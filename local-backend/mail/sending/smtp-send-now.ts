@@ -10,6 +10,7 @@ import { type ImapAccount, imapAccounts } from '../imap/imap-accounts.ts'
 import { imapLogins } from '../imap/imap-logins.ts'
 import { finalRefusal, type Outgoing } from './outgoing.ts'
 import { planSmtpSend } from './smtp-plan.ts'
+import { smtpSends } from './smtp-sends.ts'
 
 export const sendBySmtp = async (
   store: UserStore,
@@ -22,7 +23,8 @@ export const sendBySmtp = async (
   // The keychain is locked.
   if (!password) return unavailable()
   const login = { ...account, password }
-  const { asked, messageId, message, copiedFileIds } = await planSmtpSend(store, account, given)
+  const plan = await planSmtpSend(store, account, given)
+  const { asked, messageId, message, copiedFileIds } = plan
   const { composeScheduled, deliverBySmtp, fileSentCopy } = await import('./smtp-delivery.ts')
   try {
     const { attachments } = message
@@ -48,9 +50,12 @@ export const sendBySmtp = async (
       case 'taken':
       case 'taken for some':
         // The message has left, whatever becomes of its copy.
-        await fileSentCopy(login, composed.raw, messageId).catch(error =>
-          console.warn(`[Local backend] A sent message is not filed: ${messageOf(error)}`),
-        )
+        await fileSentCopy(login, composed.raw, messageId)
+          .catch(() => {
+            const sent = { account: plan.account, asked, messageId, message: { attachments: [] } }
+            return store.of(smtpSends).fileCopyLater(sent, composed.raw)
+          })
+          .catch(error => console.warn(`[Local backend] A sent message is not filed: ${messageOf(error)}`))
         return ok({
           sent: delivery.kind === 'taken' || 'unknown',
           platform: 'imap',

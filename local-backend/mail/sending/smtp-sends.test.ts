@@ -192,6 +192,26 @@ test('mail of the agent is refused, too, where the server lets its user only rea
   expect(own.of(accountTroubles).get(accountId)).toBeUndefined()
 })
 
+test('mail of the agent also lies in Sent when the server could not take its copy at once', async () => {
+  const { own, users, start, smtp, read, logIn, account, accountId } = await openScheduled()
+  const unreachable = logIn(own, account.password, { ...endpointOf(account, 'implicit'), port: 1 })
+  const written = { subject: 'Cake', body: 'At four?', content_type: 'text/plain' } as const
+  const send = (store: typeof own) =>
+    sendBySmtp(store, unreachable, { ...written, to: ['ben@mail.test'], cc: [], bcc: [] })
+  await send(own)
+  logIn()
+  users.close()
+  const restarted = start()
+  await restarted.sends.look()
+  expect(smtp.mails.length).toBe(1)
+  expect(await read('Sent')).toEqual([expect.stringContaining('Subject: Cake')])
+
+  const sending = send(restarted.own)
+  removeAccount(restarted.own, accountId)
+  await sending
+  expect([smtp.mails.length, restarted.sends.listOf(accountId)]).toEqual([2, []])
+})
+
 test('when the server refuses only one recipient, the notice names it', async () => {
   const { sends, smtp, read, pass } = await openScheduled()
   smtp.fail('recipient', { reply: '550 No such user' }, 1)

@@ -103,6 +103,16 @@ class SmtpSends {
     return send
   }
 
+  /** Of a message that has just left, and whose copy the mail server has not taken. */
+  async fileCopyLater(sent: Omit<SmtpPlan, 'dueAt'>, raw: Uint8Array): Promise<void> {
+    // The user may have removed the mailbox meanwhile, and with it all its mail on this device.
+    if (!this.#store.of(imapAccounts).find(sent.account.accountId)) return
+    const rawId = await this.#store.uploads.add(raw)
+    const id = randomUUID()
+    this.#save({ ...sent, id, dueAt: Date.now(), status: 'SUCCESS', lacksSentCopy: true, rawId })
+    this.#planLook()
+  }
+
   /** One that still waits. One that has failed is only listed no more. */
   cancel(id: string): void {
     const status = this.#sends.get(id)?.status
