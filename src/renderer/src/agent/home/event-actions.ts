@@ -25,7 +25,10 @@ export type EventQuickAction = Readonly<{
   deleteTitle?: string
 }>
 
-type PreviewedEvents = Pick<AgentHomeFeed, 'calendarEvents' | 'previewCalendarEvent' | 'previewInviteEvent'>
+type PreviewedEvents = Pick<
+  AgentHomeFeed,
+  'calendarEvents' | 'inviteEvents' | 'previewCalendarEvent' | 'previewInviteEvent' | 'previewTodoId'
+>
 
 const TITLE_KEYS: Readonly<Partial<Record<QorcalActionName, string>>> = {
   respond: 'agent.home.qa.rsvpTitle',
@@ -129,10 +132,22 @@ const copyKeyOf = (event: CalendarEvent | null | undefined): string =>
 const usePreviewedEvent = (feed: PreviewedEvents) => {
   const listed = computed(() => feed.previewCalendarEvent ?? feed.previewInviteEvent)
   const read = shallowRef<Readonly<{ copyKey: string; event: CalendarEvent }> | null>(null)
+  const event = computed(() =>
+    read.value?.copyKey === copyKeyOf(listed.value) ? read.value.event : listed.value,
+  )
+
+  /** An invitation to an event that no calendar has held yet can still be answered. */
+  const forgetDeleted = (): void => {
+    if (!event.value?.accountId) return
+    read.value = null
+    // The feed would show it again with the next look at the to-do.
+    if (feed.previewInviteEvent && feed.previewTodoId)
+      feed.inviteEvents = new Map(feed.inviteEvents).set(feed.previewTodoId, null)
+  }
 
   /** Answers whether it still exists, as far as is known. */
   const readAnew = async (reading: Pick<GetEventParams, 'refreshProvider'> = {}): Promise<boolean> => {
-    if (!listed.value) return true
+    if (!listed.value) return false
     const copyKey = copyKeyOf(listed.value)
     const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
     const answer = await callMain(main =>
@@ -146,7 +161,11 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
       }),
     )
     if (copyKeyOf(listed.value) !== copyKey) return true
-    if (!answer.success) return answer.error.status !== 404 && answer.error.code !== 'event_not_found'
+    if (!answer.success) {
+      const isGone = answer.error.status === 404 || answer.error.code === 'event_not_found'
+      if (isGone) forgetDeleted()
+      return !isGone
+    }
     // Of an event in the calendar of an IMAP mailbox there is only the list.
     if (answer.data) read.value = { copyKey, event: answer.data }
     return true
@@ -154,9 +173,9 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
   // The feed has found the event of an invitation once, and does not follow it.
   watch(
     listed,
-    (event, before) => {
-      if (copyKeyOf(event) !== copyKeyOf(before)) read.value = null
-      if (event && (read.value || feed.previewInviteEvent || !event.accountId)) void readAnew()
+    (now, before) => {
+      if (copyKeyOf(now) !== copyKeyOf(before)) read.value = null
+      if (now && (read.value || feed.previewInviteEvent || !now.accountId)) void readAnew()
     },
     { immediate: true },
   )
@@ -165,8 +184,5 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
     () => feed.previewInviteEvent && void readAnew(),
   )
 
-  const event = computed(() =>
-    read.value?.copyKey === copyKeyOf(listed.value) ? read.value.event : listed.value,
-  )
   return { event, readAnew }
 }

@@ -245,8 +245,6 @@ test.each([
   interactions.events.onCalendarFollowUp(followUp('cal-modify'))
   await interactions.onQuickActionSuccess()
   expect(feed.previewTodo?.id ?? null).toBe(previewedId)
-  // Nor does an invitation to it show it again.
-  expect(feed.inviteEvents.has('boards')).toBe(previewedId === null)
 })
 
 test('the preview of an invitation follows what becomes of its event in the calendar', async () => {
@@ -261,6 +259,37 @@ test('the preview of an invitation follows what becomes of its event in the cale
   rename('Postponed')
   feed.calendarEvents = []
   await waitFor('the change', () => event.value?.title === 'Postponed')
+})
+
+test('an event that was deleted can no longer be changed, and an invitation that waits still be answered', async () => {
+  const { window, interactions, previewed, feed, todo } = await openHome()
+  const { accountId: _, ...named } = exampleEvent()
+  const { event, readAnew } = interactions.events
+  const find = () => window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent() }))
+  const remove = () =>
+    window.calendar.intercept('getEvent', () => ({ success: false, error: { message: 'Gone', status: 404 } }))
+  feed.selectPreview(todo())
+  remove()
+  previewed.invitation = named
+  expect(await readAnew()).toBe(false)
+  expect(feed.inviteEvents.has('boards')).toBe(false)
+  find()
+  await readAnew()
+  interactions.events.onCalendarFollowUp(followUp('cal-modify'))
+  remove()
+  feed.calendarEvents = []
+  await waitFor('the end of the invitation', () => feed.inviteEvents.get('boards') === null)
+  previewed.invitation = null
+  // The dialog has deleted it, and the calendar was quicker to tell.
+  await interactions.onQuickActionSuccess()
+  expect(feed.previewTodo).toBe(null)
+
+  find()
+  previewed.event = { ...named }
+  await waitFor('the meeting', () => event.value?.accountId !== undefined)
+  remove()
+  previewed.event = { ...named }
+  await waitFor('the end of the meeting', () => event.value?.accountId === undefined)
 })
 
 test('the form of a meeting that was changed elsewhere meanwhile opens again with its newest version', async () => {

@@ -134,10 +134,7 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
       const isAboutPreview = quickAction.value?.action === 'event'
       void feed.loadTodayEvents()
       const exists = await events.readAnew()
-      if (!isAboutPreview || exists) return
-      // The feed would show it again with the next look at the to-do.
-      if (feed.previewTodoId) feed.inviteEvents = new Map(feed.inviteEvents).set(feed.previewTodoId, null)
-      feed.closePreview()
+      if (isAboutPreview && !exists) feed.closePreview()
     },
     /** Of the event in the preview. */
     events,
