@@ -854,13 +854,19 @@ test('an answer on the mail shows in the event, and its reminder becomes one not
 })
 
 test('an out-of-office block declines for the user, who can still come', async () => {
-  const { api, outlook, gmail, create, list } = await open()
+  const { api, backend, outlook, gmail, create, list, arrivals } = await open()
+  startDelivery(backend.store)
   const [from, to] = ['2027-07-05T00:00:00', '2027-07-07T00:00:00']
-  const startsAt = Date.parse('2027-07-05T09:00:00Z')
-  for (const box of [gmail, outlook]) {
-    const invitation = { uid: 'u', summary: 'Budget', startsAt, endsAt: startsAt + 1, location: '' }
-    box.deliver({ to: [box.owner], invitation })
+  const invite = (box: Mailbox, summary: string, start: string) => {
+    const startsAt = Date.parse(start)
+    const invitation = { uid: summary, summary, startsAt, endsAt: startsAt + 1, location: '' }
+    box.deliver({ to: [box.owner], invitation, ...(box === gmail && { from: outlook.owner }) })
   }
+  for (const box of [gmail, outlook]) invite(box, 'Budget', '2027-07-05T09:00:00Z')
+  invite(gmail, 'Lunch', '2027-07-06T10:00:00Z')
+  invite(gmail, 'Review', '2027-07-07T09:00:00Z')
+  const [lunch] = await list(`${from}Z`, `${to}Z`, 'Lunch')
+  await api.respondEvent({ eventId: lunch?.id ?? '', platform: 'google', response: 'declined' })
   const block = await create({
     startTime: from,
     endTime: to,
@@ -875,6 +881,17 @@ test('an out-of-office block declines for the user, who can still come', async (
 
   await api.respondEvent({ eventId: meetings[0]?.id ?? '', platform: 'google', response: 'accepted' })
   expect((await api.listDeclinedMeetings(asked)).meetings).toEqual([])
+
+  const longer = { startTime: from, endTime: '2027-07-08T00:00:00', timezone: 'Europe/Berlin' }
+  await api.updateEvent({ ...asked, ...longer, oooDeclineMessage: 'Back on Thursday' })
+  expect((await api.listDeclinedMeetings(asked)).meetings).toMatchObject([{ title: 'Review' }])
+  const heard = () =>
+    arrivals(outlook).flatMap(({ subject, from: { address } }) =>
+      address === gmail.owner.address ? subject : [],
+    )
+  await expect
+    .poll(heard)
+    .toEqual(['Declined: Lunch', 'Declined: Budget', 'Accepted: Budget', 'Declined: Review'])
 })
 
 test('a booking ends with its meeting in the calendar: its time is free again, also for one without a guest', async () => {

@@ -187,7 +187,7 @@ export const eventWrites = (context: CalendarContext) => {
       const concernsGuests = Object.keys(changes).some(name => !PERSONAL.includes(name))
       if (concernsGuests && updates !== 'none' && roleIn(calendars, before) !== 'invitee')
         tellOfChange(before, after, isOneDate ? 'single' : 'all')
-      if (changes.outOfOffice) declineStanding(context, after)
+      declineStanding(context, after, before)
       return resultOf(calendars.get(after.id))
     },
 
