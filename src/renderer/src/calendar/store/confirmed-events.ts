@@ -3,6 +3,7 @@
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { CalendarEvent, OutlookCategory } from '#shared/types/calendar-event.ts'
+import { useAvailabilityDays } from '../editor/availability/availability-days.ts'
 import type { CalendarContext } from './context.ts'
 
 type Palettes = Readonly<Record<string, readonly OutlookCategory[]>>
@@ -37,6 +38,7 @@ export const confirmedEvents = (store: CalendarContext<'applyPendingEventPatches
   return {
     /** For the event that a change was answered with, if there was one. */
     mergeMutationEvent(event: CalendarEvent | undefined): void {
+      useAvailabilityDays().forgetDays()
       if (!event?.id) return
       const key = calendarEventKey(event)
       const confirmed = new Map(pending.confirmedEvents)

@@ -2,7 +2,7 @@
 // stepping through the days asks for each of them once.
 
 import { defineStore } from 'pinia'
-import { callMainPlain } from '#renderer/core/bridge.ts'
+import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { AttendeeFreeBusyResult } from '#shared/types/calendar-accounts.ts'
@@ -65,11 +65,17 @@ export const useAvailabilityDays = defineStore('availabilityDays', () => {
     return running
   }
 
+  /** Whoever was invited since has less time, and the old time of a moved meeting is free again. */
+  const forgetDays = (): void => days.clear()
+  listenToMain(main => main.calendar?.onEventsChanged(forgetDays))
+
   const forgetOldDays = (now: number): void => {
     for (const [key, { loadedAt }] of days) if (loadedAt && now - loadedAt >= CACHE_TTL_MS) days.delete(key)
   }
 
   return {
+    forgetDays,
+
     /** Asks the server only if it has to. A day that could not be read is asked for again. */
     fetchDay(question: DayQuestion): CachedDay {
       const now = Date.now()

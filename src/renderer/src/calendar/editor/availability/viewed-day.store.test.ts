@@ -8,7 +8,7 @@ import { useViewedDay } from './viewed-day.ts'
 const FIRST = '2031-03-03'
 
 const openDay = async (attendees: readonly string[] = [LUCY.address]) => {
-  const { main, world } = await openCalendar()
+  const { main, world, calendar, calendarService } = await openCalendar()
   const asked = reactive({ attendees, durationMinutes: 30 })
   const question = (date: string) => ({
     platform: 'google',
@@ -26,7 +26,7 @@ const openDay = async (attendees: readonly string[] = [LUCY.address]) => {
   }
   const dates = () =>
     main.calendar.callsOf('attendeeFreeBusy').map(request => (request as { date: string }).date)
-  return { main, world, asked, open, dates }
+  return { main, world, calendar, calendarService, asked, open, dates }
 }
 
 // The first one: a window hears of the network through the bridge that it has begun with.
@@ -89,6 +89,32 @@ test('an answer for a day that the user has left is not shown, and a failed one 
       name === 'calendar_freebusy_query_failed' ? [(properties as { reason: string }).reason] : [],
     )
   expect(reasons).toEqual(['exception'])
+})
+
+test('a meeting that was made or moved since takes its time when the day is looked at again', async () => {
+  const { calendar, calendarService, open } = await openDay()
+  const takenTimes = async () => {
+    const { answer, scope } = open()
+    const { schedules } = await waitFor('the day', () => answer.value)
+    scope.stop()
+    return schedules.flatMap(({ blocks }) => blocks.map(({ start }) => start.slice(11, 16)))
+  }
+  const at = (hour: number) => ({
+    startTime: `${FIRST}T${hour}:00:00Z`,
+    endTime: `${FIRST}T${hour + 1}:00:00Z`,
+    timezone: 'UTC',
+  })
+  expect(await takenTimes()).toEqual([])
+  const { eventId } = await calendarService.createEvent({
+    ...at(10),
+    platform: 'google',
+    title: 'Tea',
+    attendees: [LUCY.address],
+  })
+  expect(await takenTimes()).toEqual(['10:00'])
+  const { event } = await calendarService.updateEvent({ ...at(14), eventId, platform: 'google' })
+  calendar.mergeMutationEvent(event)
+  expect(await takenTimes()).toEqual(['14:00'])
 })
 
 test('a throttled provider hears nothing more of that day for five minutes, and the next user starts anew', async () => {

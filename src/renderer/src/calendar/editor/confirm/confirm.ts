@@ -140,7 +140,7 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
   if (answer.success) {
     const { data } = answer
     forward.succeeded(data.forwardEffect)
-    if (data.event) calendar.mergeMutationEvent(data.event)
+    calendar.mergeMutationEvent(data.event)
     if (data.event && isCreate(card)) calendar.showCalendarOf(data.event)
     showInViews(card, request)
     return finish(card, data, request)
