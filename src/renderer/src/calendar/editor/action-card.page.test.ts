@@ -235,6 +235,17 @@ test('whoever is faster than the server loses nothing, and saves to the right ac
   await expect.element(title).toHaveValue('Lunch')
 })
 
+test('an event that was made from mail of another mailbox is saved in the account that has it', async () => {
+  const ben = { ...ACCOUNT, id: 'outlook-b', email: 'ben@example.com', platform: 'outlook' } as const
+  const event = edit({ sourceEmailAccountId: ben.id })
+  const { server } = await openCard({ event }, { accounts: [ACCOUNT, ben] })
+  // The accounts are known by then.
+  await expect.element(page.getByRole('combobox', { name: /^Reminder/ })).toBeEnabled()
+  await title.fill('Lunch')
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ account: ACCOUNT.email, platform: 'google' }])
+})
+
 test.each([
   [null, 'google'],
   ['outlook', 'outlook'],

@@ -10,7 +10,8 @@ import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/constants.ts'
 import { normalizeRule } from '#shared/calendar/recurrence.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { canonicalPlatform, isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isSameMailbox } from '#shared/mail/addresses.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
@@ -106,11 +107,16 @@ const resolveAccount = async (card: Card): Promise<void> => {
 
 const findAccount = async (
   accounts: readonly Account[],
-  { action, account, provider }: QorcalAction,
+  { action, account, accountEmail, provider }: QorcalAction,
 ): Promise<Account | null> => {
   const name = account?.toLowerCase()
   if (!name) return null
-  const named = accounts.find(({ id }) => id.toLowerCase() === name)
+  // An event that was made from a message can be in the calendar of another mailbox than that message.
+  const holder = accounts.find(
+    ({ email, platform }) =>
+      isSameMailbox(email, accountEmail) && canonicalPlatform(platform) === canonicalPlatform(provider),
+  )
+  const named = holder ?? accounts.find(({ id }) => id.toLowerCase() === name)
   if (named) return named
   const reference = { accounts, surface: 'qorcal-card', email: name, platform: provider }
   const resolution = await resolveEmailAccount(reference)
