@@ -61,8 +61,9 @@ const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
       },
       getEvent: () => ({ success: true, data: null }),
       listProposals: async ({ eventId }) => ({ success: true, data: await server.list(eventId) }),
-      proposeNewTime: sent => {
+      proposeNewTime: async sent => {
         server.proposals.push(sent)
+        await server.wait
         return server.isDown ? FAILURE : { success: true, data: { eventId: sent.eventId, htmlLink: '' } }
       },
       updateEvent: change => {
@@ -200,7 +201,14 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   calendar.setReferenceTz('America/Chicago')
   await expect.element(start).toHaveValue('8:30 AM')
   server.isDown = false
+  const slow = Promise.withResolvers<void>()
+  server.wait = slow.promise
   await button('Send proposal').click()
+  // What is written now would not be sent, and go with the form.
+  await expect
+    .element(page.getByRole('textbox', { name: 'Note to the organizer' }))
+    .toHaveAttribute('readonly')
+  slow.resolve()
   await expect.element(page.getByText(/^You proposed Tue, May 7 · 8:30/)).toBeVisible()
   await expect.element(page.getByText('Your proposal was not sent. Try again.')).not.toBeInTheDocument()
   await expect.element(page.getByText(/^Instead of Mon, May 6 · 5:00/)).toBeVisible()
