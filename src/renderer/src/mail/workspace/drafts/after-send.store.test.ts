@@ -302,6 +302,20 @@ test.each([
   },
 )
 
+test('“Send and archive” also archives Gmail mail that no folder on this device lists yet, as a search finds it', async () => {
+  const { main, workspace, gmail, compose, write, settle, untilQueueRests } = await openHolding(0)
+  workspace.navigateToView(gmail.accountId, gmail.folderId('sent'))
+  await settle()
+  const { id: emailId } = gmail.deliver({ subject: 'Question' })
+  const query = { emailId, accountId: gmail.accountId, conversationView: false }
+  const { email: origin } = await useMail().openEmail(query)
+  await compose('reply', { origin })
+  write('Re: Question', RECIPIENT)
+  await workspace.sendAndArchive()
+  await untilQueueRests()
+  expect(main.callsOf('archive')).toMatchObject([{ emailId, folderId: gmail.folderId('inbox') }])
+})
+
 test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
   const composing = await openHolding(0)
   const { main, workspace, compose, write, receive } = composing

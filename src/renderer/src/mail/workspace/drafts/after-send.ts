@@ -128,11 +128,11 @@ export const createAfterSend = (context: Context) => {
     const member = members.find(({ id }) => id === emailId)
     const account = findAccount(accountId)
     const inboxId = resolveFolderId(account, 'inbox')
-    const folderIds: readonly (string | null)[] = member?.folders?.length
-      ? member.folders
-      : [folderId ?? inboxId]
-    // Archived mail keeps its labels there, and stays in their lists.
-    if (providerKindFromAccountId(accountId) === 'gmail') return folderIds.includes(inboxId) ? inboxId : null
+    const known = member?.folders?.length ? member.folders : null
+    // Archived mail keeps its labels there, and stays in their lists. What a search has found may have none here yet.
+    if (providerKindFromAccountId(accountId) === 'gmail')
+      return !known || known.some(id => id === inboxId) ? inboxId : null
+    const folderIds = known ?? [folderId ?? inboxId]
     const keepers = [resolveFolderId(account, 'sent'), resolveFolderId(account, 'archive')]
     return folderIds.find(id => !keepers.includes(id)) ?? null
   }
