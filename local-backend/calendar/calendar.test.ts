@@ -894,6 +894,40 @@ test('an out-of-office block declines for the user, who can still come', async (
     .toEqual(['Declined: Lunch', 'Declined: Budget', 'Accepted: Budget', 'Declined: Review'])
 })
 
+test('a meeting that moves into an absence is declined, and one that leaves it is open again', async () => {
+  const { api, gmail, create, list } = await open()
+  const absence = {
+    startTime: '2027-05-03T00:00:00',
+    endTime: '2027-05-05T00:00:00',
+    eventType: 'out_of_office',
+    oooAutoDecline: 'new',
+  } as const
+  const block = await create(absence)
+  await create(absence)
+  const receive = async (day: string, ...lines: string[]) => {
+    receiveFile(gmail, gmail.owner.address, [
+      'ORGANIZER:mailto:ben@theirs.example',
+      `DTSTART:202705${day}T090000Z`,
+      `DTEND:202705${day}T100000Z`,
+      ...lines,
+    ])
+    const { meetings } = await api.listDeclinedMeetings({ eventId: block.eventId, platform: 'google' })
+    const events = await list('2027-05-01T00:00:00Z', '2027-05-31T00:00:00Z', 'Odd')
+    return [meetings.length, ...events.map(({ myResponseStatus }) => myResponseStatus)]
+  }
+  expect(await receive('10')).toEqual([0, 'needsAction'])
+  expect(await receive('03', 'SEQUENCE:1')).toEqual([1, 'declined'])
+  expect(await receive('04', 'SEQUENCE:2')).toEqual([1, 'declined'])
+  expect(await receive('10', 'SEQUENCE:3', 'RRULE:FREQ=DAILY;COUNT=2')).toEqual([
+    0,
+    'needsAction',
+    'needsAction',
+  ])
+  const date = 'RECURRENCE-ID:20270511T090000Z'
+  expect(await receive('03', 'SEQUENCE:4', date)).toEqual([1, 'declined', 'needsAction'])
+  expect(await receive('12', 'SEQUENCE:5', date)).toEqual([0, 'needsAction', 'needsAction'])
+})
+
 test('a booking ends with its meeting in the calendar: its time is free again, also for one without a guest', async () => {
   const { api, backend } = await open()
   const { scheduling, calendars } = await openCalendar(backend.store)

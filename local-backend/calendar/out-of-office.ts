@@ -6,16 +6,24 @@ import { ownGuest, readOnlyReasonOf, roleIn } from './event-record.ts'
 import { noteOwnAnswer } from './guest-answers.ts'
 import { tellOrganizer } from './meeting-mail.ts'
 import { occurrencesWithin, spanOf, touches } from './occurrences.ts'
-import type { Occurrence } from './records.ts'
+import type { Occurrence, StoredEvent } from './records.ts'
 
-/** For an invitation that has just come. */
+/** For an invitation that has just come, to all dates or to one, or that asks anew. */
 export const declineWhileAway = (context: CalendarContext, invited: Occurrence): void => {
   const { calendars } = context
   const blocks = calendars.events.filter(
     ({ accountId, outOfOffice }) =>
       accountId === invited.event.accountId && outOfOffice && outOfOffice.autoDecline !== 'none',
   )
-  for (const block of blocks) declineWithin(context, calendars.get(block.id), [invited.event.id])
+  const isUnanswered = (meeting: Occurrence): boolean =>
+    (invited.originalStart === undefined || meeting.id === invited.id) &&
+    ownGuest(calendars, meeting)?.response === 'needsAction'
+  for (const { id } of blocks) {
+    const block = calendars.get(id)
+    // Another block may have declined it just now.
+    const { event } = calendars.get(invited.event.id)
+    declineAll(context, block, meetingsWithin(block, [event]).filter(isUnanswered))
+  }
 }
 
 /**
@@ -27,12 +35,9 @@ export const declineStanding = (context: CalendarContext, block: Occurrence, bef
   const others = context.calendars.events.filter(
     ({ id, accountId }) => id !== block.event.id && accountId === block.event.accountId,
   )
-  declineWithin(
-    context,
-    block,
-    others.map(({ id }) => id),
-    before?.outOfOffice?.autoDecline === 'all' ? before : undefined,
-  )
+  const settled = before?.outOfOffice?.autoDecline === 'all' ? insideOf(before) : undefined
+  const isNew = (meeting: Occurrence): boolean => !settled || !touches(meeting, ...settled)
+  declineAll(context, block, meetingsWithin(block, others).filter(isNew))
 }
 
 /** What only begins when the block ends does not fall into it. */
@@ -41,16 +46,12 @@ const insideOf = (block: Occurrence): readonly [fromMs: number, toMs: number] =>
   return [startMs + 1, endMs - 1]
 }
 
-const declineWithin = (
-  context: CalendarContext,
-  block: Occurrence,
-  eventIds: readonly string[],
-  settled?: Occurrence,
-): void => {
+const meetingsWithin = (block: Occurrence, events: readonly StoredEvent[]): readonly Occurrence[] =>
+  events.flatMap(event => occurrencesWithin(event, ...insideOf(block)))
+
+const declineAll = (context: CalendarContext, block: Occurrence, meetings: readonly Occurrence[]): void => {
   const { calendars } = context
-  const touched = eventIds.flatMap(id => occurrencesWithin(calendars.get(id).event, ...insideOf(block)))
-  for (const meeting of touched) {
-    if (settled && touches(meeting, ...insideOf(settled))) continue
+  for (const meeting of meetings) {
     const isOpen = roleIn(calendars, meeting) === 'invitee' && !readOnlyReasonOf(calendars, meeting)
     const response = ownGuest(calendars, meeting)?.response
     // The organiser has heard it already.

@@ -236,9 +236,13 @@ export const enterInvitation = (
   }
   if (known?.dateInSeries && !recurrenceId) calendars.put(asSeries(known))
   const present = date ?? (known && !recurrenceId ? wholeEvent(known) : undefined)
-  const fields = present ? keepAnswer(context, mailbox, message, present, received, rule) : received
+  const asksAnew = !present || isElsewhere(present, received, rule)
+  const fields = asksAnew
+    ? { ...received, declinedBy: undefined }
+    : keepAnswer(context, mailbox, message, present, received)
   if (date) {
-    changeEvent(calendars, date, fields, 'single')
+    const changed = changeEvent(calendars, date, fields, 'single')
+    if (asksAnew) declineWhileAway(context, changed)
     return
   }
   const entered = {
@@ -253,7 +257,7 @@ export const enterInvitation = (
     },
   }
   const event = enterMeeting(context, mailbox, file, entered, readFields)
-  if (!known) declineWhileAway(context, event)
+  if (asksAnew) declineWhileAway(context, event)
 }
 
 /** Of a meeting that was alone, as far as this calendar knew. */
@@ -346,23 +350,30 @@ const ruleOf = ({ event, record }: InvitationFile): string | undefined => {
   return rule || (event.hasProperty('rdate') ? FIRST_DATE_ALONE : undefined)
 }
 
-/** The organizer may not have heard of it yet, and asks again only with another time or place. */
+/** The organizer asks again only with another time or place. */
+const isElsewhere = (
+  present: Occurrence,
+  received: ReturnType<typeof fieldsOf>,
+  rule: string | undefined,
+): boolean => {
+  const meetingOf = (fields: Parameters<typeof spanOf>[0] & { location: string }, repeats?: string) =>
+    JSON.stringify([spanOf(fields), fields.location, repeats])
+  const presentRule = present.originalStart === undefined ? present.event.rule : rule
+  return meetingOf(present, presentRule) !== meetingOf(received, rule)
+}
+
+/** The organizer may not have heard of it yet. */
 const keepAnswer = (
   { calendars }: CalendarContext,
   mailbox: Mailbox,
   message: SampleMessage,
   present: Occurrence,
   received: ReturnType<typeof fieldsOf>,
-  rule: string | undefined,
 ): ReturnType<typeof fieldsOf> => {
   const { response = 'needsAction' } = ownGuest(calendars, present) ?? {}
-  const isDate = present.originalStart !== undefined
-  const meetingOf = (fields: Parameters<typeof spanOf>[0] & { location: string }, repeats?: string) =>
-    JSON.stringify([spanOf(fields), fields.location, repeats])
-  const isSame = meetingOf(present, isDate ? rule : present.event.rule) === meetingOf(received, rule)
-  if (response === 'needsAction' || !isSame) return received
+  if (response === 'needsAction') return received
   const status = FILE_RESPONSES[response]
-  const isOneDate = isDate || present.event.dateInSeries !== undefined
+  const isOneDate = present.originalStart !== undefined || present.event.dateInSeries !== undefined
   mailbox.updateInvitation(message.id, isOneDate ? { occurrenceResponse: status } : { response: status })
   return {
     ...received,
