@@ -2,7 +2,7 @@
 // harm. A message cannot: it may have been delivered, and the user decides.
 
 import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
-import { payloadValue } from '../mail-store/core/overlay-sql.ts'
+import { payloadValue, THREAD_LEFT_UP_TO } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 import { deleteOverruled, IN_ORDER_OF_WRITING, IS_RETIRED_SQL } from './queue-conditions.ts'
@@ -41,6 +41,16 @@ const QUEUE_AGAIN_SQL = `
 /** The process may have died before the last one was written into the cache, which would have ended the others. */
 const LET_LAST_CONFIRMED_STAND_SQL = deleteOverruled(`later.status = 'confirmed'`)
 
+/**
+ * No answer from before can still arrive from an IMAP server, so a move need not cover its mail any longer: the first sweep
+ * takes away what the process had no time to write. Until then only what had come by the confirmation counts as moved.
+ */
+const END_IMAP_COVERS_SQL = `
+  UPDATE op_queue AS live
+  SET payload_json = json_set(payload_json, '$.seenUpTo', ${THREAD_LEFT_UP_TO}), confirmed_at = NULL
+  WHERE live.status = 'confirmed' AND live.confirmed_at IS NOT NULL AND live.account_id GLOB 'imap-*'
+    AND live.source_folder IS NOT NULL AND json_valid(live.payload_json)`
+
 const IS_GROUP_REPLY = `
   CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.composeData.deliveryMode') END
     IS 'outlook_group_reply'`
@@ -77,6 +87,7 @@ export const crashRecovery = (store: StoreContext) => {
     recoverRunning(sendMode: InterruptedSendMode = 'quarantine'): Recovery {
       const { counts, interruptedSends } = inTransaction(store.connection, () => {
         store.run(LET_LAST_CONFIRMED_STAND_SQL)
+        store.run(END_IMAP_COVERS_SQL)
         const counts = countRunning(sendMode)
         return { counts, interruptedSends: counts.size > 0 ? settleRunning(sendMode) : [] }
       })

@@ -435,3 +435,37 @@ test('a folder read that no sync has confirmed is repaired before its mask falls
   const [residual] = mail.usageEventsNamed('mail_mark_all_read_residual')
   expect(residual?.residual_count).toBeGreaterThan(0)
 })
+
+test.each(['message', 'conversation'])(
+  'an IMAP %s that has moved leaves its old folder also when the application ends before it could store that',
+  async kind => {
+    const mail = await openProviderMail('imap')
+    const { ops, accountId, bridge } = mail
+    const { inbox, trash } = mail.folders
+    await mail.deliver('moved', trash)
+    await mail.pull(accountId, trash)
+    const moved = { ...(await mail.find('moved')), sourceFolder: trash, targetFolderId: inbox }
+    const { relocateEmailToFolder, relocateThreadToFolder } = bridge
+    const endEarly = () => Promise.reject(new Error('ended'))
+    Object.assign(bridge, { relocateEmailToFolder: endEarly, relocateThreadToFolder: endEarly })
+    await (kind === 'message' ? ops.move(moved) : ops.threadMove(moved))
+    await mail.untilSettled()
+    await ops.stop()
+    expect([mail.inCache('moved')?.folders, (await mail.onServer('moved'))?.folders]).toEqual([
+      [trash],
+      [inbox],
+    ])
+
+    Object.assign(bridge, { relocateEmailToFolder, relocateThreadToFolder })
+    await mail.start()
+    ops.reportNetSignal({ kind: 'network' })
+    expect(await ops.sweepExpiredConfirmed()).toBe(0)
+    expect(await mail.shownIn(trash, 'moved')).toBeNull()
+    ops.reportNetSignal({ kind: 'ok' })
+    mail.wakeAll()
+    await mail.untilCount('confirmed', 0)
+    expect(mail.inCache('moved')).toBeNull()
+    await mail.pull(accountId, inbox)
+    expect(mail.inCache('moved')?.folders).toEqual([inbox])
+  },
+)
