@@ -11,6 +11,7 @@ export type LateFailure = Readonly<{
     | 'agent.qev.downloadFailed'
     | 'mail.invite.responseFailed'
     | 'mail.invite.importFailed'
+    | 'mail.preview.openExternalFailed'
     | 'mail.toast.unsubscribeFailed'
   subject: string
 }>

@@ -145,17 +145,24 @@ test('a file that still comes is saved once, however often the user asks for it'
   expect(await save()).toMatchObject({ success: true })
 })
 
-test('a download that fails is told by the main window when the one that has asked is closed', async () => {
-  const { handlers, window, fileNamed, backend, pushes } = await openFiles()
-  const lateFailures = () => pushes.filter(({ name }) => name === 'onLateFailure')
-  const save = () => handlers.downloadAttachment(window, fileNamed('a.txt'))
-  backend.faults.plan(DOWNLOAD, { answer: refusal(500, 'broken') }, 2)
-  await save()
-  expect(lateFailures()).toEqual([])
-  await window.close()
-  await save()
-  expect(lateFailures()).toMatchObject([{ payload: { logKey: 'agent.qev.downloadFailed' } }])
-})
+test.each([
+  ['downloadAttachment', 'agent.qev.downloadFailed'],
+  ['openAttachmentExternally', 'mail.preview.openExternalFailed'],
+  ['openAttachmentWith', 'mail.preview.openExternalFailed'],
+] as const)(
+  'when %s fails, the main window tells of it once the one that has asked is closed',
+  async (operation, logKey) => {
+    const { handlers, window, fileNamed, backend, pushes } = await openFiles()
+    const lateFailures = () => pushes.filter(({ name }) => name === 'onLateFailure')
+    const ask = () => handlers[operation](window, fileNamed('a.txt'))
+    backend.faults.plan(DOWNLOAD, { answer: refusal(500, 'broken') }, 2)
+    await ask()
+    expect(lateFailures()).toEqual([])
+    await window.close()
+    await ask()
+    expect(lateFailures()).toMatchObject([{ payload: { logKey } }])
+  },
+)
 
 test('opened again, a file is left to the program that has it open, unless it was changed', async () => {
   const { handlers, window, fileNamed, opened } = await openFiles()

@@ -16,10 +16,12 @@ import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import type { FileDialogs } from '#platform/system/file-dialogs.ts'
+import type { PlatformWindow } from '#platform/window-types.ts'
 import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import type { LateFailure } from '#shared/types/mail-changes.ts'
 import { answer, fail } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { tellIfClosed } from './late-failure.ts'
@@ -36,6 +38,8 @@ export type AttachmentServices = MailServices &
   }>
 
 const log = getLogger('main')
+
+const OPEN_FAILED = 'mail.preview.openExternalFailed'
 
 export const attachmentHandlers = (services: AttachmentServices) => {
   const { emailApi, mailService, attachmentCache, imageConverter, stagedFiles, fileDialogs } = services
@@ -79,6 +83,19 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   ) =>
     answerMail(mailService, operation, () => work(readRequest(file)), `message_id:${textOf(file?.messageId)}`)
 
+  /** For a file that leaves its window, which many close before the file has come. */
+  const tellOfFile = <Result>(
+    failureKey: LateFailure['logKey'],
+    { window, file }: Readonly<{ window: PlatformWindow; file: AttachmentRequest }>,
+    operation: string,
+    work: (file: AttachmentRequest) => Promise<Result>,
+  ) =>
+    tellIfClosed(mailService, failureKey, {
+      window,
+      message: { accountId: textOf(file?.accountId), emailId: textOf(file?.messageId) },
+      answer: answerFile(operation, file, work),
+    })
+
   return {
     fetchAttachmentBytes: (_window, file) =>
       answerFile('fetchAttachmentBytes', file, async wanted => ({
@@ -91,29 +108,25 @@ export const attachmentHandlers = (services: AttachmentServices) => {
 
     downloadAttachment: async (window, file) =>
       failWhenCancelled(
-        await tellIfClosed(mailService, 'agent.qev.downloadFailed', {
-          window,
-          message: { accountId: textOf(file?.accountId), emailId: textOf(file?.messageId) },
-          answer: answerFile('downloadAttachment', file, async wanted => {
-            const key = JSON.stringify(wanted)
-            if (comingFiles.has(key)) return null
-            comingFiles.add(key)
-            const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
-            const bytes = await reading.finally(() => comingFiles.delete(key))
-            const needs = { ...launching, fileDialogs }
-            const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
-            return path === null ? null : { path }
-          }),
+        await tellOfFile('agent.qev.downloadFailed', { window, file }, 'downloadAttachment', async wanted => {
+          const key = JSON.stringify(wanted)
+          if (comingFiles.has(key)) return null
+          comingFiles.add(key)
+          const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
+          const bytes = await reading.finally(() => comingFiles.delete(key))
+          const needs = { ...launching, fileDialogs }
+          const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
+          return path === null ? null : { path }
         }),
       ),
-    openAttachmentExternally: (_window, file) =>
-      answerFile('openAttachmentExternally', file, async wanted => {
+    openAttachmentExternally: (window, file) =>
+      tellOfFile(OPEN_FAILED, { window, file }, 'openAttachmentExternally', async wanted => {
         await launchFile(launching, await stage(wanted))
         return true as const
       }),
     openAttachmentWith: async (window, file) =>
       failWhenCancelled(
-        await answerFile('openAttachmentWith', file, wanted => {
+        await tellOfFile(OPEN_FAILED, { window, file }, 'openAttachmentWith', wanted => {
           const wish = { choose: file.choose === true, appPath: filledText(file.appPath) }
           return openAttachmentWith({ ...launching, fileDialogs }, window, wish, () => stage(wanted))
         }),
