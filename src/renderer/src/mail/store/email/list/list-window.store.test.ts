@@ -63,6 +63,12 @@ test('the mail of a whole night pushes no message out of the window', async () =
   expect(shownIds()).toEqual(numberedIds(-300, 50))
 })
 
+test('an empty list begins with one page, however much mail is cached meanwhile', async () => {
+  const { store, shownIds } = await openList(400)
+  await store.reloadListFromCache()
+  expect(shownIds()).toEqual(numberedIds(0, 100))
+})
+
 test('the window jumps, stays where a read finds nothing or fails, and starts over when its rows are gone', async () => {
   const { world, main, store, load, shownIds } = await openList(400)
   const geometry = () => [shownIds()[0], store.emails.length, store.windowHeadGap, store.listHasMore]

@@ -58,12 +58,14 @@ const reload = async (store: EmailContext): Promise<void> => {
       log.info(`[EmailStore] list_reload rows:${rows} len_before:${lengthBefore} limit:${limit}`)
   }
 
-  const hasLostAllRows = await readWindow(store, { op: 'reload', upper, lower, limit }, result => {
-    if (result.emails.length === 0 && (upper || lower)) return true
-    show(result, upper ? result.geometry.aboveTop : 0)
-    return false
-  })
-  if (hasLostAllRows) await readWindow(store, NEWEST_ROWS, result => show(result, 0))
+  const hasNoRows =
+    lengthBefore === 0 ||
+    (await readWindow(store, { op: 'reload', upper, lower, limit }, result => {
+      if (result.emails.length === 0) return true
+      show(result, upper ? result.geometry.aboveTop : 0)
+      return false
+    }))
+  if (hasNoRows) await readWindow(store, NEWEST_ROWS, result => show(result, 0))
 }
 
 const prependNewerRows = async (store: EmailContext): Promise<void> => {
