@@ -2,26 +2,59 @@
 
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { ACCOUNT_DISCONNECTED, isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
+import { ACCOUNT_DISCONNECTED, isMaybeApplied, NEVER_TRIED, type QueuedOp } from '#shared/types/op-queue.ts'
+import { rollBack } from './commit/side-effects.ts'
 import { rejection } from './dispatch/dispatch-result.ts'
+import { MESSAGE_OP_TYPES } from './dispatch/unseen-mail.ts'
+import { parsePayload } from './op-payload.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
+import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
 import { _restoreFailedSendDraft } from './sending/failed-send.ts'
+import { DrainReport } from './worker/drain-summary.ts'
 import { describeSendFailure } from './worker/send-failure.ts'
 
 const RECOVERY_ATTEMPTS = 3
 
 export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<void> => {
   const { opQueueStorage } = run
-  const sends = (await opQueueStorage.listOutbox()).filter(({ opType }) => opType === 'send')
+  const ops = await opQueueStorage.listOutbox()
+  const sends = ops.filter(({ opType }) => opType === 'send')
   const { interruptedSends } = await opQueueStorage.recoverRunning()
-  await opQueueStorage.expireStaleQueued()
+  if ((await opQueueStorage.expireStaleQueued()) > 0) await giveUpExpiredChanges(context, run, ops)
   await opQueueStorage.releaseAwaitedServers()
   const waitingSends = sends.filter(({ status }) => status === 'queued')
   const failedSends = sends.filter(({ status }) => status === 'dead')
   const keepingSends = await listSendsThatKeepText(context, run, failedSends)
   await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends, ...keepingSends])
   await opQueueStorage.evictExcessDead()
+}
+
+/** Their mail shows where it was before, and only a red dot would say why. `before` is the queue as it was. */
+const giveUpExpiredChanges = async (
+  context: OpsContext,
+  run: OpsRun,
+  before: readonly QueuedOp[],
+): Promise<void> => {
+  const { opQueueStorage, cache, onDrainSummary } = run
+  const { log } = context
+  const waitingIds = before
+    .filter(({ opType, status }) => opType !== 'send' && (status === 'queued' || status === 'running'))
+    .map(({ id }) => id)
+  const expired = (await opQueueStorage.getByIds(waitingIds)).filter(({ status }) => status === 'dead')
+  for (const [accountId, ops] of Map.groupBy(expired, op => op.accountId)) {
+    const report = new DrainReport({ accountId, onDrainSummary }, log)
+    const lease = captureLease(run, accountId)
+    for (const op of ops) {
+      report.addFailure({ ...op, opType: MESSAGE_OP_TYPES[op.opType] ?? op.opType }, rejection(NEVER_TRIED))
+      const payload = parsePayload(op)
+      if (cache && payload)
+        await tryOrWarn(log, `rollback of expired change failed op_id:${op.id} msg:`, () =>
+          rollBack({ context, cache, op, payload, lease }),
+        )
+    }
+    report.flush()
+  }
 }
 
 /** What fails while the application quits can no longer write into its draft, which stays hidden. */

@@ -282,6 +282,27 @@ test.for(['gmail', 'outlook'] as const)(
   },
 )
 
+test('mail whose way back to the inbox has waited for more than a day is where the server keeps it after a start', async () => {
+  const mail = await openProviderMail('outlook')
+  const { ops, accountId } = mail
+  const { inbox, spam } = mail.folders
+  await mail.deliver('not spam', spam)
+  await mail.deliver('undone', inbox)
+  await mail.pull(accountId, inbox, spam)
+  const { opIds } = await ops.archive({ ...(await mail.find('undone')), sourceFolder: inbox })
+  await mail.untilSettled()
+  await ops.removeFiber(accountId)
+  await ops.undoRemoval({ kind: 'archive', opIds })
+  await ops.notSpam({ ...(await mail.find('not spam')), sourceFolder: spam })
+  const subjects = ['undone', 'not spam']
+  for (const subject of subjects) expect(await mail.shownIn(inbox, subject), subject).not.toBeNull()
+
+  await ops.stop()
+  mail.query('UPDATE op_queue SET created_at = created_at - ?', 25 * 3_600_000)
+  await mail.start()
+  for (const subject of subjects) expect(mail.inCache(subject), subject).toEqual(await mail.onServer(subject))
+})
+
 test('a refused change is back where the server keeps it: imap', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId, bridge } = mail

@@ -82,7 +82,8 @@ const _handleSideEffects = async (
   refreshAfter(writer)
 }
 
-const rollBack = async (writer: CacheWriter): Promise<void> => {
+/** Of a change that its server will not make. */
+export const rollBack = async (writer: CacheWriter): Promise<void> => {
   const { context, cache, op, payload, lease } = writer
   const { emailId, accountId } = op
   if (op.opType === 'draft-upsert' && emailId)

@@ -346,6 +346,24 @@ test('a send that has waited for more than a day gives its text back at the star
   expect(world.heard.failures).toMatchObject([{ accountId: world.accountId, sendFailures: [unsent] }])
 })
 
+test('the user is told once, at the start, which changes have waited for more than a day, and their to-dos open again', async () => {
+  const { ops, queue, query, heard, accountId, start, bridge } = await openComposer()
+  const reopened: string[] = []
+  bridge.onTodoChangeRefused = todoId => void reopened.push(todoId)
+  const waiting = { accountId, ...held() }
+  await queue.enqueue(change('archive', {}, { ...waiting, emailId: 'm1', todoId: 'todo' }))
+  const thread = { ...waiting, emailId: null, threadId: 't' }
+  await queue.enqueue(change('thread-archive', { threadId: 't' }, thread))
+  query('UPDATE op_queue SET created_at = created_at - ?', 25 * 3_600_000)
+  await queue.enqueue(change('archive', {}, { ...waiting, emailId: 'm2' }))
+  for (let n = 0; n < 2; n++) {
+    await ops.stop()
+    await start()
+  }
+  const groups = [{ opType: 'archive', errorClass: 'reject', count: 2 }]
+  expect([heard.failures, reopened]).toEqual([[{ accountId, groups, sendFailures: [] }], ['todo']])
+})
+
 test.each([
   ['loses its connection', 'saved earlier', { drop: 'before-effect' }, 'send_outcome_unknown'],
   ['loses its connection', 'never saved', { drop: 'before-effect' }, 'send_outcome_unknown'],
