@@ -102,6 +102,34 @@ test('a refused rating goes, and closes the questions about it', async () => {
   expect(toastTexts()).toEqual(['Your rating could not be sent. Try again.'])
 })
 
+test('what was wrong stands in the form again until the server has it', async () => {
+  const { ratings, answer } = await showActions()
+  const comment = page.getByRole('textbox')
+  const isSettled = () => expect.element(button('Bad answer')).toHaveAttribute('aria-disabled', 'false')
+  await button('Bad answer').click()
+  await comment.fill('Wrong Tom')
+  await button('Found the wrong mail').click()
+  answer(false)
+  await expect.element(comment).not.toBeInTheDocument()
+  await isSettled()
+
+  await button('Bad answer').click()
+  await expect.element(comment).toHaveValue('Wrong Tom')
+  await expect.element(button('Found the wrong mail')).toHaveAttribute('aria-pressed', 'true')
+  answer(true)
+  await button('Send').click()
+  await expect.poll(() => ratings).toHaveLength(3)
+  expect(ratings[2]).toMatchObject({ comment: 'Wrong Tom', reason: `${REASON}wrong_email_found` })
+  answer(true)
+  await isSettled()
+
+  await button('Bad answer').click()
+  answer(true)
+  await isSettled()
+  await button('Bad answer').click()
+  await expect.element(comment).toHaveValue('')
+})
+
 test('who is pleased and can invite others gets an offer, until another rating or answer', async () => {
   const { answer, offerEvents } = await showActions({ canInvite: true })
   const offer = page.getByRole('dialog', { name: 'Glad it helped' })
