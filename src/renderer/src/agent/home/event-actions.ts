@@ -149,6 +149,7 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
   const readAnew = async (reading: Pick<GetEventParams, 'refreshProvider'> = {}): Promise<boolean> => {
     if (!listed.value) return false
     const copyKey = copyKeyOf(listed.value)
+    const todoId = feed.previewTodoId
     const { id: eventId, source: platform, calendarId, accountEmail } = listed.value
     const answer = await callMain(main =>
       main.calendar?.getEvent({
@@ -160,15 +161,13 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
         reportFailure: true,
       }),
     )
-    if (copyKeyOf(listed.value) !== copyKey) return true
-    if (!answer.success) {
-      const isGone = answer.error.status === 404 || answer.error.code === 'event_not_found'
-      if (isGone) forgetDeleted()
-      return !isGone
-    }
+    const isGone = !answer.success && (answer.error.status === 404 || answer.error.code === 'event_not_found')
+    // Today's list can be quicker to tell that it is gone.
+    if (copyKeyOf(listed.value) !== copyKey) return !isGone || feed.previewTodoId !== todoId
+    if (isGone) forgetDeleted()
     // Of an event in the calendar of an IMAP mailbox there is only the list.
-    if (answer.data) read.value = { copyKey, event: answer.data }
-    return true
+    else if (answer.success && answer.data) read.value = { copyKey, event: answer.data }
+    return !isGone
   }
   // The feed has found the event of an invitation once, and does not follow it.
   watch(

@@ -53,6 +53,12 @@ const followUp = (kind: CalendarFollowUp['kind']): CalendarFollowUp => ({
   icon: 'calendar',
 })
 
+/** What the to-do of a meeting tells when no calendar on this device holds it. */
+const unlistedEvent = (): CalendarEvent => {
+  const { accountId: _, calendarId: __, ...named } = exampleEvent()
+  return named
+}
+
 /** One to-do about a new message in the Gmail mailbox. Its mail is best moved to "Larch", which is not there yet. */
 const openHome = async () => {
   const { backend, main, window, usageEvents } = await openConversations()
@@ -232,14 +238,16 @@ test('a meeting that two mailboxes of the user hold is changed in the one that t
 })
 
 test.each([
-  ['stays when a changed event cannot be read for the moment', 503, 'boards'],
-  ['closes when the event is gone', 404, null],
-])('the preview %s', async (_, status, previewedId) => {
+  ['stays when a changed event cannot be read for the moment', 503, 'boards', exampleEvent()],
+  ['closes when the event is gone', 404, null, exampleEvent()],
+  ['closes when the event is gone, and today’s list tells it first', 404, null, unlistedEvent()],
+])('the preview %s', async (_, status, previewedId, listedNow) => {
   const { window, interactions, previewed, feed, todo } = await openHome()
   feed.selectPreview(todo())
   previewed.event = exampleEvent()
   window.calendar.intercept('getEvent', (_answer, request) => {
     expect(request).toMatchObject({ reportFailure: true })
+    previewed.event = listedNow
     return { success: false, error: { message: 'No', status } }
   })
   interactions.events.onCalendarFollowUp(followUp('cal-modify'))
