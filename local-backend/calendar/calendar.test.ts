@@ -926,6 +926,12 @@ test('a meeting that moves into an absence is declined, and one that leaves it i
   const date = 'RECURRENCE-ID:20270511T090000Z'
   expect(await receive('03', 'SEQUENCE:4', date)).toEqual([1, 'declined', 'needsAction'])
   expect(await receive('12', 'SEQUENCE:5', date)).toEqual([0, 'needsAction', 'needsAction'])
+
+  expect(await receive('03', 'SEQUENCE:6')).toEqual([1, 'declined'])
+  const [meeting] = await list('2027-05-01T00:00:00Z', '2027-05-31T00:00:00Z', 'Odd')
+  await api.respondEvent({ eventId: meeting?.id ?? '', platform: 'google', response: 'accepted' })
+  // Whoever comes all the same only hears of another room.
+  expect(await receive('03', 'SEQUENCE:7', 'LOCATION:Room 2')).toEqual([0, 'needsAction'])
 })
 
 test('a booking ends with its meeting in the calendar: its time is free again, also for one without a guest', async () => {

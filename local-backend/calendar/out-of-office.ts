@@ -8,21 +8,33 @@ import { tellOrganizer } from './meeting-mail.ts'
 import { occurrencesWithin, spanOf, touches } from './occurrences.ts'
 import type { Occurrence, StoredEvent } from './records.ts'
 
-/** For an invitation that has just come, to all dates or to one, or that asks anew. */
-export const declineWhileAway = (context: CalendarContext, invited: Occurrence): void => {
+/**
+ * For an invitation that has just come, to all dates or to one, or that asks anew. What an absence had left open `before`,
+ * or what the user had agreed to all the same, stays theirs to answer.
+ */
+export const declineWhileAway = (
+  context: CalendarContext,
+  invited: Occurrence,
+  before?: StoredEvent,
+): void => {
   const { calendars } = context
   const blocks = calendars.events.filter(
     ({ accountId, outOfOffice }) =>
       accountId === invited.event.accountId && outOfOffice && outOfOffice.autoDecline !== 'none',
   )
+  const responseTo = (meeting: Occurrence) => ownGuest(calendars, meeting)?.response
   const isUnanswered = (meeting: Occurrence): boolean =>
     (invited.originalStart === undefined || meeting.id === invited.id) &&
-    ownGuest(calendars, meeting)?.response === 'needsAction'
+    responseTo(meeting) === 'needsAction'
   for (const { id } of blocks) {
     const block = calendars.get(id)
     // Another block may have declined it just now.
     const { event } = calendars.get(invited.event.id)
-    declineAll(context, block, meetingsWithin(block, [event]).filter(isUnanswered))
+    const spared = meetingsWithin(block, before ? [before] : []).filter(
+      meeting => responseTo(meeting) !== 'declined',
+    )
+    const isNew = ({ id }: Occurrence): boolean => !spared.some(meeting => meeting.id === id)
+    declineAll(context, block, meetingsWithin(block, [event]).filter(isUnanswered).filter(isNew))
   }
 }
 

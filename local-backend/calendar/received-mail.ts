@@ -242,7 +242,7 @@ export const enterInvitation = (
     : keepAnswer(context, mailbox, message, present, received)
   if (date) {
     const changed = changeEvent(calendars, date, fields, 'single')
-    if (asksAnew) declineWhileAway(context, changed)
+    if (asksAnew) declineWhileAway(context, changed, known)
     return
   }
   const entered = {
@@ -257,7 +257,7 @@ export const enterInvitation = (
     },
   }
   const event = enterMeeting(context, mailbox, file, entered, readFields)
-  if (asksAnew) declineWhileAway(context, event)
+  if (asksAnew) declineWhileAway(context, event, known)
 }
 
 /** Of a meeting that was alone, as far as this calendar knew. */
