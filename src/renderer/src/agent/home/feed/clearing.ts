@@ -1,7 +1,7 @@
 // A to-do whose mail is dealt with leaves in two steps: its row goes, then it counts as completed.
 
-import { watch } from 'vue'
-import { useNetworkStatus } from '#renderer/composables/network-status.ts'
+import { effectScope } from 'vue'
+import { useNetworkStatus, whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { readStoredChoice, storeChoice } from '#renderer/mail/store/email/accounts/stored-choices.ts'
@@ -35,14 +35,14 @@ export const LOST_REQUEST_PAUSE_MS = 30_000
 /** Once. */
 const whenConnectedAgain = (run: () => void): void => {
   const { state } = useNetworkStatus()
-  const runIfOnline = (): void => {
-    if (state.value !== 'online') return
-    stop()
+  const waiting = effectScope(true)
+  const runOnce = (): void => {
+    waiting.stop()
     clearTimeout(timer)
     run()
   }
-  const stop = watch(state, runIfOnline)
-  const timer = setTimeout(runIfOnline, LOST_REQUEST_PAUSE_MS)
+  const timer = setTimeout(() => state.value === 'online' && runOnce(), LOST_REQUEST_PAUSE_MS)
+  waiting.run(() => whenServersAnswerAgain(runOnce))
 }
 
 /** How the main process finds the message of a to-do. Undefined for one without a message. */

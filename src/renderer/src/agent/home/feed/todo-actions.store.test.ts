@@ -11,6 +11,7 @@ import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { listOf } from '#shared/outside-values.ts'
 import type { TodoStatusChange } from '#shared/types/agent-todo.ts'
+import type { NetworkState } from '#shared/types/op-queue.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { clearSection } from './clear-section.ts'
@@ -120,10 +121,16 @@ test('a to-do whose mail was archived without a network is completed with the ne
   await home.toggleTodoDone(todo('two'))
   expect(todo('two').status).toBe('active')
   const before = main.callsOf('homeTodoUpdate').length
-  for (const state of ['offline', 'online'] as const) {
-    window.push('onOpsNetworkStateChanged', { state })
-    await nextTick()
+  const passThrough = async (...states: readonly NetworkState[]) => {
+    for (const state of states) {
+      window.push('onOpsNetworkStateChanged', { state })
+      await nextTick()
+    }
   }
+  // The assistant's server can be down while others answer, and would be asked again and again.
+  await passThrough('degraded', 'online')
+  expect(main.callsOf('homeTodoUpdate')).toHaveLength(before)
+  await passThrough('offline', 'online')
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
   expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([
     { todoId: 'one', status: 'completed', isLate: true },
