@@ -70,10 +70,16 @@ export const useAnswerDraft = (
     if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey })
   }
 
+  /** The user may open the draft in Drafts, also while the answer stays here. */
+  const keepNames = ({ openNames }: Pick<ComposeDraftSnapshot, 'openNames'>): void => {
+    if (openNames && stored.value && !hasEnded && isSameUser()) keepOpenNames(stored.value.emailId, openNames)
+  }
+
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
     const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored.value))
     if (stored.value) startSave(stored.value.emailId, request)
     stored.value = await request
+    keepNames(snapshot)
   }
 
   const save = (snapshot: ComposeDraftSnapshot): Promise<boolean> => {
@@ -121,9 +127,9 @@ export const useAnswerDraft = (
 
   /** The composer may go, or the application quit. */
   const leave = async (maxWaitMs?: number): Promise<boolean> => {
-    const openNames = hasEnded ? undefined : composer.value?.snapshot().openNames
+    const snapshot = hasEnded ? undefined : composer.value?.snapshot()
     const isSafe = await saveLastWords(maxWaitMs)
-    if (openNames && stored.value && !hasEnded && isSameUser()) keepOpenNames(stored.value.emailId, openNames)
+    if (snapshot) keepNames(snapshot)
     return isSafe
   }
 

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
-import { takeOpenNames } from '#renderer/mail/open-names.ts'
+import { findOpenNames } from '#renderer/mail/open-names.ts'
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
@@ -172,18 +172,20 @@ test('an answer that begins inside the signature is kept', async () => {
   }
 })
 
-test('whom an answer names without an address is still known when its draft is opened', async () => {
+test('whom an answer names without an address is known in Drafts, also while the answer is still open', async () => {
   const { open, saves } = await openDialog()
   useAccountsStore().userId = 'user'
   open('m1')
   await answer('Yes')
+  const to = dialog.getByRole('combobox', { name: 'To', exact: true })
+  await to.fill('Mira')
   await button('Save draft').click()
-  await expect.poll(() => saves.length).toBe(1)
-  await dialog.getByRole('combobox', { name: 'To', exact: true }).click()
-  await userEvent.keyboard('Mira')
+  await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Mira'])
+  await to.fill('Ode')
   await button('Save draft and close').click()
   await expect.element(editor).not.toBeInTheDocument()
-  await expect.poll(() => takeOpenNames('draft')?.to).toEqual(['Mira'])
+  await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Ode'])
+  expect(saves).toHaveLength(1)
 })
 
 test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
