@@ -104,6 +104,19 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   expect(status()).toBe('dismissed')
 })
 
+test('a to-do whose mail stayed opens again however long the server could not be reached', async () => {
+  const clock = manualClock()
+  const { home, todos, todo, backend } = await openTodoFeed({ clock })
+  todos.answer(todo.id, 'completed')
+  backend.faults.plan(UPDATE, { answer: json({}, 503) }, 70)
+  void home.reopenTodo(todo.id, 0)
+  for (let tries = 1; tries <= 70; tries++) {
+    await waitFor('the next try', () => clock.armedDelays().length > 0)
+    await clock.advance(60_000)
+  }
+  await waitFor('the to-do', () => todos.get(todo.id)?.status === 'active')
+})
+
 test('a to-do whose mail stayed opens again after the application has ended before', async () => {
   const { home, todos, todo, backend, start, userDataPath } = await openTodoFeed()
   const kept = new TodosToReopen(userDataPath)

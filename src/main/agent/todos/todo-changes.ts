@@ -1,4 +1,4 @@
-import { VURaziError } from '#main/foundation/http/errors.ts'
+import { isTransientError, VURaziError } from '#main/foundation/http/errors.ts'
 import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
@@ -9,6 +9,8 @@ import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.
 const REOPEN_CHECK_MS = 2000
 /** Two minutes: the rows of a long section leave one after the other. */
 const REOPEN_CHECKS = 60
+/** Without a network. */
+const LONGEST_REOPEN_WAIT_MS = 60_000
 
 export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   /**
@@ -35,7 +37,9 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
 
   const reopen = async (user: TodoUser, todoId: string, changedAtMs: number): Promise<void> => {
     const statusBefore = changedAtMs < user.sinceMs ? 'completed' : 'active'
-    for (let check = 0; check < REOPEN_CHECKS; check++) {
+    let waitMs = REOPEN_CHECK_MS
+    for (let checks = 0; checks < REOPEN_CHECKS; ) {
+      let isAnswered = true
       // The window completes a to-do only once its row has left, and a quick server has refused the change before.
       if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
         try {
@@ -47,9 +51,12 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
         } catch (error) {
           log.warn(`todo not reopened todo_id:${todoId}`, error)
           if (isGone(error)) return
+          isAnswered = !isTransientError(error)
         }
-      await new Promise<void>(resolve => context.clock.startTimer(REOPEN_CHECK_MS, resolve))
+      await new Promise<void>(resolve => context.clock.startTimer(waitMs, resolve))
       if (user.over.aborted) return
+      if (isAnswered) checks++
+      waitMs = isAnswered ? REOPEN_CHECK_MS : Math.min(2 * waitMs, LONGEST_REOPEN_WAIT_MS)
     }
   }
 
