@@ -131,15 +131,15 @@ const copyKeyOf = (event: CalendarEvent | null | undefined): string =>
 /** An event of another day is known by name and time alone, and an answer shows in today's list only after a while. */
 const usePreviewedEvent = (feed: PreviewedEvents) => {
   const listed = computed(() => feed.previewCalendarEvent ?? feed.previewInviteEvent)
-  const read = shallowRef<Readonly<{ copyKey: string; event: CalendarEvent }> | null>(null)
-  const event = computed(() =>
-    read.value?.copyKey === copyKeyOf(listed.value) ? read.value.event : listed.value,
-  )
+  /** By `copyKeyOf`. They also stand in while an event that the user comes back to is read anew. */
+  const read = shallowRef<ReadonlyMap<string, CalendarEvent>>(new Map())
+  const event = computed(() => read.value.get(copyKeyOf(listed.value)) ?? listed.value)
 
   /** An invitation to an event that no calendar has held yet can still be answered. */
   const forgetDeleted = (): void => {
     if (!event.value?.accountId) return
-    read.value = null
+    const goneKey = copyKeyOf(listed.value)
+    read.value = new Map([...read.value].filter(([copyKey]) => copyKey !== goneKey))
     // The feed would show it again with the next look at the to-do.
     if (feed.previewInviteEvent && feed.previewTodoId)
       feed.inviteEvents = new Map(feed.inviteEvents).set(feed.previewTodoId, null)
@@ -166,15 +166,15 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
     if (copyKeyOf(listed.value) !== copyKey) return !isGone || feed.previewTodoId !== todoId
     if (isGone) forgetDeleted()
     // Of an event in the calendar of an IMAP mailbox there is only the list.
-    else if (answer.success && answer.data) read.value = { copyKey, event: answer.data }
+    else if (answer.success && answer.data) read.value = new Map(read.value).set(copyKey, answer.data)
     return !isGone
   }
   // The feed has found the event of an invitation once, and does not follow it.
   watch(
     listed,
-    (now, before) => {
-      if (copyKeyOf(now) !== copyKeyOf(before)) read.value = null
-      if (now && (read.value || feed.previewInviteEvent || !now.accountId)) void readAnew()
+    now => {
+      if (now && (read.value.has(copyKeyOf(now)) || feed.previewInviteEvent || !now.accountId))
+        void readAnew()
     },
     { immediate: true },
   )

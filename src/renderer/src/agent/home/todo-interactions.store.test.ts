@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computed, effectScope, reactive, toRefs } from 'vue'
+import { computed, effectScope, nextTick, reactive, toRefs } from 'vue'
 import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -267,6 +267,13 @@ test('the preview of an invitation follows what becomes of its event in the cale
   rename('Postponed')
   feed.calendarEvents = []
   await waitFor('the change', () => event.value?.title === 'Postponed')
+
+  window.calendar.intercept('getEvent', () => ({ success: false, error: { message: 'No connection' } }))
+  for (const invitation of [null, exampleEvent()]) {
+    previewed.invitation = invitation
+    await nextTick()
+  }
+  expect(event.value?.title).toBe('Postponed')
 })
 
 test('an event that was deleted can no longer be changed, and an invitation that waits still be answered', async () => {
