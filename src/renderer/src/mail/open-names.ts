@@ -21,7 +21,7 @@ const readDrafts = (): Map<string, OpenNames> => {
 const writeDrafts = (drafts: ReadonlyMap<string, OpenNames>): void =>
   storeChoice('openNames', useAccountsStore().userId, [...drafts].slice(-MAX_DRAFTS))
 
-/** For a draft that leaves the screen. */
+/** Until the draft has others, or none. */
 export const keepOpenNames = (emailId: string, names: OpenNames): void => {
   const drafts = readDrafts()
   const isKnown = drafts.delete(emailId)
@@ -30,20 +30,18 @@ export const keepOpenNames = (emailId: string, names: OpenNames): void => {
   if (isKnown || hasNames) writeDrafts(drafts)
 }
 
-export const findOpenNames = (emailId: string): OpenNames | undefined => readDrafts().get(emailId)
+/** For a draft that was sent: everybody had an address. It is a draft again when the send is taken back. */
+export const forgetOpenNames = (emailId: string): void => keepOpenNames(emailId, { to: [], cc: [], bcc: [] })
 
-/** The composer has them from now on. */
-export const takeOpenNames = (emailId: string): OpenNames | undefined => {
-  const drafts = readDrafts()
-  const names = drafts.get(emailId)
-  if (drafts.delete(emailId)) writeDrafts(drafts)
-  return names
-}
+export const findOpenNames = (emailId: string): OpenNames | undefined => readDrafts().get(emailId)
 
 /** The draft has a new id. */
 export const moveOpenNames = (oldId: string, emailId: string): void => {
-  const names = takeOpenNames(oldId)
-  if (names) keepOpenNames(emailId, names)
+  const drafts = readDrafts()
+  const names = drafts.get(oldId)
+  if (!names) return
+  drafts.delete(oldId)
+  writeDrafts(drafts.set(emailId, names))
 }
 
 /** For drafts that got an id of their server while no window listened. */

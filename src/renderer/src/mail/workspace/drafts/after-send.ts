@@ -9,6 +9,7 @@ import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { forgetOpenNames } from '../../open-names.ts'
 import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
@@ -87,6 +88,7 @@ export const createAfterSend = (context: Context) => {
       if (reported.has(message)) return
       reported.add(message)
       if (session) actions.forgetLateFiles(session)
+      if (session?.emailId) forgetOpenNames(session.emailId)
       if (session && sentUnnamed.has(session))
         void actions.discardServerDraft({ ...session, isReplaced: true })
       if (kind === 'sent') reportSent(message, answered)

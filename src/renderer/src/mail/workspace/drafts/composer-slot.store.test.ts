@@ -17,7 +17,7 @@ import { openComposing } from '#tests/support/store/open-composing.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { keepOpenNames, moveOpenNames, takeOpenNames } from '../../open-names.ts'
+import { findOpenNames, keepOpenNames, moveOpenNames } from '../../open-names.ts'
 import { describeMailCommands } from '../mail-commands.ts'
 import { createWorkspace } from '../workspace.ts'
 
@@ -259,12 +259,17 @@ test('whom a draft names without an address is still asked for when the draft is
   )
   await workspace.selectEmail(written)
   expect(state.composer).toMatchObject({ originMail: { id: written.id }, openNames })
+  // The agent's card of the draft asks for them, too.
+  expect(findOpenNames(written.id)).toEqual(openNames)
   mount()
-  write('Written', { openNames: { to: [], cc: [], bcc: [] } })
+  workspace.onBaselineReady()
+  write('Written to Mira', { openNames: { to: [], cc: [], bcc: [] } })
+  await workspace.triggerSave()
+  expect(findOpenNames(state.session?.emailId ?? '')).toBeUndefined()
   await workspace.selectEmail(draft)
   expect(state.composer?.openNames?.to).toEqual(['Bo'])
-  await workspace.selectEmail(written)
-  expect(state.composer?.openNames).toBeUndefined()
+  workspace.onComposerSent({ messageId: '', platform: 'gmail', accountId: gmail.accountId, subject: '' })
+  expect(findOpenNames(draft.id)).toBeUndefined()
 })
 
 test('whom a new message names without an address is asked for after a quit that has saved it first', async () => {
@@ -305,7 +310,7 @@ test('whom a draft names without an address is asked for also when it was upload
   const nextStart = effectScope()
   afterUse(() => nextStart.stop())
   nextStart.run(() => createWorkspace({ shell, intents, dock: null, agentAttach: null }))
-  await expect.poll(() => takeOpenNames(written.id)).toEqual(openNames)
+  await expect.poll(() => findOpenNames(written.id)).toEqual(openNames)
 })
 
 test('a draft that names somebody without an address is not read again with each count of unread mail', async () => {

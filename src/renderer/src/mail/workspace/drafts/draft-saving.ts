@@ -161,6 +161,7 @@ export const createDraftSaving = (context: Context) => {
 
   const save = async ({ session, content, payload }: UnsavedDraft): Promise<boolean> => {
     const isCurrent = () => state.session === session
+    keepNamesOf(session)
     const request = mail.upsertDraft(payload)
     if (payload.emailId) {
       session.updateInFlight = true

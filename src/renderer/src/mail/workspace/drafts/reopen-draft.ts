@@ -9,7 +9,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../mail-error.ts'
-import { takeOpenNames } from '../../open-names.ts'
+import { findOpenNames } from '../../open-names.ts'
 import { showLoadFailure } from '../load-failure.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { ComposerSlotState } from './draft-session.ts'
@@ -56,7 +56,7 @@ export const createReopenDraft = (context: Context) => {
     if (content.id === state.session?.emailId) return
     // The open composer could be written in until now.
     actions.stashComposer()
-    startComposer(draft, { ...focus, openNames: takeOpenNames(content.id) })
+    startComposer(draft, { ...focus, openNames: findOpenNames(content.id) })
   }
 
   return {
