@@ -203,11 +203,14 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   server.isDown = false
   const slow = Promise.withResolvers<void>()
   server.wait = slow.promise
-  await button('Send proposal').click()
+  // The first one only ends the typing.
+  await start.click()
+  await userEvent.keyboard('{Enter}{Enter}')
   // What is written now would not be sent, and go with the form.
   await expect
     .element(page.getByRole('textbox', { name: 'Note to the organizer' }))
     .toHaveAttribute('readonly')
+  await expect.element(button('Send proposal')).toHaveFocus()
   slow.resolve()
   await expect.element(page.getByText(/^You proposed Tue, May 7 · 8:30/)).toBeVisible()
   await expect.element(page.getByText('Your proposal was not sent. Try again.')).not.toBeInTheDocument()
