@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { UNTITLED } from '#shared/calendar/event-title.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openStore } from '#tests/support/open-mail-store.ts'
@@ -125,6 +126,11 @@ test('a search narrows by every word, takes none for a pattern, and knows the sp
   const { candidates, savedRange } = search('100%', 'äpfel', 'garden', 'алёна')
   expect(candidates.map(({ id }) => id).sort()).toEqual(['both', 'older row'])
   expect(savedRange).toEqual({ start: '2024-05-06T10:00:00Z', end: '2024-07-01T10:00:00Z' })
+
+  const busy = exampleEvent({ id: 'meeting', calendarId: 'colleague', title: UNTITLED })
+  const own = exampleEvent({ id: 'meeting', calendarId: 'mine', title: 'Budget' })
+  cache.upsertAndDiff(WEEK, [busy, own], { purgeCalendarIds: [] })
+  expect(search('budget').candidates).toContainEqual(own)
 
   mail.close()
   expect(() => search('garden')).toThrow('calendar cache closed')

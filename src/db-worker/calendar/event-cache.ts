@@ -168,7 +168,8 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       title,
       payloadOf(copies),
       now,
-      calendarSearchText(event),
+      // A colleague's copy may hide the title that the user's own one has.
+      [...new Set(copies.map(calendarSearchText))].join('\n'),
     )
   }
 
