@@ -101,6 +101,14 @@ test('a late answer of a background fetch changes nothing that is newer here', (
   expect(ids()).toContain('deleted')
 })
 
+test('what was written while the clock was hours ahead gives way to the next background fetch', () => {
+  const { cache, time } = openCache(['dropped', 'renamed'].map(id => exampleEvent({ id })))
+  time.now -= 3 * HOUR_MS
+  const renamed = exampleEvent({ id: 'renamed', title: 'New name' })
+  cache.upsertAndDiff(WEEK, [renamed], { deleteOlderThanMs: time.now })
+  expect(cache.loadByWindow(WEEK)).toEqual([renamed])
+})
+
 test('a write that fails leaves the window as it was', () => {
   const { cache, ids, store, logLines } = openCache([exampleEvent({ id: 'kept' })])
   store.connection.exec(`

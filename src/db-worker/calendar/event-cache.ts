@@ -94,8 +94,10 @@ const DELETE_UNLISTED = `
 const DELETE_UNSUBSCRIBED = `
   DELETE FROM calendar_events WHERE platform IN ('caldav', 'ics') AND id NOT GLOB 'imap-caldav:*'
     AND calendar_id NOT IN (SELECT value FROM json_each(?))`
-const WRITTEN_SINCE =
-  'SELECT count(*) AS count FROM calendar_events WHERE platform = ? AND id = ? AND updated_at >= ?'
+/** A time that lies ahead was noted before the system's clock was set back, and says nothing. */
+const WRITTEN_SINCE = `
+  SELECT count(*) AS count FROM calendar_events
+  WHERE platform = ? AND id = ? AND updated_at BETWEEN ? AND ?`
 
 /** Works on the file that the mail store has open. Each opening builds a new one. */
 export const createCalendarCacheStorage = (store: StoreContext) => {
@@ -145,7 +147,8 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
   }
 
   const hasChangedSince = ({ source, id }: CalendarEvent, timeMs: number): boolean =>
-    (tombstones.get(keyOf(source, id)) ?? -1) >= timeMs || store.count(WRITTEN_SINCE, source, id, timeMs) > 0
+    (tombstones.get(keyOf(source, id)) ?? -1) >= timeMs ||
+    store.count(WRITTEN_SINCE, source, id, timeMs, store.now()) > 0
 
   const deleteRow = (platform: string, id: string): boolean => {
     const removed = store.run(DELETE, platform, id) > 0
@@ -209,7 +212,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         if (deleteOlderThanMs !== undefined) dropOldTombstones(now)
         const answered = groupCopies(fresh)
         const counts = inTransaction(store.connection, () => {
-          const mayGo = mayDelete(limits)
+          const mayGo = mayDelete(limits, now)
           const rows = new Map(rowsIn(window).map(row => [keyOf(row.platform, row.id), row]))
           const written = [...answered].filter(
             ([, [event]]) => deleteOlderThanMs === undefined || !hasChangedSince(event, deleteOlderThanMs),
@@ -322,7 +325,10 @@ const isRowIn = (window: CalendarWindow): ((row: TimesRow) => boolean) => {
 }
 
 /** Whether a copy may go that the answer lacks. An answer says nothing about calendars that it was not asked for. */
-const mayDelete = ({ deleteOlderThanMs, purgeCalendarIds, purgeCalendarScopes }: CalendarWriteLimits) => {
+const mayDelete = (
+  { deleteOlderThanMs = Infinity, purgeCalendarIds, purgeCalendarScopes }: CalendarWriteLimits,
+  now: number,
+) => {
   const ids = purgeCalendarIds && new Set(purgeCalendarIds)
   const scopes =
     purgeCalendarScopes &&
@@ -330,7 +336,7 @@ const mayDelete = ({ deleteOlderThanMs, purgeCalendarIds, purgeCalendarScopes }:
   /** Without a copy for a row that does not read. */
   return (row: CachedRow, copy: CalendarEvent | undefined): boolean => {
     const calendarId = copy ? copy.calendarId : row.calendar_id
-    if (deleteOlderThanMs !== undefined && row.updated_at >= deleteOlderThanMs) return false
+    if (deleteOlderThanMs <= row.updated_at && row.updated_at <= now) return false
     if (ids && !ids.has(calendarId ?? '')) return false
     if (!scopes) return true
     if (!copy?.accountId || !calendarId) return false
