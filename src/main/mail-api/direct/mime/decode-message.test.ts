@@ -47,8 +47,10 @@ test.each([
 ])('%s is read without a charset, in the body and in a raw subject', async (codec, text) => {
   const subject = encode(`Subject: ${text}`, codec)
   const body = part('text/plain', encode(text, codec))
-  for (const source of [rawMail(subject, body), rawMail(subject, multipart('mixed', body))]) {
-    const email = await decode({ source })
+  const untyped = rawMail('', encode(text, codec))
+  const contents = [body, multipart('mixed', body), untyped, multipart('mixed', untyped)]
+  for (const content of contents) {
+    const email = await decode({ source: rawMail(subject, content) })
     expect([email.subject, email.textBody?.trim()]).toEqual([text, text])
   }
   expect((await decode({ headers: rawMail(subject, '') })).subject).toBe(text)

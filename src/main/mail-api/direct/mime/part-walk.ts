@@ -19,6 +19,8 @@ export type LeafPart = Readonly<{
   transferEncoding: string
   contentType: HeaderField | undefined
   otherFields: readonly HeaderField[]
+  /** Where a further field goes. */
+  headerEnd: number
   body: Span
 }>
 
@@ -90,6 +92,7 @@ export const collectParts = (raw: Buffer): readonly LeafPart[] => {
         transferEncoding: /[\w-]+/.exec(fieldValue(raw, encodingField))?.[0].toLowerCase() ?? '7bit',
         contentType,
         otherFields: fields.filter(field => field.name !== 'content-type'),
+        headerEnd: fields.at(-1)?.span.end ?? entity.start,
         body,
       })
       return

@@ -17,13 +17,17 @@ test.each([
     rawMail('Content-Type: text/plain; charset=utf-8', '', latin1('ü')),
   ],
   ['a part that is no text', rawMail('Content-Type: image/png', '', latin1('\x89PNG'))],
+  ['a file without a type', rawMail('Content-Disposition: inline; filename=logo.png', '', latin1('\x89PNG'))],
   ['the colours of a terminal', rawMail('Content-Type: text/plain', '', '\x1b[31mfailed\x1b[0m')],
   ['the header of a multipart', rawMail(latin1('Subject: Grüße'), multipart('mixed', rawMail('', 'Hi')))],
   [
     'what follows the closing delimiter',
     rawMail(multipart('mixed', rawMail('', 'Hi')), '--mixed', UNLABELLED),
   ],
-  ['what follows a false delimiter', multipart('mixed', rawMail('', '--mixed up', UNLABELLED))],
+  [
+    'what follows a false delimiter',
+    multipart('mixed', rawMail('Content-Type: text/plain; charset=utf-8', '', '--mixed up', UNLABELLED)),
+  ],
   ['parts below 100 levels', Buffer.concat([nestedParts(101), UNLABELLED])],
 ])('%s is left as it is', (_, raw) => {
   expect(prepareMessageSource(raw, [])).toBe(raw)

@@ -45,11 +45,13 @@ export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[
 /** To the parser each message in another one is a file, and a digest consists of nothing else. */
 const showInDigest = ({ mediaType, parentType, contentType, otherFields }: LeafPart): Edit | null => {
   const isOfDigest = mediaType === 'message/rfc822' && (!parentType || parentType === 'multipart/digest')
-  if (!isOfDigest || !contentType || otherFields.some(({ name }) => name === 'content-disposition'))
-    return null
+  if (!isOfDigest || !contentType || hasDisposition(otherFields)) return null
   const { start } = contentType.span
   return { span: { start, end: start }, text: 'Content-Disposition: inline\r\n' }
 }
+
+const hasDisposition = (fields: readonly HeaderField[]): boolean =>
+  fields.some(({ name }) => name === 'content-disposition')
 
 /** The type of a file can hold its name. */
 const fieldsBesideCharset = ({ mediaType, contentType, otherFields }: LeafPart): readonly HeaderField[] =>
@@ -92,12 +94,21 @@ const encodeWord = (text: string): string => {
 }
 
 const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | null => {
-  if (!part.contentType || !isTextMedia(part.mediaType) || resolveCodec(part.declaredCharset)) return null
+  if (!isTextMedia(part.mediaType) || resolveCodec(part.declaredCharset)) return null
+  // To the parser, a file without a type has that of its name.
+  if (!part.contentType && hasDisposition(part.otherFields)) return null
   const codec = chooseCodec(decodeTransferEncoding(raw, part), part.mediaType, hints)
+  if (!part.contentType) return codec ? declareType(part, codec) : null
   const { span } = part.contentType
   const field = latin1Of(raw, span).replace(LACKS_SEMICOLON, '$&;')
   return { span, text: codec ? withCharset(field, codec) : field }
 }
+
+/** Scripts, scanners and old mail programs name no type at all. */
+const declareType = ({ headerEnd }: LeafPart, codec: string): Edit => ({
+  span: { start: headerEnd, end: headerEnd },
+  text: `Content-Type: text/plain; charset=${codec}\r\n`,
+})
 
 /** As the forms of many web sites write it. The parser would take the parameter for a part of the type. */
 const LACKS_SEMICOLON = /^content-type:[ \t]*[\w.+-]+\/[\w.+-]+(?=\s+charset=)/i
