@@ -9,7 +9,8 @@ test('a send that is repeated files one copy, already read, and the folder count
   // The server's search ignores letter case.
   await deliver(rawMail('Message-ID: <ONE@mail.test>', '', 'Another'), { folder: 'Sent', flags: ['\\Seen'] })
   const raw = rawMail('Message-ID: <one@mail.test>', '', 'Hello')
-  expect(await imap.appendSent(raw, '<one@mail.test>')).toBe('appended')
+  const together = [1, 2].map(() => imap.appendSent(raw, '<one@mail.test>'))
+  expect(await Promise.all(together)).toEqual(['appended', 'appended'])
   expect(await imap.appendSent(raw, '<one@mail.test>')).toBe('existing')
   const sent = (await imap.folders()).find(({ path }) => path === 'Sent')
   expect(sent?.status).toMatchObject({ messages: 2, unseen: 0 })

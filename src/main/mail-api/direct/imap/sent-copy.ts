@@ -13,19 +13,26 @@ const SENT_COPY_WINDOW_MS = 5 * 60_000
 
 export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' | 'findProviderSentCopy'> => {
   const { credentials } = context
+  const uploads = new Map<string, ReturnType<NativeImap['appendSent']>>()
+
+  const upload: NativeImap['appendSent'] = async (raw, messageId) => {
+    const folder = await context.destination('sent')
+    return context._afterMailChange(
+      context._run('append_sent', folder, 'foreground', async client => {
+        await client.mailboxOpen(folder)
+        if ((await findByMessageId(client, credentials, messageId)).length > 0) return 'existing'
+        if (!(await client.append(folder, raw, ['\\Seen']))) throw refusalOf(client, 'Sent copy failed')
+        return 'appended'
+      }),
+    )
+  }
 
   return {
-    async appendSent(raw, messageId) {
-      const folder = await context.destination('sent')
-      return context._afterMailChange(
-        context._run('append_sent', folder, 'foreground', async client => {
-          await client.mailboxOpen(folder)
-          if ((await findByMessageId(client, credentials, messageId)).length > 0) return 'existing'
-          if (!(await client.append(folder, raw, ['\\Seen']))) throw refusalOf(client, 'Sent copy failed')
-          return 'appended'
-        }),
-      )
-    },
+    /** A message that is sent again while its copy goes up shares that upload: a second one would not find it in Sent yet. */
+    appendSent: (raw, messageId) =>
+      uploads.getOrInsertComputed(messageId, () =>
+        upload(raw, messageId).finally(() => uploads.delete(messageId)),
+      ),
 
     async findProviderSentCopy(probe) {
       const folder = await context.destination('sent')
