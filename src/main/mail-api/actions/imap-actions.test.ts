@@ -114,11 +114,7 @@ test('a sent message that is deleted before its copy could be filed does not com
     ['deleted', deleted],
     ['kept', kept],
   ])
-    await earlier.add(
-      Buffer.from(`Message-ID: ${messageId}\r\nSubject: ${subject}\r\n\r\nHello`),
-      messageId,
-      null,
-    )
+    await earlier.keep(Buffer.from(`Message-ID: ${messageId}\r\nSubject: ${subject}\r\n\r\nHello`), messageId)
 
   const result = await api.deleteBatch([{ emailId: deleted ?? '', accountId, accountEmail: account.address }])
   expect(result.success).toEqual([deleted])

@@ -253,6 +253,8 @@ test('sent copies that are being filed when the application ends are there once 
     sender.send(composeData(), messageId, async () => Buffer.alloc(1)),
   )
   await waitFor('both uploads', () => uploads.length === 2)
+  // A process that is killed now stores nothing more.
+  expect(readdirSync(folder)).toHaveLength(2)
   sender.abandon()
   expect(await Promise.all(sendings)).toMatchObject([
     { sentCopyStatus: 'unknown' },
@@ -263,6 +265,17 @@ test('sent copies that are being filed when the application ends are there once 
   afterUse(() => next.close())
   await waitFor('the end of the stored copies', () => readdirSync(folder).length === 0)
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 2 })
+})
+
+test('an application that ends just before the upload of a sent copy does not wait for it', async () => {
+  const { imap } = await openRelay('custom')
+  const appendSent = () => {
+    sender.abandon()
+    return new Promise<never>(() => undefined)
+  }
+  const sender = createNativeSmtp({ ...imap, appendSent })
+  const result = await sender.send(composeData(), '<own@mail.test>', async () => Buffer.alloc(1))
+  expect(result).toMatchObject({ sentCopyStatus: 'unknown' })
 })
 
 test('a login that the SMTP server refuses is tried at the IMAP server too, where a refusal asks for the password', async () => {

@@ -34,11 +34,12 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
   const unfiledCopies = createUnfiledCopies({ appendSent, folder: copiesFolder, signal: closing.signal })
   const abandoning = new AbortController()
 
-  /** Fails when the sends are abandoned meanwhile. */
+  /** Fails when the sends are abandoned, also before. */
   const unlessAbandoned = async <Result>(work: Promise<Result>): Promise<Result> => {
     const { promise, reject } = Promise.withResolvers<never>()
     const fail = () => reject(sessionEnded())
     abandoning.signal.addEventListener('abort', fail)
+    if (abandoning.signal.aborted) fail()
     try {
       return await Promise.race([work, promise])
     } finally {
@@ -75,17 +76,23 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
 
   /** Never fails: the message has left. */
   const secureSentCopy = async (raw: Buffer, messageId: string, probe: SentCopyProbe): Promise<SentCopy> => {
+    const { smtpSavesSent } = imapProviderQuirks(credentials)
+    // The upload can take minutes, and the process may be killed meanwhile.
+    const copy = smtpSavesSent ? null : await unfiledCopies.keep(raw, messageId)
     try {
-      if (!imapProviderQuirks(credentials).smtpSavesSent)
-        return { messageId, sentCopyStatus: await unlessAbandoned(appendSentCopy(raw, messageId)) }
+      if (copy) {
+        const sentCopyStatus = await unlessAbandoned(appendSentCopy(raw, messageId))
+        await copy.remove()
+        return { messageId, sentCopyStatus }
+      }
       const filedId = await _providerSentCopy(probe)
       if (filedId) return { messageId: filedId, sentCopyStatus: 'provider_saved' }
     } catch (error) {
       log.warn(
         `[NativeMail] Sent copy failed account_id:${shortHash(credentials.account_id)} code:${errorCode(error)}`,
       )
-      if (!imapProviderQuirks(credentials).smtpSavesSent && errorCode(error) !== 'provider_rejected')
-        await unfiledCopies.add(raw, messageId, error)
+      if (errorCode(error) === 'provider_rejected') await copy?.remove()
+      else if (copy) unfiledCopies.retry(copy, error)
     }
     return { messageId, sentCopyStatus: 'unknown' }
   }

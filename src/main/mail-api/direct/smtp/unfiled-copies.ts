@@ -1,4 +1,4 @@
-// Sent messages whose copy could not be filed in Sent yet. Without it no other device shows them as sent. They wait in
+// Sent messages whose copy is not filed in Sent yet. Without it no other device shows them as sent. They wait in
 // files, so the next session of the mailbox goes on where the end of the process, or a new login, has cut one off.
 
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
@@ -19,7 +19,12 @@ type Surroundings = Pick<NativeImap, 'appendSent'> &
     signal: AbortSignal
   }>
 
-type UnfiledCopy = Readonly<{ messageId: string; read(): Promise<Buffer>; remove(): Promise<void> }>
+type UnfiledCopy = Readonly<{
+  messageId: string
+  read(): Promise<Buffer>
+  /** Never fails. */
+  remove(): Promise<void>
+}>
 
 const RETRY_MS = 5000
 const REFUSED_RETRY_MS = 5 * 60_000
@@ -46,7 +51,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
         waitMs = Math.min(Math.max(2 * waitMs, leastWaitAfter(error)), LONGEST_RETRY_MS)
       }
     }
-    await copy.remove().catch(logFailure)
+    await copy.remove()
   }
 
   const resume = async (storedIn: string): Promise<void> => {
@@ -60,11 +65,14 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
   const resumed = folder && resume(folder).catch(logFailure)
 
   return {
-    /** After a failed attempt. Resolves once the end of the process no longer loses the copy, and never fails. */
-    async add(raw: Buffer, messageId: string, failure: unknown): Promise<void> {
+    /** Resolves once the end of the process no longer loses the copy, and never fails. Remove it when it is filed. */
+    async keep(raw: Buffer, messageId: string): Promise<UnfiledCopy> {
       await resumed
       const stored = folder && (await storeCopy(folder, raw, messageId).catch(logFailure))
-      const copy = stored || { messageId, read: async () => raw, remove: async () => undefined }
+      return stored || { messageId, read: async () => raw, remove: async () => undefined }
+    },
+
+    retry(copy: UnfiledCopy, failure: unknown): void {
       void fileLater(copy, leastWaitAfter(failure))
     },
   }
@@ -85,7 +93,7 @@ const messageIdOf = (fileName: string): string => decodeURIComponent(fileName.sl
 const storedCopy = (path: string, messageId: string): UnfiledCopy => ({
   messageId,
   read: () => readFile(path),
-  remove: () => rm(path, { force: true }),
+  remove: () => rm(path, { force: true }).catch(logFailure),
 })
 
 /** A refusal mostly means a full mailbox. Until the user has made room, each attempt uploads the whole message in vain. */
