@@ -10,6 +10,7 @@ import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
 import { CalendarService } from '#main/calendar/calendar-service.ts'
 import { createPublicServices } from '#main/calendar/public-services.ts'
+import { CalendarSyncScheduler } from '#main/calendar/sync/scheduler.ts'
 import type { Session } from '#main/session/auth-context.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-event.ts'
@@ -31,6 +32,7 @@ export const openCalendar = async () => {
     waitForMailbox: () => world.service.waitForOpening(),
     sendToAllWindows,
   })
+  const calendarSync = new CalendarSyncScheduler({ service: calendarService })
   const auth = { ...world.auth, getSession: (): Session => ({ email: `${USER}@example.com` }) as Session }
   const handlers = calendarHandlers({
     auth,
@@ -52,7 +54,7 @@ export const openCalendar = async () => {
       ...handlers,
       ...peopleHandlers({ calendarApi }),
       ...placeHandlers(createPublicServices(world.backend.variables)),
-      ...sourceHandlers({ calendarApi, calendarService }),
+      ...sourceHandlers({ calendarApi, calendarService, calendarSync }),
     },
   })
 
@@ -62,6 +64,8 @@ export const openCalendar = async () => {
     calendar: useCalendar(),
     calendarApi,
     calendarService,
+    /** Fetches nothing in the background until the test starts it. */
+    calendarSync,
     /** On the server, without the window. In the Gmail account unless `platform` names another one. */
     async create(event: Partial<CreateEventParams>): Promise<CalendarEvent> {
       const created = await calendarApi.createEvent({ platform: 'google', timezone: 'UTC', ...event })

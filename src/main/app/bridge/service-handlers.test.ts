@@ -17,6 +17,7 @@ import type { AiDraftWriteServices } from './ai-draft-write-handlers.ts'
 import type { AiShortcutServices } from './ai-shortcut-handlers.ts'
 import { pushAuthEvents } from './auth-events.ts'
 import type { PlaceServices } from './calendar/place-handlers.ts'
+import type { SourceServices } from './calendar/source-handlers.ts'
 import type { CalendarServices } from './calendar-handlers.ts'
 import type { CampaignServices } from './campaign-handlers.ts'
 import type { CardHomeServices } from './card-home-handlers.ts'
@@ -107,6 +108,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       TranslationServices &
       MeetingNoteServices &
       PlaceServices &
+      SourceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarConnection' | 'calendarService'> &
       Pick<NativeAgentServices, 'nativeAgentService' | 'unsentPrompts'> &
       Pick<AgentConversationServices, 'nativeAgentHomeService'> &

@@ -65,30 +65,31 @@ export const createCalendar = (
     sendToAllWindows,
     resetImapCalendars: () => imapCalendars.reset(),
   })
-  const scheduler = new CalendarSyncScheduler({ service: calendarService })
+  const calendarSync = new CalendarSyncScheduler({ service: calendarService })
   // A mailbox brings its calendars and takes them along, and may only now have got the permission for them.
   appWindows.events.on('accountsChanged', () => {
     calendarService.invalidateRosterSnapshot()
-    scheduler.notifyConnectionChanged()
+    calendarSync.notifyConnectionChanged()
   })
   return {
     services: {
       calendarApi,
       calendarService,
+      calendarSync,
       meetingNotesApi: new MeetingNotesApiService({ auth, environment }),
       calendarConnection,
       ...createPublicServices(launch.variables),
     },
-    mailboxOpened: [{ name: 'calendar prefetch', run: () => scheduler.start() }],
+    mailboxOpened: [{ name: 'calendar prefetch', run: () => calendarSync.start() }],
     signOut: [
       {
         name: 'calendar',
         run() {
-          scheduler.stop()
+          calendarSync.stop()
           calendarService.resetSessionState()
         },
       },
     ],
-    quit: [{ name: 'calendar prefetch', run: () => scheduler.stop() }],
+    quit: [{ name: 'calendar prefetch', run: () => calendarSync.stop() }],
   }
 }

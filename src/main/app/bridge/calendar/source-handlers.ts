@@ -1,5 +1,6 @@
 import type { CalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
+import type { CalendarSyncScheduler } from '#main/calendar/sync/scheduler.ts'
 import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { answerCalendar } from './answer-calendar.ts'
@@ -10,15 +11,17 @@ export type SourceServices = Readonly<{
     CalendarService,
     'listSources' | 'invalidateRosterSnapshot' | 'forgetCalendars' | 'forgetMailboxCalendar'
   >
+  calendarSync: Pick<CalendarSyncScheduler, 'notifyConnectionChanged'>
 }>
 
-export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices) => {
+export const sourceHandlers = ({ calendarApi, calendarService, calendarSync }: SourceServices) => {
   /** The calendar of a mailbox can also be subscribed to, and then shows only once. */
   const subscribe = (operation: string, change: () => Promise<CalendarSubscription>) =>
     answerCalendar(operation, async () => {
       const subscription = await change()
       calendarService.invalidateRosterSnapshot()
       await calendarService.forgetMailboxCalendar(subscription.username)
+      calendarSync.notifyConnectionChanged()
       return subscription
     })
 
@@ -31,7 +34,12 @@ export const sourceHandlers = ({ calendarApi, calendarService }: SourceServices)
     connectSource: (_window, source) =>
       subscribe('connectSource', () => calendarApi.connectCalendarSource(source)),
     updateSource: (_window, sourceId, changes) =>
-      answerCalendar('updateSource', () => calendarApi.updateCalendarSource(sourceId, changes)),
+      answerCalendar('updateSource', async () => {
+        const subscription = await calendarApi.updateCalendarSource(sourceId, changes)
+        // No answer had the events of a calendar that was hidden.
+        if (changes.calendarEnabled) calendarSync.notifyConnectionChanged()
+        return subscription
+      }),
     replaceSourceCredentials: (_window, sourceId, credentials) =>
       subscribe('replaceSourceCredentials', () =>
         calendarApi.replaceCalendarSourceCredentials(sourceId, credentials),

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { calendarServerPasswords } from '#local-backend/calendar/sources.ts'
 import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import type { SourceConnectParams } from '#shared/types/calendar-accounts.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 
 const FEED: SourceConnectParams = {
@@ -54,6 +55,25 @@ test('a subscription shows its events at once, without a calendar that is hidden
   held.release()
   await removal
   expect([titles(), calendar.calendarSourceBusy.size]).toEqual([[], 0])
+})
+
+test('the device has the next months of a new subscription at once, and of one that shows again', async () => {
+  const inDays = (days: number) => new Date(Date.now() + days * 24 * 60 * 60 * 1000).toISOString()
+  const later = { start: inDays(120), end: inDays(134), timezone: 'UTC' }
+  const { calendar, calendarService, calendarSync, create } = await openSources()
+  await create({ title: 'Lecture', startTime: inDays(125), endTime: inDays(125) })
+  const titles = async () =>
+    [...new Set((await calendarService.listCached(later)).events.map(({ title }) => title))].sort()
+  calendarSync.start()
+  afterUse(() => calendarSync.stop())
+  await expect.poll(titles).toEqual(['Lecture'])
+
+  const { sourceId, calendars } = await calendar.connectCalendarSource(CLUB_LOGIN)
+  await expect.poll(titles).toEqual(['Early row', 'Lecture'])
+  for (const isShown of [false, true]) {
+    await calendar.setCalendarSourceEnabled(sourceId, calendars[0]?.calendarId ?? '', isShown)
+    await expect.poll(titles).toEqual(isShown ? ['Early row', 'Lecture'] : ['Lecture'])
+  }
 })
 
 test('a subscription counts as a calendar also while the accounts cannot be read', async () => {
