@@ -28,7 +28,12 @@ export const useAutomations = () => {
   const brain = useEmailBrainStore()
   const { enabled: isAgentFeatureOn } = useDezarudAgentFeature()
   const user = useUserScope()
-  const state = user.state(() => ({ isLoading: true, hasFailed: false, isDelegationServed: false }))
+  const state = user.state(() => ({
+    isLoading: true,
+    hasFailed: false,
+    /** Null while nobody knows. */
+    isDelegationServed: null as boolean | null,
+  }))
 
   const readSkills = async (): Promise<boolean> => {
     try {
@@ -39,11 +44,11 @@ export const useAutomations = () => {
       return false
     }
   }
-  const readDelegation = async (): Promise<boolean> => {
+  const readDelegation = async (): Promise<boolean | null> => {
     if (!isAgentFeatureOn.value) return false
     // Its answer also tells what the server can do.
     const activity = await callMain(main => main.emailBrain?.listRuleActivity({ limit: 1 }))
-    return activity.success && activity.data.dezarudDelegation === true
+    return activity.success ? activity.data.dezarudDelegation === true : null
   }
 
   const load = async (): Promise<void> => {
@@ -51,19 +56,26 @@ export const useAutomations = () => {
     Object.assign(state, { isLoading: true, hasFailed: false })
     const [areRead, isServed] = await Promise.all([readSkills(), readDelegation()])
     if (!isLatest()) return
-    Object.assign(state, { isLoading: false, hasFailed: !areRead, isDelegationServed: areRead && isServed })
+    Object.assign(state, {
+      isLoading: false,
+      hasFailed: !areRead,
+      isDelegationServed: areRead ? isServed : null,
+    })
   }
   void load()
-  whenServersAnswerAgain(() => state.hasFailed && void load())
+  whenServersAnswerAgain(() => !state.isLoading && state.isDelegationServed === null && void load())
 
   return proxyRefs({
     ...toRefs(state),
     /** Those of the last load show at once. */
     rows: computed(() => (brain.skillsCache ?? []).map(skill => toRow(skill, uiLocale()))),
-    canDelegate: computed(() => isAgentFeatureOn.value && state.isDelegationServed),
+    canDelegate: computed(() => isAgentFeatureOn.value && state.isDelegationServed === true),
     /** Nobody knows yet whether an agent may run a new rule. */
     isDelegationUnknown: computed(
-      () => isAgentFeatureOn.value && !state.isDelegationServed && (state.isLoading || state.hasFailed),
+      () =>
+        isAgentFeatureOn.value &&
+        !state.isDelegationServed &&
+        (state.isLoading || state.isDelegationServed === null),
     ),
     load,
   })

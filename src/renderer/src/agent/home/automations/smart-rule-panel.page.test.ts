@@ -128,6 +128,24 @@ test('the agent of the team that the user has chosen stays when the panel closes
   expect(parseEmailRuleAgent(shell.chatSeed)).toEqual({ id: DESK.id, displayName: DESK.displayName })
 })
 
+test('a rule waits for its agent of the team when the server has not told whether that one may run it', async () => {
+  const { listRuleActivity, shell, isOpen } = await openPanel({ canDelegate: true })
+  await page.getByRole('button', { name: /^Choose the agent/ }).click()
+  await page.getByRole('button', { name: /^Drawing desk/ }).click()
+  await closePanel()
+  listRuleActivity.mockReturnValueOnce(failure as never)
+  isOpen.value = true
+  await page.getByRole('textbox').fill('Measure every plan')
+  const retry = page.getByRole('button', { name: 'Try again' })
+  await expect.element(retry).toBeVisible()
+  const begin = page.getByRole('button', { name: 'Work out the details' })
+  await expect.element(begin).toBeDisabled()
+  await retry.click()
+  await begin.click()
+  await expect.poll(() => shell.view).toBe('chat')
+  expect(parseEmailRuleAgent(shell.chatSeed)?.id).toBe(DESK.id)
+})
+
 test('the keyboard goes on in the request when the agent of the team is taken back before it is known whether it may run a rule', async () => {
   const { server, isOpen } = await openPanel({ canDelegate: true })
   const choice = page.getByRole('button', { name: /^Choose the agent/ })
