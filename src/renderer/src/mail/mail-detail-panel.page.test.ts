@@ -275,6 +275,11 @@ test('files stand below a short text and open, unless they are pending or the me
   props.detail = email({ attachments, htmlBody: '<img src=cid:logo>' })
   await expect.poll(() => document.querySelectorAll('.chips .chip-open').length).toBe(3)
 
+  // The text shows the last of three pictures that have the same Content-ID.
+  const namesakes = ['first', 'second'].map(id => ({ ...picture, id, filename: `${id}.png` }))
+  props.detail = email({ attachments: [...namesakes, ...attachments], htmlBody: '<img src="cid:logo">' })
+  await expect.poll(() => document.querySelectorAll('.chips .chip-open').length).toBe(4)
+
   props.detail = email({ attachments, textBody: 'The full body has arrived.\n'.repeat(12) })
   await expect.poll(() => boxOf('.attachment-strip').top).toBeGreaterThan(350)
 })
