@@ -250,6 +250,19 @@ test('a forward takes files without a name along, and nothing that only makes up
   expect(forward && composerIsUnedited({ ...forward, originMail })).toBe(true)
 })
 
+test('a forward also takes along a file with the Content-ID of a picture in the text', async () => {
+  const attachments = ['logo.png', 'plan.pdf'].map(name => ({ ...file(name, name), contentId: 'part' }))
+  const htmlBody = '<img src="cid:part">'
+  const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, htmlBody, attachments })
+  const { snapshot } = await showComposer({ mode: 'forward', originMail })
+  const forward = snapshot()
+  expect(forward?.attachments).toMatchObject([
+    { originAttachmentId: 'logo.png', isInline: true },
+    { originAttachmentId: 'plan.pdf', isInline: false },
+  ])
+  expect(forward && composerIsUnedited({ ...forward, originMail })).toBe(true)
+})
+
 test('a forward takes its own files along and offers those of the conversation once', async () => {
   const entry = (attachment: EmailAttachment, messageId: string): ThreadAttachmentEntry => ({
     ...{ attachment, messageId, rfcMessageId: `<${messageId}>`, accountId: GMAIL.id, from: null, date: null },

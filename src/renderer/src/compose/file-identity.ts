@@ -6,19 +6,25 @@ import type { EmailAttachment } from '#shared/types/email.ts'
 /** A server can list the texts of a message, and what holds them, beside its files. Those have no name. */
 const STRUCTURAL_TYPES = /^(text|multipart)\//i
 
-/** A picture that the body shows is no file. Many mail programs give a Content-ID to files too, so that alone says nothing. */
-export const isQuotableFilePart = (
-  { filename, mimeType, contentId }: Pick<EmailAttachment, 'filename' | 'mimeType' | 'contentId'>,
+/**
+ * Each file once. A picture that the body shows is none. Many mail programs give a Content-ID to files too, even the same
+ * one to several: the body shows the first of them.
+ */
+export const selectQuotableFiles = (
+  parts: readonly EmailAttachment[],
   citedCids: ReadonlySet<string>,
-): boolean =>
-  (Boolean(filename) || !STRUCTURAL_TYPES.test(mimeType)) && !citedCids.has(normaliseCid(contentId))
+): readonly EmailAttachment[] => {
+  const firstParts = new Map(parts.toReversed().map(part => [normaliseCid(part.contentId), part]))
+  const shownParts = new Set(Array.from(citedCids, cid => firstParts.get(cid)))
+  const files = parts.filter(part => isQuotableFilePart(part) && !shownParts.has(part))
+  return [...Map.groupBy(files, quotableFileIdentity).values()].flatMap(copies => copies.slice(0, 1))
+}
+
+const isQuotableFilePart = ({ filename, mimeType }: EmailAttachment): boolean =>
+  Boolean(filename) || !STRUCTURAL_TYPES.test(mimeType)
 
 /** Equal for two copies of one file, whose ids differ from message to message. Nothing tells that of files without a name. */
-export const quotableFileIdentity = ({
-  id,
-  filename,
-  size,
-}: Pick<EmailAttachment, 'id' | 'filename' | 'size'>): string =>
+const quotableFileIdentity = ({ id, filename, size }: EmailAttachment): string =>
   filename ? `${filename.toLowerCase()}\0${size}` : `\0${id}`
 
 /** In the message that takes it along. */

@@ -13,7 +13,7 @@ import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/pl
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './empty-lines.ts'
-import { isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
+import { selectQuotableFiles } from './file-identity.ts'
 import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './quote-boundary.ts'
 
 export type QuotedMessage = Partial<
@@ -91,10 +91,8 @@ export const stripLeadingBreaks = (html: string): string => html.replace(LEADING
 
 export const attachmentChipsHtml = ({ attachments, htmlBody }: QuotedMessage): string => {
   if (!attachments?.length) return ''
-  const citedCids = extractReferencedCids(htmlBody)
-  const files = attachments.filter(part => part.filename && isQuotableFilePart(part, citedCids))
-  return [...Map.groupBy(files, quotableFileIdentity).values()]
-    .flatMap(copies => copies.slice(0, 1))
+  return selectQuotableFiles(attachments, extractReferencedCids(htmlBody))
+    .filter(({ filename }) => filename)
     .map(({ filename }) => `<span style="${CHIP_STYLE}">${escapeLine(filename)}</span>`)
     .join('')
 }

@@ -11,7 +11,7 @@ import { listOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { createSizeLimit } from './attachments/size-limit.ts'
-import { forwardedNameOf, isQuotableFilePart, quotableFileIdentity } from './file-identity.ts'
+import { forwardedNameOf, selectQuotableFiles } from './file-identity.ts'
 import { buildQuoteContent, quoteDatesAnywhere } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
 import {
@@ -114,14 +114,12 @@ const computeInitialPrefill = (message: ComposedMessage): Message => {
 const readInheritedAttachments = (
   origin: EmailRow,
   citedCids: ReadonlySet<string>,
-): readonly Pick<EmailAttachment, 'id' | 'filename' | 'size'>[] => {
-  const files = listOf(origin.attachments).filter(part => isQuotableFilePart(part, citedCids))
-  return Map.groupBy(files, quotableFileIdentity)
-    .values()
-    .flatMap(copies => copies.slice(0, 1))
-    .map(file => ({ id: file.id, filename: forwardedNameOf(file), size: file.size }))
-    .toArray()
-}
+): readonly Pick<EmailAttachment, 'id' | 'filename' | 'size'>[] =>
+  selectQuotableFiles(listOf(origin.attachments), citedCids).map(file => ({
+    id: file.id,
+    filename: forwardedNameOf(file),
+    size: file.size,
+  }))
 
 /** A picture of the editor keeps its Content-ID in an attribute of its own. */
 const bodyCidRefs = (body: string): ReadonlySet<string> => {

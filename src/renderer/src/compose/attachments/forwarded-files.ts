@@ -10,7 +10,7 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { forwardedNameOf, isQuotableFilePart, quotableFileIdentity } from '../file-identity.ts'
+import { forwardedNameOf, selectQuotableFiles } from '../file-identity.ts'
 import { originGroupFields } from '../origin-group.ts'
 import { containsReferenceQuote } from '../quote-block.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
@@ -108,7 +108,7 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
 const hasUnknownFiles = ({ attachments, hasAttachments }: EmailRow): boolean =>
   hasAttachments === true && !attachments?.length
 
-/** The same file twice is one. A namesake that the composer holds already is an edited copy. */
+/** A namesake that the composer holds already is an edited copy. */
 const inheritableOriginTargets = (
   { id, attachments = [] }: EmailRow,
   citedCids: ReadonlySet<string>,
@@ -117,9 +117,8 @@ const inheritableOriginTargets = (
   if (!id) return []
   // A picture of the text may have the name of a file beside it.
   const heldNames = new Set(held.filter(({ isInline }) => !isInline).map(({ filename }) => filename))
-  const files = (attachments ?? []).filter(part => isQuotableFilePart(part, citedCids))
-  return [...Map.groupBy(files, quotableFileIdentity).values()].flatMap(([file]) =>
-    file && !heldNames.has(forwardedNameOf(file)) ? [file] : [],
+  return selectQuotableFiles(attachments ?? [], citedCids).filter(
+    file => !heldNames.has(forwardedNameOf(file)),
   )
 }
 
