@@ -31,12 +31,13 @@ test('a picture without a type shows in the text; one that no browser draws can 
   const { images, downloads } = buildInlineAttachmentMaps({
     id: 'mail',
     accountId: 'account',
-    htmlBody: '<img src="cid:logo"><img src="cid:scan"><img src="cid:paste">',
+    htmlBody: '<img src="cid:logo"><img src="cid:scan"><img src="cid:paste"><img src="cid:plan">',
     attachments: [
       { ...part, id: '1', contentId: 'logo', filename: 'image001.PNG' },
       { ...part, id: '2', contentId: 'scan', filename: 'scan.tiff' },
       { ...part, id: '3', contentId: 'paste', mimeType: 'image/tiff' },
+      { ...part, id: '4', contentId: 'plan', mimeType: 'image/svg+xml' },
     ],
   })
-  expect([[...images.keys()], [...downloads.keys()]]).toEqual([['logo'], ['scan', 'paste']])
+  expect([[...images.keys()], [...downloads.keys()]]).toEqual([['logo'], ['scan', 'paste', 'plan']])
 })

@@ -24,8 +24,11 @@ type OpenedEmail = Pick<EmailRow, 'id' | 'accountId' | 'htmlBody' | 'attachments
 /** The same for every message without parts, so that nothing is built anew when such a message changes. */
 const NO_PARTS: InlineAttachmentMaps = { images: new Map(), downloads: new Map() }
 
-/** Photos of iPhones, pictures pasted on a Mac, drawings of Office: Chromium shows none of them. */
-const UNDRAWN_TYPE = /^image\/(?:hei[cf]|tiff|(?:x-)?[ew]mf)\b/i
+/**
+ * Photos of iPhones, pictures pasted on a Mac, drawings of Office: Chromium shows none of them. It shows an SVG only when
+ * the answer names its type, and those for the pictures of a text name none.
+ */
+const UNDRAWN_TYPE = /^image\/(?:hei[cf]|svg|tiff|(?:x-)?[ew]mf)\b/i
 
 export const buildInlineAttachmentMaps = (email: OpenedEmail | null | undefined): InlineAttachmentMaps => {
   if (!email?.accountId || !email.attachments?.length) return NO_PARTS
