@@ -148,6 +148,14 @@ test('a message that the browser still reads is printed to its end', async () =>
   await expect.poll(() => preparations[1]?.request.html).toContain('Hello The end')
 })
 
+test('a message that is drawn anew while the browser reads it is printed as it shows then', async () => {
+  const { preparations, props } = await openPreview()
+  document.querySelector('iframe')?.contentDocument?.open()
+  await button('Letter').click()
+  props.detail = { ...EMAIL, textBody: 'Hello again' }
+  await expect.poll(() => preparations[1]?.request.html).toContain('Hello again')
+})
+
 test('a preparation that fails can be repeated, and a PDF that cannot be read says so', async () => {
   const { preparations, onPrint } = await openPreview()
   preparations[0]?.answer()

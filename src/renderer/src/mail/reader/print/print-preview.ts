@@ -10,7 +10,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
 import type { EmailPrintArtifact } from '#shared/types/printing.ts'
-import { findBodyRoot, isBeingParsed, waitUntilParsed } from '../body/frame-listeners.ts'
+import { findBodyRoot, isBeingParsed } from '../body/frame-listeners.ts'
 import type { OpenEmail } from '../detail-types.ts'
 import { buildPrintDocument, type PageSize, type PrintHeaderRow } from './print-document.ts'
 
@@ -49,10 +49,9 @@ export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
   const preparePrintPreview = async (): Promise<void> => {
     const token = ++printPrepareToken
     dispose(takeArtifact())
-    const shown = message.getDocument()
-    if (shown && isBeingParsed(shown)) {
+    while (isStillLoading(message.getDocument())) {
       printPreviewLoading.value = true
-      await waitUntilParsed(shown)
+      await new Promise(requestAnimationFrame)
       if (token !== printPrepareToken) return
     }
     const pageSize = printPageSize.value
@@ -118,6 +117,10 @@ export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
 const dispose = (artifactId: string | undefined): void => {
   if (artifactId) void callMain(main => main.mail?.disposeEmailPrint({ artifactId }))
 }
+
+/** A message can be drawn anew at any time. What the frame held before is then never read to its end. */
+const isStillLoading = (shown: Document | null): boolean =>
+  shown !== null && (!findBodyRoot(shown) || isBeingParsed(shown))
 
 /** Empty while the frame has no message. */
 const buildRenderedPrintHtml = (
