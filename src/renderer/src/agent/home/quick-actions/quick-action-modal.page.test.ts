@@ -215,6 +215,13 @@ test('only calendars that take such an event are offered, the one of the mailbox
   await expect.poll(() => confirmed).toMatchObject([{ platform: 'outlook', account: 'ada@work.example' }])
 })
 
+test('a to-do that does not name its provider goes into the calendar of the one that holds its message', async () => {
+  const meta = { accountEmail: 'ada@work.example', messageId: 'A'.repeat(80) }
+  const { confirmed } = openModal({ todo: { ...exampleTodo(), meta } }, { accounts: [OUTLOOK] })
+  await button('Add to calendar').click()
+  await expect.poll(() => confirmed).toMatchObject([{ platform: 'outlook', account: 'ada@work.example' }])
+})
+
 test('of two calendars of one address, the one of the mailbox is chosen', async () => {
   openModal({}, { accounts: [account('outlook-a', 'outlook', 'ada@example.com'), GMAIL] })
   await expect.element(page.getByRole('combobox', { name: 'Calendar' })).toHaveValue('gmail-a')

@@ -8,6 +8,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import type { AgentTodo, TodoScheduleData } from '#shared/types/agent-todo.ts'
+import { referencePlatform } from '../../prompt-context.ts'
 import { todoMessageId } from '../feed/todo-facts.ts'
 import { buildRsvpQorcal, buildScheduleQorcal, buildStructuredScheduleQorcal } from './calendar-files.ts'
 import { type OneClick, useOneClick } from './use-one-click.ts'
@@ -52,10 +53,11 @@ export const useQuickAction = (
 
   const scheduleView = (): QuickActionView => {
     if (!todo || !account) return errorView('noAccount')
+    // Where the to-do does not name the provider, its message tells.
+    const platform = referencePlatform(todo.meta.platform, todoMessageId(todo) ?? '')
     // Of a mailbox without a calendar, only the card knows where its events can go.
-    if (!schedule?.calendarReady || canonicalPlatform(todo.meta.platform) === 'imap')
-      return scheduleCard(todo)
-    const oneClick = useOneClick({ schedule, source: todo.meta, suggestion }, onCreated)
+    if (!schedule?.calendarReady || canonicalPlatform(platform) === 'imap') return scheduleCard(todo)
+    const oneClick = useOneClick({ schedule, source: { ...todo.meta, platform }, suggestion }, onCreated)
     track('mail_action_calendar_oneclick_shown', {
       platform: oneClick.target.value.platform,
       all_day: schedule.allDay,
