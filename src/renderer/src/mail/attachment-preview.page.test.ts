@@ -185,6 +185,13 @@ test('HTML that calls itself a PDF is shown as one, and a page shows as its sour
   await expect.poll(() => types).toEqual(['application/pdf'])
 })
 
+test('a drawing shows also when its sender has called it XML', async () => {
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"></svg>'
+  openPreview([file('plan.svg', { mimeType: 'text/xml' })], () => new TextEncoder().encode(drawing))
+  const readWidth = () => document.querySelector<HTMLImageElement>('img[src^="blob:"]')?.naturalWidth
+  await expect.poll(readWidth).toBe(30)
+})
+
 test('a drawing whose styles nest without end shows without them, and leaves the window standing', async () => {
   const sheet = `<style>${'a{'.repeat(50_000)}</style>`
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20">${sheet}</svg>`

@@ -45,9 +45,9 @@ const log = getLogger('AttachmentPreview')
 /** What a mail program declares when it does not know better says less than the name does. */
 export const resolveEffectiveMimeType = (declared: string, fileName: string): string => {
   const type = declared.split(';')[0]?.trim().toLowerCase() ?? ''
-  if (type && !/^(?:application|binary)\/(?:octet-stream|x-download|force-download)$/.test(type)) return type
-  // Browsers know the others by their bytes.
-  return /\.svg$/i.test(fileName) ? 'image/svg+xml' : ''
+  // Browsers know every other picture by its bytes. A drawing is also XML and text, and some programs call it that.
+  if (/\.svg$/i.test(fileName) && !/^image\/(?!svg)/.test(type)) return 'image/svg+xml'
+  return /^(?:application|binary)\/(?:octet-stream|x-download|force-download)$/.test(type) ? '' : type
 }
 
 export const usePreviewLoader = (files: PreviewedFiles) => {
