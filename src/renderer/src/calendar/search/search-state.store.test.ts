@@ -80,6 +80,34 @@ test('without the server the device answers, and without both nothing shows', as
   expect(state.view).toBeNull()
 })
 
+test('a search that opens again finds what was deleted and moved since, and shows its old results until then', async () => {
+  const { state, calendar, calendarService, titles } = await openSearch()
+  state.query = 'regatta'
+  await state.run()
+  await waitFor('the device', () => state.localStatus === 'done')
+  state.cancel()
+  const [meeting, dinner] = state.view?.hits.map(({ event }) => event) ?? []
+  if (!meeting || !dinner) throw new Error('The search has not found both events')
+
+  await calendarService.deleteEvent({ platform: 'google', eventId: dinner.id })
+  state.resume()
+  expect(titles()).toEqual(['Regatta meeting', 'Regatta dinner'])
+  // It closes before anybody has answered.
+  state.cancel()
+  state.resume()
+  await waitFor('the deletion', () => titles()?.length === 1)
+  state.cancel()
+
+  const times = { startTime: '2027-03-10T09:00:00.000Z', endTime: '2027-03-10T10:00:00.000Z' }
+  expect(await calendar.rescheduleEvent({ event: meeting, ...times })).toBe('ok')
+  state.resume()
+  await waitFor('the move', () => state.view?.hits[0]?.event.startTime.startsWith('2027-03-10'))
+  await waitFor('both answers', () => state.localStatus === 'done' && state.serverStatus === 'done')
+  state.cancel()
+  state.resume()
+  expect([state.localStatus, state.serverStatus]).toEqual(['done', 'done'])
+})
+
 test('the last calendar stays in the search, and another choice starts it anew', async () => {
   const { state, calendar } = await openSearch()
   expect(state.selected).toEqual(calendar.searchCalendars)

@@ -12,7 +12,7 @@ export type CalendarSearchState = ReturnType<typeof createCalendarSearchState>
 
 /** It ends with the scope in which it is created. */
 export const createCalendarSearchState = (
-  calendar: Pick<ReturnType<typeof useCalendar>, 'searchCalendars' | 'referenceTz'>,
+  calendar: Pick<ReturnType<typeof useCalendar>, 'searchCalendars' | 'referenceTz' | 'eventChanges'>,
 ) => {
   const storedExclusions = ref<readonly string[]>([])
   const eligible = computed(() => calendar.searchCalendars)
@@ -36,6 +36,7 @@ export const createCalendarSearchState = (
         isPrimary,
         platform,
       })),
+    eventChanges: () => calendar.eventChanges,
     search: params => callMain(main => main.calendar?.searchEvents(params)),
     searchLocal: params => callMain(main => main.calendar?.searchEventsLocal(params)),
     track: (name, report) =>

@@ -32,18 +32,27 @@ type DeviceStatus = 'idle' | 'pending' | 'done' | 'failed'
 type ServerStatus = DeviceStatus | 'scheduled'
 
 /** Null for a search that has failed. */
-type Answer<Result> = Readonly<{ inputs: string; result: Result }>
+type Answer<Result> = Readonly<{ inputs: string; eventChanges: number; result: Result }>
 
 type Options = Readonly<{
   timezone: () => string
   scopes: () => readonly CalendarSearchScope[]
+  /** An answer from before the last of them can hold events that are gone, and lacks new ones. */
+  eventChanges: () => number
   search: (params: CalendarSearchParams) => Promise<IpcResult<CalendarSearchResult>>
   searchLocal: (params: CalendarSearchParams) => Promise<IpcResult<CalendarDeviceSearchResult>>
   track: (name: CalendarSearchEventName, report: CalendarSearchReport) => void
 }>
 
 /** It ends with the scope in which it is called. */
-export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track }: Options) => {
+export const useCalendarSearch = ({
+  timezone,
+  scopes,
+  eventChanges,
+  search,
+  searchLocal,
+  track,
+}: Options) => {
   const query = ref('')
   const days = shallowReactive({ ...defaultCalendarSearchRange(timezone()) })
   const inputs = computed(() => JSON.stringify([query.value, days.from, days.through]))
@@ -63,6 +72,7 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
   /** What has been answered for the current inputs. */
   const current = <Given extends Answer<unknown>>(answer: Given | null): Given | null =>
     answer?.inputs === inputs.value ? answer : null
+  const isUpToDate = (answer: Answer<unknown> | null): boolean => answer?.eventChanges === eventChanges()
 
   const supersede = (): void => {
     generations.device++
@@ -101,7 +111,7 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
     deviceTimer.stop()
     const asked = params.value
     if (!asked) return
-    const askedInputs = inputs.value
+    const askedAt = { inputs: inputs.value, eventChanges: eventChanges() }
     const generation = ++generations.device
     const startedAt = performance.now()
     const report = { calendar_count: asked.scopes.length, query_length: asked.query.length }
@@ -111,7 +121,7 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
     const superseded = generation !== generations.device
     if (!superseded) {
       localStatus.value = answer.success ? 'done' : 'failed'
-      if (answer.success) localAnswer = { inputs: askedInputs, result: answer.data }
+      if (answer.success) localAnswer = { ...askedAt, result: answer.data }
       compose()
     }
     if (!answer.success) {
@@ -130,7 +140,7 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
     serverTimer.stop()
     const asked = params.value
     if (!asked) return
-    const askedInputs = inputs.value
+    const askedAt = { inputs: inputs.value, eventChanges: eventChanges() }
     const generation = ++generations.server
     const startedAt = performance.now()
     const report = { calendar_count: asked.scopes.length, query_length: asked.query.length, trigger }
@@ -140,10 +150,10 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
     const superseded = generation !== generations.server
     if (!superseded) {
       serverStatus.value = answer.success ? 'done' : 'failed'
-      serverAnswer = { inputs: askedInputs, result: answer.success ? answer.data : null }
+      serverAnswer = { ...askedAt, result: answer.success ? answer.data : null }
       compose()
     }
-    const local = localAnswer?.inputs === askedInputs ? localAnswer.result.events : null
+    const local = localAnswer?.inputs === askedAt.inputs ? localAnswer.result.events : null
     const outcome = { ...report, superseded, ...(local && { local_result_count: local.length }) }
     if (!answer.success) {
       track('calendar_search_failed', { ...outcome, reason: 'ipc_error' })
@@ -161,7 +171,7 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
     })
   }
 
-  /** Waits and then asks whoever has not answered the current inputs yet. */
+  /** Waits and then asks whoever has not answered the current inputs since an event last changed. */
   const schedule = (): void => {
     deviceTimer.stop()
     serverTimer.stop()
@@ -170,8 +180,8 @@ export const useCalendarSearch = ({ timezone, scopes, search, searchLocal, track
     serverStatus.value = server ? (server.result ? 'done' : 'failed') : 'idle'
     compose()
     if (!params.value) return
-    if (!local) deviceTimer.start()
-    if (server || params.value.query.length < AUTO_SERVER_SEARCH_MIN_LENGTH) return
+    if (!isUpToDate(local)) deviceTimer.start()
+    if (isUpToDate(server) || (!server && params.value.query.length < AUTO_SERVER_SEARCH_MIN_LENGTH)) return
     serverStatus.value = 'scheduled'
     serverTimer.start()
   }

@@ -39,6 +39,7 @@ export const confirmedEvents = (store: CalendarContext<'applyPendingEventPatches
     /** For the event that a change was answered with, if there was one. */
     mergeMutationEvent(event: CalendarEvent | undefined): void {
       useAvailabilityDays().forgetDays()
+      state.eventChanges++
       if (!event?.id) return
       const key = calendarEventKey(event)
       const confirmed = new Map(pending.confirmedEvents)

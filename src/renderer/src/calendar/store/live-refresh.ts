@@ -80,6 +80,7 @@ export const liveRefresh = (
 
   const takeEventsChange = ({ action, platform, eventId, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
+    state.eventChanges++
     // A series has changed, and what was confirmed of one of its dates before would lie on top of that.
     if (action === 'update')
       actions.forgetConfirmedEvents(

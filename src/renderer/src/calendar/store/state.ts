@@ -56,6 +56,8 @@ const createRoster = (): Roster => ({
 type Events = {
   /** With the user's pending changes. */
   events: readonly CalendarEvent[]
+  /** Rises with each change of an event, on screen or not, that the window hears of. */
+  eventChanges: number
   /** Nothing of the window is on screen yet. */
   isLoading: boolean
   /** The window is on screen, and the user waits for a fresh answer. */
@@ -63,7 +65,13 @@ type Events = {
   errorMessage: string | null
 }
 
-const createEvents = (): Events => ({ events: [], isLoading: false, isRefreshing: false, errorMessage: null })
+const createEvents = (): Events => ({
+  events: [],
+  eventChanges: 0,
+  isLoading: false,
+  isRefreshing: false,
+  errorMessage: null,
+})
 
 /** In half hours of one day column, from 0 to 48. The end is exclusive. */
 export type PlannerSelection = Readonly<{ start: number; end: number; day: number; sourceEventId?: string }>

@@ -34,9 +34,10 @@ const openSearch = async () => {
   localStorage.setItem('vedovud-calendar-p1-e2e', 'true')
   localStorage.setItem('vedovud.calendar.referenceTimezone', '"America/New_York"')
   const server = Promise.withResolvers<IpcResult<CalendarSearchResult>>()
+  const device = { events: [SPRING_TIDE] }
   openPageBridge({
     calendar: {
-      searchEventsLocal: () => ({ success: true, data: { events: [SPRING_TIDE], savedRange: null } }),
+      searchEventsLocal: () => ({ success: true, data: { ...device, savedRange: null } }),
       searchEvents: () => server.promise,
     },
   })
@@ -52,7 +53,7 @@ const openSearch = async () => {
   const button = page.getByRole('button', { name: 'Search events' })
   await button.click()
   const query = page.getByRole('searchbox', { name: 'Search for' })
-  return { calendar, server, button, query, isScreenShown }
+  return { calendar, device, server, button, query, isScreenShown }
 }
 
 const results = () => page.getByRole('listitem').getByRole('button')
@@ -104,6 +105,15 @@ test('a search by keyboard alone leads to an event, and is as it was when it ope
   await expect.element(query).toBeVisible()
   calendar.requestEventFocus({ eventId: 'of a notice', startTimeIso: '' })
   await expect.element(query).not.toBeInTheDocument()
+})
+
+test('an event whose deletion ends while the search is open leaves the results', async () => {
+  const { calendar, device, query } = await openSearch()
+  await query.fill('tide')
+  await expect.element(results()).toMatchTextContent(/Spring tide/)
+  device.events = []
+  calendar.eventChanges++
+  await expect.element(results()).not.toBeInTheDocument()
 })
 
 test('the user is told why nothing can be searched, and cannot leave out every calendar', async () => {
