@@ -250,15 +250,16 @@ test('a forward takes files without a name along, and nothing that only makes up
   expect(forward && composerIsUnedited({ ...forward, originMail })).toBe(true)
 })
 
-test('a forward also takes along a file with the Content-ID of a picture in the text', async () => {
-  const attachments = ['logo.png', 'plan.pdf'].map(name => ({ ...file(name, name), contentId: 'part' }))
+test('a forward also takes along a file with the Content-ID of a picture in the text, but no copy of that', async () => {
+  const parts = [file('logo', 'logo.png'), file('copy', 'logo.png'), file('plan', 'plan.pdf')]
+  const attachments = parts.map(part => ({ ...part, contentId: 'part' }))
   const htmlBody = '<img src="cid:part">'
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, htmlBody, attachments })
   const { snapshot } = await showComposer({ mode: 'forward', originMail })
   const forward = snapshot()
   expect(forward?.attachments).toMatchObject([
-    { originAttachmentId: 'logo.png', isInline: true },
-    { originAttachmentId: 'plan.pdf', isInline: false },
+    { originAttachmentId: 'logo', isInline: true },
+    { originAttachmentId: 'plan', isInline: false },
   ])
   expect(forward && composerIsUnedited({ ...forward, originMail })).toBe(true)
 })

@@ -7,16 +7,20 @@ import type { EmailAttachment } from '#shared/types/email.ts'
 const STRUCTURAL_TYPES = /^(text|multipart)\//i
 
 /**
- * Each file once. A picture that the body shows is none. Many mail programs give a Content-ID to files too, even the same
- * one to several: the body shows the first of them.
+ * Each file once. A picture that the body shows is none, and neither are its copies. Many mail programs give a Content-ID
+ * to files too, even the same one to several: the body shows the first of them.
  */
 export const selectQuotableFiles = (
   parts: readonly EmailAttachment[],
   citedCids: ReadonlySet<string>,
 ): readonly EmailAttachment[] => {
   const firstParts = new Map(parts.toReversed().map(part => [normaliseCid(part.contentId), part]))
-  const shownParts = new Set(Array.from(citedCids, cid => firstParts.get(cid)))
-  const files = parts.filter(part => isQuotableFilePart(part) && !shownParts.has(part))
+  const isShown = (part: EmailAttachment): boolean => {
+    const cid = normaliseCid(part.contentId)
+    const shown = citedCids.has(cid) ? firstParts.get(cid) : undefined
+    return shown !== undefined && quotableFileIdentity(shown) === quotableFileIdentity(part)
+  }
+  const files = parts.filter(part => isQuotableFilePart(part) && !isShown(part))
   return [...Map.groupBy(files, quotableFileIdentity).values()].flatMap(copies => copies.slice(0, 1))
 }
 

@@ -275,8 +275,9 @@ test('files stand below a short text and open, unless they are pending or the me
   props.detail = email({ attachments, htmlBody: '<img src=cid:logo>' })
   await expect.poll(() => document.querySelectorAll('.chips .chip-open').length).toBe(3)
 
-  // The text shows the last of three pictures that have the same Content-ID.
-  const namesakes = ['first', 'second'].map(id => ({ ...picture, id, filename: `${id}.png` }))
+  // The text shows the last of four pictures that have the same Content-ID. One of the others is its copy.
+  const others = ['first', 'second'].map(id => ({ ...picture, id, filename: `${id}.png` }))
+  const namesakes = [{ ...picture, id: 'copy' }, ...others]
   props.detail = email({ attachments: [...namesakes, ...attachments], htmlBody: '<img src="cid:logo">' })
   await expect.poll(() => document.querySelectorAll('.chips .chip-open').length).toBe(4)
 
