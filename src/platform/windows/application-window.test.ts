@@ -197,8 +197,8 @@ test('a window gives a picture of its page, unless nobody can see it', async () 
     expect(green - red).toBeGreaterThan(100)
     return [info.width, info.height]
   }
-  expect(await capture(1280)).toEqual(size)
-  // On a busy machine a late picture of the larger size can come first.
+  // On a busy machine a picture from before can come first: of the white page, then of the larger size.
+  await expect.poll(() => capture(1280)).toEqual(size)
   await expect.poll(() => capture(400)).toEqual([400, expect.any(Number)])
   await window.minimize()
   await expect(window.capturePage({ largestWidth: 400, quality: 80 })).rejects.toThrow('drawn nothing')
