@@ -4,6 +4,7 @@ import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -72,8 +73,13 @@ export const snoozed = (store: Store) => {
     else updateLater()
   }
 
+  /** The user's own answer stands in for mail that was just on its way back from another folder. */
+  const isStandIn = ({ accountId, folders }: EmailRow): boolean =>
+    folders?.includes(resolveFolderId(store.findAccount(accountId), 'sent') ?? '') ?? false
+
   /** The main process fetches what it does not hold yet. That changes no count. */
-  const lacksMail = (): boolean => state.snoozedUntilByThread.size > state.threadsMetadata.size
+  const lacksMail = (): boolean =>
+    state.snoozedUntilByThread.size > state.threadsMetadata.size || state.emails.some(isStandIn)
 
   /** Another device has put them off until another time, or others in their place. That changes no count either. */
   const showsOtherTimes = (accountId: string, waiting: readonly SnoozeRecord[]): boolean => {

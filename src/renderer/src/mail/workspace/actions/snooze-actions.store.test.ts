@@ -121,8 +121,7 @@ test('reported as spam, a snoozed conversation leaves the list at once, and the 
   await expect.poll(() => gmail.find(later.id)?.folderIds).toEqual([gmail.folderId('spam')])
   expect(gmail.find(answer.id)?.folderIds).toEqual([sentId])
   await clickUndo()
-  // On a busy machine its line begins with the answer, which never left.
-  await expect.poll(() => store.emails.map(email => email.threadId)).toEqual([threadId])
+  await expect.poll(subjects).toEqual(['Later'])
   expect(count()).toBe(1)
 })
 
