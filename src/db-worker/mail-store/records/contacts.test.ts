@@ -61,6 +61,7 @@ test('finds people by their first name and the beginning of their last one, howe
   ])
   expect(found('Ada Lovelace')[0]).toBe('countess@post.example')
   expect(found('lovelace ada')).toHaveLength(3)
+  expect(found('Lovelace, Ad')).toHaveLength(3)
   expect(found('vada lov')).toEqual(['lov@post.example'])
   expect(found('love ada')).toEqual([])
   expect(found('ada post')).toEqual([])

@@ -88,9 +88,9 @@ const findContaining = (store: StoreContext, typed: string, limit: number): read
 
 const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
-/** "ada lov" means "Lovelace, Ada" too, and ada.lovelace@example.com. */
+/** "ada lov" means "Lovelace, Ada" too, and ada.lovelace@example.com; "lovelace, ada" means "Ada Lovelace". */
 const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] => {
-  const words = typed.split(/\s+/)
+  const words = typed.split(/[\s,]+/).filter(Boolean)
   const [first = '', ...others] = words
   if (others.length === 0) return []
   // Only the last word may still grow: "ann lee" is not Annabel Leeds, to whom the assistant would address the mail.
