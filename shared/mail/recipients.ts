@@ -106,8 +106,20 @@ export const splitAddressList = (list: string | null | undefined): readonly stri
       recipients.push(`${quoteDisplayName(fullName)} ${piece.slice(angle.start, angle.end)}`)
     } else if (angle && NEEDS_QUOTES.test(name) && !isQuoted(name)) {
       recipients.push(formatRecipient(name, angle.address))
-    } else recipients.push(piece)
+    } else recipients.push(withNameInFront(piece))
     nameParts = []
   }
   return recipients
+}
+
+/**
+ * Servers that write mail themselves still put their name behind the address: "root@example.org (Cron Daemon)". Several
+ * recipients in one text stay as they are.
+ */
+export const withNameInFront = (recipient: string): string => {
+  const open = recipient.indexOf('(')
+  const address = recipient.slice(0, open)
+  const name = recipient.slice(open + 1)
+  const isBehind = open > 0 && !address.includes('<') && !/[<@]/.test(name) && bareAddressOf(address) !== ''
+  return isBehind ? formatRecipient(name.trim().replace(/\)$/, ''), address) : recipient
 }

@@ -139,6 +139,9 @@ test('fields are found under the names and forms of every provider', () => {
     to: ['Ann <a@x.example>'],
     replyTo: 'Ann <a@x.example>',
   })
+  const replyTo = 'a@x.example (Ann), b@x.example (Ben)'
+  const byServer = { id: 'a', from: 'root@x.example (Cron Daemon)', reply_to: replyTo }
+  expect(parseEmail(byServer)).toMatchObject({ from: 'Cron Daemon <root@x.example>', replyTo })
   expect(['a, , b ,c ', ' , ', '', []].map(toStringList)).toEqual([['a', 'b', 'c'], [], undefined, undefined])
   expect(parseAttachment({ orvisto_file_id: 'f' })).toMatchObject({
     mimeType: 'application/octet-stream',
