@@ -115,6 +115,18 @@ test('an answer without a list is an empty folder only when it counts no message
   })
 })
 
+test('a list without bodies says nothing against the files that IMAP mail is known to have', async () => {
+  const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 0 })
+  const emails = [true, false].map((hasFiles, index) => ({ id: `${index}`, has_attachments: hasFiles }))
+  const listFiles = async (includeBody: boolean) => {
+    backend.faults.plan(LIST, { answer: json({ status: 0, emails }) })
+    const page = await api.listEmails({ accountId: mail.of('imap').accountId, includeBody })
+    return page.emails.map(({ hasAttachments }) => hasAttachments)
+  }
+  expect(await listFiles(false)).toEqual([true, undefined])
+  expect(await listFiles(true)).toEqual([true, false])
+})
+
 test('a listing ends with its caller', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 0 })
   const caller = new AbortController()

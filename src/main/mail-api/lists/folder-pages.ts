@@ -10,7 +10,7 @@ import { clearFolderIdRejection } from '../gates/folder-id-gate.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
-import { stripHeaderOnlyImapFields } from '../wire/message.ts'
+import { stripHeaderOnlyImapFields, stripUntrustedHasAttachmentsFalse } from '../wire/message.ts'
 import { readDraft, readUnread } from '../wire/message-fields.ts'
 import { type EmailListPage, parseEmailListResponse } from './email-list-page.ts'
 
@@ -95,7 +95,7 @@ const logMessages = (emails: unknown): void => {
 
 const withoutBodies = (page: EmailListPage): EmailListPage => ({
   ...page,
-  emails: page.emails.map(stripHeaderOnlyImapFields),
+  emails: page.emails.map(email => stripUntrustedHasAttachmentsFalse(stripHeaderOnlyImapFields(email))),
 })
 
 /** Also a list that was asked for with bodies lacks those of large messages, and over a slow line most. */

@@ -140,8 +140,13 @@ export const parseEmailDetail = (value: unknown, accountId?: string): EmailRow |
   }
 }
 
-/** Change feeds and threads often cannot see attachments. Their "none" is no opinion, and the cache keeps its own. */
-export const stripUntrustedHasAttachmentsFalse = (email: EmailRow): EmailRow => {
+/**
+ * Change feeds, threads and lists without bodies often cannot see attachments. Their "none" is no opinion, and the cache
+ * keeps its own.
+ */
+export const stripUntrustedHasAttachmentsFalse = <Email extends ParsedEmail>(
+  email: Email,
+): Email | Omit<Email, 'hasAttachments'> => {
   if (email.hasAttachments !== false) return email
   const { hasAttachments: _, ...rest } = email
   return rest
