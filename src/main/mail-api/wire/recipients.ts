@@ -42,8 +42,16 @@ export const toStringList = (value: unknown): readonly string[] | undefined => {
 export const recipientsByType = (list: unknown, type: string): Recipients =>
   contactsIn(wireList(list).filter(entry => wireText(recordOf(entry).type).toLowerCase() === type))
 
+/** Some lists name several people in one text. */
+const peopleIn = (entry: unknown): readonly unknown[] => {
+  const people = typeof entry === 'string' ? splitAddressList(entry) : []
+  return people.length > 1 ? people : [entry]
+}
+
 const addressesIn = (value: unknown): Recipients =>
-  typeof value === 'string' ? unlessEmpty(splitAddressList(value)) : contactsIn(value)
+  typeof value === 'string'
+    ? unlessEmpty(splitAddressList(value))
+    : contactsIn(wireList(value).flatMap(peopleIn))
 
 export const readRecipients = (message: WireRecord, field: RecipientField): Recipients =>
   addressesIn(message[field]) ??

@@ -4,6 +4,7 @@ import { shouldPostToOutlookGroupConversation } from './reply-headers.ts'
 import {
   buildReplyRecipients,
   extractFirstRecipientName,
+  hasAddedPeople,
   resolveGroupReplyCcTopUp,
   splitAddressMetadata,
   threadParticipants,
@@ -59,6 +60,21 @@ test('a reply to all leaves out the user, however their Gmail address is spelled
   expect(buildReplyRecipients({ origin: note, selfAddrs: ['jo@x.test'], mode: 'replyAll' }).to).toEqual([
     'Jo <jo@x.test>',
   ])
+})
+
+test('a reply to all reaches people whose name stands behind the address, and several in one text', () => {
+  const origin = {
+    from: 'root@x.test (Cron Daemon)',
+    to: ['ben@x.test, "Ode, Ida" <ida@x.test>'],
+    cc: ['cy@x.test (Cy (Shop))'],
+  }
+  const recipients = buildReplyRecipients({ origin, selfAddrs: [], mode: 'replyAll' })
+  expect(recipients).toEqual({
+    to: ['Cron Daemon <root@x.test>', 'ben@x.test', '"Ode, Ida" <ida@x.test>'],
+    cc: ['"Cy (Shop)" <cy@x.test>'],
+    bcc: [],
+  })
+  expect(hasAddedPeople(recipients, origin)).toBe(false)
 })
 
 test('a reply goes to the sender when the message names no address for replies', () => {

@@ -26,9 +26,12 @@ export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest):
   const senders = resolveSenderEntries(origin)
   if (mode === 'reply') return { to: dedupeEntries(senders, []), cc: [], bcc: [] }
   const isWritten = (entry: string) => !isFromSelf(entry, selfAddrs) && !isCalendarAddress(entry)
-  const originTo = dedupeEntries(listOf(origin.to).filter(isWritten), [])
+  // One text can name several people.
+  const listWritten = (entries: Origin['to']) =>
+    dedupeEntries(listOf(entries).flatMap(splitAddressList).filter(isWritten), [])
+  const originTo = listWritten(origin.to)
   const to = [...dedupeEntries(senders.filter(isWritten), originTo), ...originTo]
-  const cc = dedupeEntries(listOf(origin.cc).filter(isWritten), [])
+  const cc = listWritten(origin.cc)
   // A note to oneself.
   if (to.length + cc.length === 0) return { to: dedupeEntries(senders, []), cc, bcc: [] }
   return { to, cc, bcc: [] }
@@ -53,12 +56,11 @@ const dedupeEntries = (entries: readonly string[], leftOut: readonly string[]): 
 
 /** Beside those of the answered message; of its own ones, when it is a draft that was opened again. */
 export const hasAddedPeople = ({ to, cc, bcc }: RecipientSet, origin: Origin): boolean => {
-  const known = addressSet([
-    origin.from,
-    ...[origin.replyTo ?? []].flat(),
-    ...listOf(origin.to),
-    ...listOf(origin.cc),
-  ])
+  const known = addressSet(
+    [origin.from, ...[origin.replyTo ?? []].flat(), ...listOf(origin.to), ...listOf(origin.cc)].flatMap(
+      splitAddressList,
+    ),
+  )
   return !addressSet([...to, ...cc, ...bcc]).isSubsetOf(known)
 }
 
