@@ -8,9 +8,11 @@ import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-acco
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { onStoredElsewhere, readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
-import { isCalendarShown, isOfSomebodyElse } from './visible-events.ts'
+import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
 
-export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents'>) => {
+export const roster = (
+  store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents' | 'setCalendarSourceEnabled'>,
+) => {
   const { user, accounts, state, window, actions } = store
   let lastCalendarsFetchId = 0
   let [isReadingAccounts, isReadingCalendars] = [false, false]
@@ -154,7 +156,11 @@ export const roster = (store: CalendarContext<'applyPendingEventPatches' | 'fetc
       )
       if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
         setAccountEnabled(accountId, true)
-      if (calendar && !isCalendarShown(calendar, state.calendarVisibility)) toggleCalendar(calendar)
+      if (!calendar || isCalendarShown(calendar, state.calendarVisibility)) return
+      // After a refusal it stays hidden, as its row says.
+      if (isOfSubscription(calendar))
+        void actions.setCalendarSourceEnabled(accountId, calendar.id, true).catch(() => undefined)
+      else toggleCalendar(calendar)
     },
     knownAccounts: computed(() => accounts.accounts),
     enabledAccountIds: computed(

@@ -1,11 +1,9 @@
 // The calendars that a search for events covers.
 
 import { computed } from 'vue'
-import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarContext } from './context.ts'
-import { isCalendarShown, isOfSomebodyElse } from './visible-events.ts'
+import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
 
 /** `accountId` is that of a subscription for the calendars of one. */
 export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary' | 'platform' | 'name'>
@@ -17,7 +15,7 @@ export const searchCalendars = ({
   const isSwitchedOn = (calendar: CalendarEntry): boolean =>
     actions.enabledAccountIds.value.has(calendar.accountId) ||
     isOfSomebodyElse(calendar) ||
-    (isSubscribedCalendarSource(calendar.platform) && !isImapAccountId(calendar.accountId))
+    isOfSubscription(calendar)
 
   return {
     /** Those that the user sees, in the order of the list. */

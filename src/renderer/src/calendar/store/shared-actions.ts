@@ -71,6 +71,8 @@ export type SharedActions = Readonly<{
   primaryCalendarEntryFor(accountId: string): CalendarEntry | undefined
 
   refreshCalendarSources(): Promise<void>
+  /** Whether a calendar of a subscription shows. Throws when the server refuses. */
+  setCalendarSourceEnabled(sourceId: string, calendarId: string, isEnabled: boolean): Promise<void>
   /** Lets the server read those anew that are due. */
   pollCalendarSources(): Promise<void>
 

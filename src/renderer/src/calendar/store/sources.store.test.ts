@@ -3,6 +3,7 @@ import { calendarServerPasswords } from '#local-backend/calendar/sources.ts'
 import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import type { SourceConnectParams } from '#shared/types/calendar-accounts.ts'
 import { afterUse } from '#tests/support/after-use.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 
 const FEED: SourceConnectParams = {
@@ -55,6 +56,19 @@ test('a subscription shows its events at once, without a calendar that is hidden
   held.release()
   await removal
   expect([titles(), calendar.calendarSourceBusy.size]).toEqual([[], 0])
+})
+
+test('a hidden calendar of a subscription that a reminder has brought back can be hidden again', async () => {
+  const { calendar, titles } = await openSources()
+  const { sourceId: accountId, calendars } = await calendar.connectCalendarSource(CLUB_LOGIN)
+  const calendarId = calendars[0]?.calendarId ?? ''
+  const hide = () => calendar.setCalendarSourceEnabled(accountId, calendarId, false)
+  await hide()
+  calendar.showCalendarOf(exampleEvent({ source: 'caldav', accountId, calendarId }))
+  await expect.poll(titles).toEqual(['Early row'])
+  expect(calendar.calendarSources[0]?.calendars[0]?.enabled).toBe(true)
+  await hide()
+  expect(titles()).toEqual([])
 })
 
 test('the device has the next months of a new subscription at once, and of one that shows again', async () => {

@@ -30,12 +30,22 @@ test.each<[boolean, Partial<CalendarEntry>]>([
   [false, { isSelected: undefined }],
   [false, { isActuallyOwned: false }],
   [false, { isActuallyOwned: undefined }],
-  [true, { isActuallyOwned: undefined, platform: 'ics' }],
-  [true, { isActuallyOwned: false, platform: 'caldav' }],
+  [true, { isActuallyOwned: false, platform: 'caldav', accountId: 'imap-ada@example.com' }],
 ])('shown without a choice: %s for %o', (isShown, fields) => {
   const calendar = entry('team', fields)
   expect(isCalendarShown(calendar, new Map())).toBe(isShown)
-  expect(isCalendarShown(calendar, new Map([[calendarPrefKey('gmail-a', 'team'), !isShown]]))).toBe(!isShown)
+  const choices = new Map([[calendarPrefKey(calendar.accountId, 'team'), !isShown]])
+  expect(isCalendarShown(calendar, choices)).toBe(!isShown)
+})
+
+test.each<[boolean, Partial<CalendarEntry>]>([
+  [true, { isActuallyOwned: undefined, platform: 'ics' }],
+  [true, { isActuallyOwned: false, platform: 'caldav' }],
+  [false, { isSelected: false, platform: 'caldav' }],
+])('a subscription shows as the server says, not the device: %s for %o', (isShown, fields) => {
+  const calendar = entry('team', { accountId: 'source-club', ...fields })
+  const choices = new Map([[calendarPrefKey('source-club', 'team'), !isShown]])
+  expect(isCalendarShown(calendar, choices)).toBe(isShown)
 })
 
 test('the server is asked for the shown calendars, and for all when these cannot be named', () => {

@@ -13,8 +13,11 @@ import type { CalendarEvent, CalendarEventListParams } from '#shared/types/calen
 /** The user's choices by `calendarPrefKey`. */
 type Choices = ReadonlyMap<string, boolean>
 
-export const isCalendarShown = (calendar: CalendarEntry, choices: Choices): boolean =>
-  choices.get(calendarPrefKey(calendar.accountId, calendar.id)) ?? isShownAtFirst(calendar)
+export const isCalendarShown = (calendar: CalendarEntry, choices: Choices): boolean => {
+  const choice = choices.get(calendarPrefKey(calendar.accountId, calendar.id))
+  // The server keeps that of a subscription. One that an earlier version left on the device could not be undone.
+  return choice === undefined || isOfSubscription(calendar) ? isShownAtFirst(calendar) : choice
+}
 
 /** A colleague's calendar that the provider shows stays hidden until the user wants it here too. */
 const isShownAtFirst = ({ isPrimary, isSelected, isActuallyOwned, platform }: CalendarEntry): boolean =>
@@ -40,6 +43,13 @@ export const selectFetchCalendars = (
     calendarScopes: shown.map(({ accountId, id }) => ({ accountId, calendarId: id })),
   }
 }
+
+/** An IMAP mailbox has its calendar with the account, and is none. */
+export const isOfSubscription = ({
+  platform,
+  accountId,
+}: Pick<CalendarEntry, 'platform' | 'accountId'>): boolean =>
+  isSubscribedCalendarSource(platform) && !isImapAccountId(accountId)
 
 /** It shows its events although the account through which it is read is switched off. */
 export const isOfSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean => isActuallyOwned === false
@@ -75,7 +85,7 @@ export const selectVisibleEvents = (
   const isAccountShown = ({ source, accountId = '', calendarId }: CalendarEvent): boolean =>
     !enabledAccountIds ||
     enabledAccountIds.has(accountId) ||
-    (isSubscribedCalendarSource(source) && !isImapAccountId(accountId)) ||
+    isOfSubscription({ platform: source, accountId }) ||
     (Boolean(accountId && calendarId) && overlays.has(calendarPrefKey(accountId, calendarId ?? '')))
 
   const isInMainCalendar = ({ accountId = '', calendarId = '' }: CalendarEvent): boolean =>
