@@ -13,6 +13,14 @@ test('out of what is typed come good addresses only, each once', () => {
   ])
 })
 
+test('people whom no comma parts are all found', () =>
+  expect(addableEmailsIn(['ann@x.test bob@x.test', 'Cy <cy@x.test>，dee@x.test'])).toEqual([
+    'ann@x.test',
+    'bob@x.test',
+    'cy@x.test',
+    'dee@x.test',
+  ]))
+
 test.each([
   [{ displayName: 'Ada Lovelace' }, 'Ada Lovelace'],
   [{ displayName: 'Ada Lovelace', derivedName: true }, null],

@@ -1,7 +1,7 @@
 // Whose calendars the user wants to see: addresses out of what they type, paste or pick.
 
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
-import { extractEmail as extractEmailToken } from '#renderer/compose/typed-addresses.ts'
+import { bareAddresses, extractEmail as extractEmailToken } from '#renderer/compose/typed-addresses.ts'
 import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 
 /** What a list of suggestions says of a person. */
@@ -9,9 +9,15 @@ export type SuggestedPerson = Readonly<{ email: string; displayName: string; der
 
 export const isAddableEmail = (text: string): boolean => looksLikeEmail(extractEmailToken(text) ?? '')
 
-/** Those of the texts that hold an address which can be added. */
+/** Those in the texts that can be added. */
 export const addableEmailsIn = (texts: readonly string[]): readonly string[] =>
-  texts.filter(isAddableEmail).flatMap(text => extractEmailToken(text) ?? [])
+  texts.flatMap(emailsIn).filter(isAddableEmail)
+
+/** Several for a text such as "ann@x.test bob@x.test". */
+const emailsIn = (text: string): readonly string[] => {
+  const listed = bareAddresses(text)
+  return listed.length > 1 ? listed : [extractEmailToken(text) ?? '']
+}
 
 /** The finished texts, and what is still being typed behind them. */
 export const splitTokenTail = (text: string): Readonly<{ tokens: readonly string[]; tail: string }> => {

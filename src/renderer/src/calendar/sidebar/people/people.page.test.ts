@@ -144,7 +144,7 @@ test('somebody is looked at first, and then kept or dropped', async () => {
   await expect.element(page.getByRole('option', { name: /Elif/ })).toBeVisible()
   await userEvent.keyboard('@x.test{Enter}')
   await expect.element(previews.getByText('eli@x.test')).toBeVisible()
-  await userEvent.keyboard('eli@x.test{Enter}nina@x.test{Enter}ben@x.test{Enter}')
+  await userEvent.keyboard('eli@x.test{Enter}nina@x.test ben@x.test{Enter}')
   expect(eventsNamed('calendar_colleague_previewed')).toEqual([
     { target: 'calendar', already_saved: false },
     { target: 'calendar', already_saved: false },
