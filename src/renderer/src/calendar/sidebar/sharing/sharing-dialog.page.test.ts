@@ -147,6 +147,15 @@ test('what is refused goes back and says why, and meanwhile nothing else is sent
   ])
 })
 
+test('an address is taken out of what is pasted with it, but never one of several', async () => {
+  const { writes } = await openDialog({})
+  for (const pasted of ['Nina <Nina@example.com>', 'ann@x.test ben@x.test']) {
+    await address.fill(pasted)
+    await shareButton.click()
+  }
+  await expect.poll(() => writes).toEqual(['nina@example.com read', 'ann@x.test ben@x.test read'])
+})
+
 test('an answer that comes after the dialog was opened anew leaves it alone, and is told beside it', async () => {
   const { props, loads, writes, server } = await openDialog({ permissions: [entry({})] })
   const held = Promise.withResolvers<IpcResult<true>>()
