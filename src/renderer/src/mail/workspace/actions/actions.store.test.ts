@@ -495,6 +495,20 @@ test('in the spam folder the spam action takes mail out, without an undo', async
   expect(useAppToast().toasts.value.filter(({ action }) => action)).toEqual([])
 })
 
+test('a conversation leaves spam with its older messages below the loaded rows, and its answer stays in Sent', async () => {
+  const { workspace, store, gmail, c, deliver, sync, open, foldersOf } = await openFolder('spam')
+  const newer = deliver('Re: C', 0, { previous: c })
+  const answer = deliver('Re: Re: C', 0, { previous: newer, folderIds: ['SENT'] })
+  await sync(gmail, 'SENT')
+  await sync(gmail, 'SPAM')
+  await open('Re: C')
+  const memberIds = () => store.threadMessagesCache.get(c.threadId)?.map(({ id }) => id) ?? []
+  await expect.poll(memberIds).toHaveLength(3)
+  store.emails = store.emails.filter(({ id }) => id !== c.id)
+  await workspace.onBulkSpam(memberIds())
+  await expect.poll(() => [newer, c, answer].map(foldersOf)).toEqual([['INBOX'], ['INBOX'], ['SENT']])
+})
+
 test('dropped mail moves and can be moved back; the same drop twice counts as failed', async () => {
   const { workspace, main, gmail, a, b, foldersOf, undo } = await openFolder()
   const drag = {

@@ -2,6 +2,8 @@
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { MessageRef } from '#shared/types/mail-changes.ts'
 import type { ActionSource, SpamActionItem } from '../../store/email/change-types.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -20,7 +22,7 @@ type ReportKey = 'mail.toast.spamMarked' | 'mail.toast.phishingReported'
 
 const SPAM_UNDO_TOAST_MS = 6000
 
-export const createSpamActions = ({ store, list, actions, log }: Context) => {
+export const createSpamActions = ({ store, list, actions, log, findAccount }: Context) => {
   const user = useUserScope()
   const { t } = i18n.global
 
@@ -67,16 +69,26 @@ export const createSpamActions = ({ store, list, actions, log }: Context) => {
     return true
   }
 
+  const liesInSpam = ({ accountId, folders }: EmailRow): boolean =>
+    folders?.includes(resolveFolderId(findAccount(accountId), 'spam') ?? '') === true
+
+  /** A conversation can have older spam below the loaded rows. What it has in other folders stays there. */
+  const findSpam = (ids: readonly string[]): readonly MessageRef[] => {
+    const members = [...store.threadMessagesCache.values()].flat().filter(liesInSpam)
+    const accountIds = new Map([...store.emails, ...members].map(({ id, accountId }) => [id, accountId]))
+    return ids.flatMap(emailId => {
+      const accountId = accountIds.get(emailId)
+      return accountId ? { emailId, accountId } : []
+    })
+  }
+
   const onBulkSpam = async (ids: readonly string[], source: ActionSource = 'toolbar'): Promise<void> => {
     if (actions.hideSpamAction.value || ids.length === 0) return
     if (!actions.spamView.value) {
       await reportMany('mail.toast.spamMarked', ids, () => store.bulkMarkSpam(ids, source))
       return
     }
-    const chosenIds = new Set(ids)
-    const items = store.emails.flatMap(({ id, accountId }) =>
-      chosenIds.has(id) && accountId ? { emailId: id, accountId } : [],
-    )
+    const items = findSpam(ids)
     list.value?.clearSelection()
     await actions.runRemoval(ids, () => store.bulkMarkNotSpam(items, source))
   }
