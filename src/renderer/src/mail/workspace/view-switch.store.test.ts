@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { nextTick, toRaw } from 'vue'
+import { refusal } from '#local-backend/answers.ts'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
 import { hasFieldJustGone } from '#renderer/core/keymap/suspension.ts'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isPinnedFolder } from '#shared/mail/folders.ts'
+import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useMail } from '../mail-facade.ts'
@@ -341,6 +343,27 @@ test('the main process hears of the first folder and of each real one after it',
   expect(main.callsOf('setActiveFolder')).toEqual(
     ['INBOX', 'SENT'].map(folderId => ({ accountId: gmail.accountId, folderId })),
   )
+})
+
+test('a folder whose first sync has failed says so again after a change of the filter, and after a search', async () => {
+  const { world, store, gmail, settle } = await openWorkspace()
+  await settle()
+  world.backend.faults.plan(LIST_ROUTE, { answer: refusal(400, 'Out of order') }, Number.POSITIVE_INFINITY)
+  const expectFailure = async () => {
+    await settle()
+    await expect
+      .poll(() => [store.listAwaitingFirstSync, store.listError])
+      .toEqual([false, 'Initial folder sync failed'])
+  }
+  store.$patch({ activeAccountId: gmail.accountId, activeFolderKey: 'sent' })
+  await expectFailure()
+  store.activeFilter = 'with-attachments'
+  await expectFailure()
+  store.listSearchTerm = 'bridge'
+  await settle()
+  expect(store.listError).toBeNull()
+  store.listSearchTerm = ''
+  await expectFailure()
 })
 
 test('the star and the other filters exclude each other, at the cost of one load a change', async () => {

@@ -35,11 +35,18 @@ export const createViewSwitch = (context: Context) => {
   /** Set right before the view is written, for the one switch that follows. */
   let nextSwitch: SwitchOptions = {}
 
-  const loadList = (): void => {
+  const loadList = (): Promise<void> => {
     hasLoadedList = true
     loaded = readLoaded()
-    void store.loadEmails({ source: 'cache' })
+    const loading = store.loadEmails({ source: 'cache' })
     void store.refreshCategoryUnread()
+    return loading
+  }
+
+  /** Only entering a folder asks for its first sync. When that has failed, its list would wait for minutes. */
+  const loadListAgain = async (): Promise<void> => {
+    await loadList()
+    if (store.listAwaitingFirstSync) announceFolder()
   }
 
   watch(
@@ -52,8 +59,9 @@ export const createViewSwitch = (context: Context) => {
       if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
       else if (listKey === loaded.listKey) return
       // Whoever ends the search reads on in what it has found.
-      else if (loaded.isSearch && !store.listSearchTerm.trim()) loadBesideOpenMessage(store, loadList)
-      else loadList()
+      else if (loaded.isSearch && !store.listSearchTerm.trim())
+        void loadBesideOpenMessage(store, loadListAgain)
+      else void loadListAgain()
     },
   )
   const announceFolder = announceActiveFolder(context)
