@@ -13,6 +13,8 @@ export type CampaignSnapshot = Readonly<{
   /** An ISO text; empty when the backend did not say. */
   endsAt: string
   capReached?: boolean | undefined
+  /** What the cap is, in credits. */
+  usageLimit?: number | undefined
   rewardPerInvite?: number | undefined
   acceptedInvites?: number | undefined
   invitableRemaining?: number | undefined
@@ -50,6 +52,7 @@ const toSnapshot = (stored: unknown): CampaignSnapshot | null => {
     variant,
     endsAt,
     capReached: wireBoolean(fields.capReached),
+    usageLimit: finiteNumber(fields.usageLimit),
     rewardPerInvite: reward !== undefined && reward > 0 ? reward : undefined,
     acceptedInvites: wholeFrom(0, fields.acceptedInvites),
     invitableRemaining: wholeFrom(1, fields.invitableRemaining),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { exampleOverview, exampleStatus } from '#tests/support/example-campaign.ts'
 import type { CampaignSnapshot } from './campaign-snapshot.ts'
-import { type CampaignFacts, delayUntilRefresh, deriveCampaign } from './campaign-state.ts'
+import { type CampaignFacts, delayUntilRefresh, deriveCampaign, renewSnapshot } from './campaign-state.ts'
 
 const facts = (known: Partial<CampaignFacts>): CampaignFacts => ({
   status: null,
@@ -68,6 +68,17 @@ test('the credits to earn come from the live roster, else from the snapshot, and
   ]
   for (const [known, claimableReferralCredits, modalRewardCardActive] of cases)
     expect(derive(known)).toMatchObject({ claimableReferralCredits, modalRewardCardActive })
+})
+
+test('how many credits are used up is known before the first answer', () => {
+  const status = exampleStatus({ entitlement: 'paid', usage_state: 'cap_reached', usage_limit: 5000 })
+  const snapshot = renewSnapshot(facts({ status }), { status: true, overview: false })
+  expect(derive({ snapshot })).toMatchObject({ capReached: true, usageLimit: 5000 })
+  const renewed = renewSnapshot(facts({ referralOverview: exampleOverview(), snapshot }), {
+    status: false,
+    overview: true,
+  })
+  expect(derive({ snapshot: renewed })).toMatchObject({ capReached: true, usageLimit: 5000 })
 })
 
 test('the next refresh comes with the first deadline, and after a pause that grows where none can be met', () => {

@@ -58,7 +58,7 @@ export const deriveCampaign = (facts: CampaignFacts) => {
     capReached,
     softCapApplies: status ? status.campaign.pricing_mode === 'soft_cap_100_percent_off' : capReached,
     /** In credits. */
-    usageLimit: status?.campaign.usage_limit ?? null,
+    usageLimit: status ? status.campaign.usage_limit : (snapshot?.usageLimit ?? null),
     eligibilitySources: stringsIn(status?.entitlement.sources),
     contractRevision: idText(status?.campaign.contract_revision) || campaignIdOf(facts),
 
@@ -80,7 +80,7 @@ type Answered = Readonly<{ status: boolean; overview: boolean }>
 /** What to keep after a refresh. Only the answer that a snapshot came from can take it away. */
 export const renewSnapshot = (facts: CampaignFacts, answered: Answered): CampaignSnapshot | null => {
   const { referralOverview: overview, snapshot } = facts
-  const { liveVariant, liveCapReached } = deriveCampaign(facts)
+  const { liveVariant, liveCapReached, usageLimit } = deriveCampaign(facts)
   const campaignId = campaignIdOf(facts)
   if (!liveVariant || !campaignId) {
     const isOvertaken = snapshot?.variant === 'inviter' ? answered.overview : answered.status
@@ -92,6 +92,7 @@ export const renewSnapshot = (facts: CampaignFacts, answered: Answered): Campaig
     variant: liveVariant,
     endsAt: liveEndOf(facts, liveVariant),
     capReached: answered.status ? liveCapReached : snapshot?.capReached === true,
+    usageLimit: usageLimit ?? undefined,
     rewardPerInvite: liveRewardOf(overview) ?? undefined,
     ...(rosterCount !== null && {
       acceptedInvites: overview?.settlement.accepted_invites,
