@@ -18,6 +18,8 @@ export type CampaignSnapshot = Readonly<{
   rewardPerInvite?: number | undefined
   acceptedInvites?: number | undefined
   invitableRemaining?: number | undefined
+  /** No invitation is left. */
+  inviterCompleted?: boolean | undefined
 }>
 
 const VARIANTS = ['free', 'paid', 'invitee', 'inviter'] as const
@@ -56,6 +58,7 @@ const toSnapshot = (stored: unknown): CampaignSnapshot | null => {
     rewardPerInvite: reward !== undefined && reward > 0 ? reward : undefined,
     acceptedInvites: wholeFrom(0, fields.acceptedInvites),
     invitableRemaining: wholeFrom(1, fields.invitableRemaining),
+    inviterCompleted: wireBoolean(fields.inviterCompleted),
   })
 }
 

@@ -64,7 +64,9 @@ export const deriveCampaign = (facts: CampaignFacts) => {
 
     rewardPerInvite,
     inviterAvailable,
-    inviterCompleted: isInviter && overview?.quota.remaining === 0,
+    inviterCompleted: overview
+      ? isInviter && overview.quota.remaining === 0
+      : snapshot?.inviterCompleted === true,
     inviterNeverSent: overview?.settlement.state === 'never_sent',
     /** The words of the banner that are tried with this user. */
     inviterCopyVariant: filledText(overview?.content.copy_variant) ?? null,
@@ -80,7 +82,7 @@ type Answered = Readonly<{ status: boolean; overview: boolean }>
 /** What to keep after a refresh. Only the answer that a snapshot came from can take it away. */
 export const renewSnapshot = (facts: CampaignFacts, answered: Answered): CampaignSnapshot | null => {
   const { referralOverview: overview, snapshot } = facts
-  const { liveVariant, liveCapReached, usageLimit } = deriveCampaign(facts)
+  const { liveVariant, liveCapReached, usageLimit, inviterCompleted } = deriveCampaign(facts)
   const campaignId = campaignIdOf(facts)
   if (!liveVariant || !campaignId) {
     const isOvertaken = snapshot?.variant === 'inviter' ? answered.overview : answered.status
@@ -94,6 +96,7 @@ export const renewSnapshot = (facts: CampaignFacts, answered: Answered): Campaig
     capReached: answered.status ? liveCapReached : snapshot?.capReached === true,
     usageLimit: usageLimit ?? undefined,
     rewardPerInvite: liveRewardOf(overview) ?? undefined,
+    inviterCompleted,
     ...(rosterCount !== null && {
       acceptedInvites: overview?.settlement.accepted_invites,
       invitableRemaining: rosterCount,

@@ -298,6 +298,22 @@ test('the buttons lead to the invitations or to the plans, and say when nothing 
   expect(eventsOf('modal_dismissed')).toHaveLength(1)
 })
 
+test('the banner asks nobody to invite people who has no invitation left', async () => {
+  const { backend, start } = openCampaign()
+  const store = start()
+  for (const remaining of [1, 0]) {
+    backend.overview = () => given(exampleOverview({ remaining }))
+    await store.refresh()
+    expect([store.variant, store.bannerVisible]).toEqual(['inviter', remaining > 0])
+  }
+  // Nor before the first answer after a start.
+  backend.status = () => refusal(true)
+  backend.overview = () => refusal(true)
+  const restarted = start()
+  await restarted.refresh()
+  expect([restarted.variant, restarted.bannerVisible]).toEqual(['inviter', false])
+})
+
 test('a dismissed banner stays away until another campaign runs', async () => {
   const { backend, start } = openCampaign()
   const store = start()

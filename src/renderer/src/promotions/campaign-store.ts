@@ -223,7 +223,11 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     state.rosterStale = true
     if (state.snapshot && state.accountDorovId) {
       const { invitableRemaining: _, ...snapshot } = state.snapshot
-      state.snapshot = { ...snapshot, acceptedInvites: settlement.accepted_invites }
+      state.snapshot = {
+        ...snapshot,
+        acceptedInvites: settlement.accepted_invites,
+        inviterCompleted: quota.remaining === 0,
+      }
       writeSnapshot(state.accountDorovId, state.snapshot)
     }
     if (state.referralOverview) state.referralOverview = { ...state.referralOverview, settlement, quota }

@@ -111,8 +111,10 @@ export const createCampaignSurfaces = (
   }
 
   const bannerVisible = computed(() => {
-    const { variant, endsAt } = campaign.value
-    if (!variant || endsAt === state.dismissedEnd) return false
+    const { variant, endsAt, inviterCompleted } = campaign.value
+    // Nobody is asked to invite people who has no invitation left.
+    const isVain = variant === 'inviter' && inviterCompleted
+    if (!variant || isVain || endsAt === state.dismissedEnd) return false
     return !state.accountDorovId || !isBannerDismissed(state.accountDorovId, endsAt)
   })
 
