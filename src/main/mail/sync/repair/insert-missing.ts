@@ -9,6 +9,9 @@ import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import { _clearMessageGoneFor, _requireAccountEmail, findAccount, findProgress } from '../sync-accounts.ts'
 import type { RepairRun } from './repair-run.ts'
 
+/** Mail carries the time at which it was written. Some servers let an unknown sender wait for minutes. */
+const LONGEST_DELIVERY_MS = 15 * 60_000
+
 /** Files the listed messages that the folder lacks. Those that are cached elsewhere keep their other folders. */
 export const insertMissing = async (
   run: RepairRun,
@@ -29,7 +32,8 @@ export const insertMissing = async (
   const toldUntilMs = Date.parse(findProgress(sync, accountId)?.lastIncrementalSyncAt ?? '')
   // The change feed has not told of it yet, and takes what it finds stored for old.
   for (const { id, date } of emails)
-    if (insertedIds.includes(id) && Date.parse(date) > toldUntilMs) sync.unannouncedArrivals.add(id)
+    if (insertedIds.includes(id) && Date.parse(date) > toldUntilMs - LONGEST_DELIVERY_MS)
+      sync.unannouncedArrivals.add(id)
   announceSentDrafts(sync, accountId, items)
   run.counts.added += items.length
 

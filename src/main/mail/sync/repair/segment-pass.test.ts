@@ -101,18 +101,19 @@ test('new mail that a pass finds before the change feed does is announced all th
   expect(await update()).toMatchObject({ kind: 'incremental' })
   clock.advance(1000)
   await server.add('new', clock.now())
+  await server.add('late', clock.now() - 600_000)
   await server.add('old', repair.daysAgo(1))
   clock.advance(1000)
 
   const announced = repair.record('newEmails')
   await repair.pass()
-  expect([repair.inboxSubjects(), announced]).toEqual([['new', 'old'], []])
+  expect([repair.inboxSubjects(), announced]).toEqual([['late', 'new', 'old'], []])
   await update()
   // The feed of an IMAP folder then tells of them again.
-  for (const subject of ['new', 'old']) await server.star(subject)
+  for (const subject of ['new', 'late', 'old']) await server.star(subject)
   await update()
-  const [id] = repair.query("SELECT id FROM emails WHERE subject = 'new'")
-  expect(announced.flatMap(({ newlyAddedIds }) => newlyAddedIds)).toEqual([id])
+  const ids = repair.query("SELECT id FROM emails WHERE subject IN ('new', 'late') ORDER BY 1")
+  expect(announced.flatMap(({ newlyAddedIds }) => newlyAddedIds).sort()).toEqual(ids)
 })
 
 test('a message that is deleted during the listing does not come back with it', async () => {
