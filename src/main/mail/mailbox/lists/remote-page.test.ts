@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { isMessageGone, markMessageGone } from '#main/mail-api/gates/message-gone-gate.ts'
 import { folderOf, idsOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { _emit } from '../../sync/sync-events.ts'
@@ -50,6 +51,14 @@ test('a further page that has become empty ends the list', async () => {
   mail.of('gmail').remove(messages[2]?.id ?? '')
   await listFromRemote(mailbox, { ...folder, pageToken: pageToken ?? '' })
   expect((await listWindowRead(mailbox, { ...folder, op: 'reload' })).hasMoreBelow).toBe(false)
+})
+
+test('a message that was not found can be read again once a page lists it', async () => {
+  const { mailbox, folder, messages } = await openWithSpam()
+  const emailId = messages[0]?.id ?? expect.fail()
+  markMessageGone(folder.accountId, emailId)
+  await listFromRemote(mailbox, folder)
+  expect(isMessageGone(folder.accountId, emailId)).toBe(false)
 })
 
 test.each(['a new sign-in', "the account's removal"])(

@@ -10,6 +10,7 @@ import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
 import { watchFeed } from '../../sync/changes/feed-watch.ts'
 import { findPageFloorMs } from '../../sync/pull/page-loop.ts'
+import { _clearMessageGoneFor } from '../../sync/sync-accounts.ts'
 import { _resolveGroupDisplayName } from '../accounts/identity.ts'
 import { _resolveCanonicalFolderId } from '../folder-ids.ts'
 import { _isOutboxFolder, _resolveInboxFolderId } from '../folder-lookups.ts'
@@ -137,6 +138,7 @@ const storePage = async (
   const { cache, storage } = mailbox
   const { emails, hasMore, oldestMs } = page
   if (!cache || !storage) return
+  _clearMessageGoneFor(accountId, emails)
   // The oldest message of an IMAP folder may have come with any page, and must show when the list has ended.
   const readFloorMs = () =>
     page.uidvalidity !== undefined && !hasMore
