@@ -127,12 +127,14 @@ test('a folder that cannot be resolved is reported once and tried again every ho
   expect(events).toEqual([['mail_ghost_folder_detected', { family: 'unknown', segment_idx: 4 }]])
 })
 
-test('a pass that fails stays due after a burst, and waits its interval after a tick', async () => {
+test('a pass that fails stays due after a start and a burst, and waits its interval after a tick', async () => {
   const repair = await openRepair('gmail')
   const { service } = repair
   await service.onBootstrapComplete(repair.accountId, 'INBOX', null)
   repair.interceptListings(() => Promise.reject(new Error('no network')))
 
+  await repair.startService()
+  expect([repair.listings.length, readStamps(repair)]).toEqual([1, [null]])
   await service.runImmediate(repair.accountId, 'history_expired')
   expect(readStamps(repair)).toEqual([null])
   await service.tick()

@@ -155,7 +155,7 @@ export class ReconcileService {
     const outcomes: boolean[] = []
     while (outcomes.length < due.length && !this.#isDisposed) {
       const chunk = due.slice(outcomes.length, outcomes.length + this.#concurrency)
-      outcomes.push(...(await Promise.all(chunk.map(segment => this.#runAndNotify(segment, this.#now())))))
+      outcomes.push(...(await Promise.all(chunk.map(segment => this.#runAtBoot(segment)))))
     }
     const succeeded = outcomes.filter(Boolean).length
     this.#info(`boot seg0 burst done succeeded:${succeeded} failed:${outcomes.length - succeeded}`)
@@ -196,15 +196,23 @@ export class ReconcileService {
     )
   }
 
+  /** A segment that fails stays due for the next tick: the network may still be coming up. */
+  async #runAtBoot(segment: SegmentRef): Promise<boolean> {
+    try {
+      return await this.#runPassAndNotify(segment, this.#now())
+    } catch (error) {
+      this.#warn(`boot segment failed ${describeSegment(segment)}`, error)
+      return false
+    }
+  }
+
   /** A segment that fails waits a whole interval, like one that has run. */
   async #runAndNotify(segment: SegmentRef, nowMs: number): Promise<boolean> {
     const { syncManager, segmentStore } = this.#collaborators
     const { accountId, folderId, segmentIdx } = segment
     const isCurrent = captureRepairLease(syncManager, accountId)
     try {
-      const result = await this.#runPass(segment, nowMs)
-      if (hasChanged(result) && isCurrent()) this.#notify(summarise(segment, result))
-      return result.completed
+      return await this.#runPassAndNotify(segment, nowMs)
     } catch (error) {
       if (!isCurrent()) return false
       this.#warn(`tick segment failed ${describeSegment(segment)}`, error)
@@ -213,6 +221,14 @@ export class ReconcileService {
         .catch(failure => this.#warn(`failed-advance write failed ${describeSegment(segment)}`, failure))
       return false
     }
+  }
+
+  /** Answers whether the pass completed. */
+  async #runPassAndNotify(segment: SegmentRef, nowMs: number): Promise<boolean> {
+    const isCurrent = captureRepairLease(this.#collaborators.syncManager, segment.accountId)
+    const result = await this.#runPass(segment, nowMs)
+    if (hasChanged(result) && isCurrent()) this.#notify(summarise(segment, result))
+    return result.completed
   }
 
   async #runPass(segment: SegmentRef, nowMs: number): Promise<SegmentRunResult> {
