@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, ref } from 'vue'
 import type { CalendarMeetingNote, CalendarMeetingNotes } from '#shared/types/meeting-notes.ts'
@@ -41,6 +41,7 @@ const openList = (eventId: string) => {
   const answer = async (id: string, notes: readonly CalendarMeetingNote[]) => {
     await expect.poll(() => questions.has(id)).toBe(true)
     questions.get(id)?.resolve({ [`google_${id}`]: notes })
+    questions.delete(id)
   }
   const fail = (id: string) => questions.get(id)?.reject(new Error('No connection'))
   const rows = () => [...document.querySelectorAll('li')].map(row => row.textContent.trim())
@@ -92,4 +93,16 @@ test('a late answer shows no notes under the next event', async () => {
   await answer('planning', [note('Planning')])
   await new Promise(resolve => setTimeout(resolve))
   expect(rows().join()).toContain('Harvest')
+})
+
+test('a note that is still being written shows once it is there', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { answer, rows } = openList('planning')
+  await answer('planning', [note('Planning', { status: 'processing' })])
+  await expect.poll(rows).toHaveLength(1)
+  expect(rows().join()).not.toContain('Planning')
+  vi.advanceTimersByTime(30_000)
+  await answer('planning', [note('Planning')])
+  await expect.poll(() => rows().join()).toContain('Planning')
 })
