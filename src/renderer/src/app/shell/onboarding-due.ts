@@ -1,6 +1,5 @@
 // Whoever has no mailbox yet is led to connect one.
 
-import { promiseTimeout } from '@vueuse/core'
 import { computed, type Ref, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -9,10 +8,10 @@ import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
-import { BROWSER_SHOWS_MS } from './reconnect.ts'
 
 type EmailStore = Pick<
   ReturnType<typeof useEmailStore>,
@@ -58,7 +57,7 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
       await useMail().addAccount(provider, loginHint ? { loginHint } : undefined)
       const durationMs = Math.round(performance.now() - startedAt)
       sendEvent('onboarding_account_connected', { provider, duration_ms: durationMs })
-      await promiseTimeout(BROWSER_SHOWS_MS)
+      await untilBrowserShows()
     } catch (error) {
       log.error('[Shell] onboarding addAccount failed', error)
       const reason = error instanceof MailIpcError ? (error.code ?? 'ipc_error') : 'unknown'

@@ -1,6 +1,5 @@
 // A mailbox that no longer works is signed in again: in the browser, or with its password in the settings.
 
-import { promiseTimeout } from '@vueuse/core'
 import { readonly, ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -12,6 +11,7 @@ import {
   matchAccountForReconnect,
   parseReconnectPlatform,
 } from '#renderer/mail/account-rules.ts'
+import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { forgetAuthFailures } from '#renderer/mail/forget-auth-failures.ts'
 import { reconnectFailureKey } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -29,9 +29,6 @@ type Frame = Readonly<{
   /** The reconnect of this mailbox begins. */
   onLaunch: (account: Account) => void
 }>
-
-/** Until the user sees the browser that has been started, more clicks mean the same sign-in. */
-export const BROWSER_SHOWS_MS = 1500
 
 const log = getLogger('Shell')
 const { t } = i18n.global
@@ -62,7 +59,7 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
       await forgetAuthFailures(account.id)
       await useMail().addAccount(provider, { reconnectAccountId: account.id })
       sendEvent('mail_reconnect_launch_succeeded', { source, provider, duration_ms: durationMs() })
-      await promiseTimeout(BROWSER_SHOWS_MS)
+      await untilBrowserShows()
     } catch (error) {
       log.error(`[Shell] reconnectAccount failed account_id:${account.id}`, error)
       sendEvent('mail_reconnect_launch_failed', {

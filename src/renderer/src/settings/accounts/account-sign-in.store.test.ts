@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -12,9 +12,12 @@ test('a mailbox is signed in again where its provider does that, and a failure s
   const scope = effectScope()
   afterUse(() => scope.stop())
   const forms: string[] = []
+  let loads = 0
   const signIn = scope.run(() =>
     useAccountSignIn({
-      loadAccounts: async () => undefined,
+      async loadAccounts() {
+        loads++
+      },
       openImapSmtpForm: ({ platform }) => void forms.push(platform),
     }),
   ) as ReturnType<typeof useAccountSignIn>
@@ -41,13 +44,20 @@ test('a mailbox is signed in again where its provider does that, and a failure s
   expect(second).toContain('Check your network')
   expect(signIn.reconnectBusyAccountId.value).toBeNull()
 
-  // The page of the other one is still being asked for.
   const outlook = find('outlook')
   main.intercept('addAccount', (_answer, provider) =>
     provider === 'google' ? { success: true, data: null } : new Promise(() => undefined),
   )
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const isOpened = signIn.reauthorizeAccount(gmail)
+  // A second click would open a second page, and consent on the first would count for nothing.
+  await expect.poll(() => loads).toBe(1)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(signIn.reconnectBusyAccountId.value).toBe(gmail.id)
   void signIn.reauthorizeAccount(outlook)
+  await vi.advanceTimersByTimeAsync(1000)
   await isOpened
+  // The page of the other one is still being asked for.
   expect(signIn.reconnectBusyAccountId.value).toBe(outlook.id)
 })
