@@ -9,6 +9,8 @@ test('the keyboard goes into the reason for a cancellation, and back when the bo
   openPageBridge({})
   const [startTime, endTime] = ['2027-03-01T09:00:00Z', '2027-03-01T09:30:00Z']
   const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
+  // The only question was left open.
+  const answers = { topic: '' }
   const state = reactive({
     eventTypes: [],
     cancelTargetId: null,
@@ -16,10 +18,11 @@ test('the keyboard goes into the reason for a cancellation, and back when the bo
     cancellingId: 'other' as string | null,
   })
   showComponent(BookingCard, {
-    booking: { ...booking, startTime, endTime, answers: {}, inviteeTimezone: 'America/Sao_Paulo' },
+    booking: { ...booking, startTime, endTime, answers, inviteeTimezone: 'America/Sao_Paulo' },
     panel: { state },
   })
   await expect.element(page.getByText(/Guest in São Paulo$/)).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Details' })).not.toBeInTheDocument()
   const cancel = page.getByRole('button', { name: 'Cancel the booking' })
   await cancel.click()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
