@@ -323,6 +323,10 @@ test('the end of the address takes what is typed at the caret', async () => {
   await cdp().send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
   await cdp().send('Input.insertText', { text: 'é' })
   await expect.element(slug).toHaveValue('cafe')
+  await slug.fill('tea!')
+  await expect.element(slug).toHaveValue('tea-')
+  await saveButton.click()
+  await expect.element(slug).toHaveValue('tea')
   await expect.element(page.getByRole('group', { name: 'Who hosts' })).toBeVisible()
 })
 
