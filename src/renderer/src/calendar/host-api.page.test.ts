@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { calendarHostApi } from './host-api.ts'
@@ -14,14 +14,21 @@ test('a mailbox can sign in anew also when its earlier failures cannot be forgot
       addAccount: (...request) => sent.answer('add', ...request),
     },
   })
-  expect(await calendarHostApi.mail.reconnectAccount('gmail-ann@x.example', 'google')).toEqual({
-    success: true,
-    data: true,
-  })
-  await calendarHostApi.mail.addAccount('outlook')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const settled = vi.fn()
+  const { mail } = calendarHostApi
+  const requests = [mail.reconnectAccount('gmail-ann@x.example', 'google'), mail.addAccount('outlook')]
+  for (const request of requests) void request.then(settled)
+  await expect.poll(() => sent.calls).toHaveLength(3)
+  // Until the browser shows, a second click would open a second page, and consent on the first would count for nothing.
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(settled).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(settled.mock.calls).toEqual([[{ success: true, data: true }], [{ success: true, data: true }]])
   expect(sent.calls).toEqual([
     ['forget', 'gmail-ann@x.example'],
-    ['add', 'google', { reconnectAccountId: 'gmail-ann@x.example' }],
     ['add', 'outlook'],
+    ['add', 'google', { reconnectAccountId: 'gmail-ann@x.example' }],
   ])
 })

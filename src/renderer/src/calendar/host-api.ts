@@ -1,6 +1,7 @@
 // What the screens of the calendar ask of mailboxes and of the team chat. Answers come in their envelope.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
 import type { inboxTable } from '#shared/bridge/inbox.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { nativeAgentTable } from '#shared/bridge/native-agent.ts'
@@ -10,6 +11,12 @@ type MailApi = NamespaceApi<typeof mailTable>
 type InboxApi = NamespaceApi<typeof inboxTable>
 type AgentApi = NamespaceApi<typeof nativeAgentTable>
 type Provider = Parameters<MailApi['addAccount']>[0]
+
+const signIn = async (...request: Parameters<MailApi['addAccount']>) => {
+  const answer = await callMain(main => main.mail?.addAccount(...request))
+  if (answer.success) await untilBrowserShows()
+  return answer
+}
 
 export const calendarHostApi = {
   mail: {
@@ -21,12 +28,12 @@ export const calendarHostApi = {
     onAccountsChanged: (...listener: Parameters<MailApi['onAccountsChanged']>) =>
       listenToMain(main => main.mail?.onAccountsChanged(...listener)),
     /** A new mailbox brings its calendar. */
-    addAccount: (provider: Provider) => callMain(main => main.mail?.addAccount(provider)),
+    addAccount: (provider: Provider) => signIn(provider),
     /** The calendar belongs to what the user allows for the mailbox. */
     async reconnectAccount(accountId: string, provider: Provider) {
       // The sign-in is worth a try whether or not the earlier failures are forgotten.
       await callMain(main => main.mail?.clearAuthFailures(accountId))
-      return callMain(main => main.mail?.addAccount(provider, { reconnectAccountId: accountId }))
+      return signIn(provider, { reconnectAccountId: accountId })
     },
   },
   nativeAgent: {
