@@ -75,6 +75,7 @@ test.each<[string, VoiceMessage[], string[]]>([
     [HALF, WHOLE, insertion('Yes', '', '!'), FINISH],
     ['Yes', '!'],
   ],
+  ['what was understood when the server inserts nothing', [WHOLE, insertion(''), FINISH], ['I can come']],
   ['what was understood before a failure', [HALF, { type: 'error', message: 'broken' }], ['I can']],
   ['nothing when nobody has spoken', [FINISH], []],
 ])('%s is inserted', async (_, messages, texts) => {

@@ -98,10 +98,13 @@ export const useVoiceInput = ({
         transcript ||= event.text.trim()
         break
       case 'computer':
-        hasInserted = true
-        for (const action of event.actions)
-          if (action.type === 'insert' && action.value) insertText(action.value)
-        interimText.value = ''
+        for (const action of event.actions) {
+          if (action.type !== 'insert' || !action.value) continue
+          hasInserted = true
+          insertText(action.value)
+        }
+        // Else what was understood still counts.
+        if (hasInserted) interimText.value = ''
         break
       case 'finish':
         commit()
