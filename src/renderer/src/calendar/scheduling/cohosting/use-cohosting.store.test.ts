@@ -8,6 +8,7 @@ import { useCohosting } from './use-cohosting.ts'
 const API = '/api/ai-calendar/scheduling'
 const LIST: Endpoint = `GET ${API}/cohosting`
 const INVITATIONS: Endpoint = `GET ${API}/host-invites`
+const ANSWER: Endpoint = `POST ${API}/host-invites/{id}/respond`
 const SCHEDULE: Endpoint = `PUT ${API}/event-types/{id}/hosts/{host}/schedule`
 const ERRORS = 'calendar.scheduling.cohosting.errors'
 const PRIYA = { name: 'Priya Raman', address: 'priya@guest.example' }
@@ -64,6 +65,15 @@ test('a list that arrives while a schedule is chosen keeps the choice, and a ref
   expect(cohosting.rowErrors).toEqual({ talk: 'calendar.scheduling.hostErrors.scheduling_not_found' })
 })
 
+test('a choice that is saved although its receipt was lost shows without a failure', async () => {
+  const { cohosting, card, api, backend } = await openCohosting()
+  const { id } = await api.createSchedulingSchedule({ name: 'Summer' })
+  backend.faults.plan(SCHEDULE, { drop: 'after-effect' }, 2)
+  expect(await cohosting.setSchedule(card('tea'), id, { isNew: false })).toBe(false)
+  await expect.poll(() => card('tea').scheduleId).toBe(id)
+  expect(cohosting.rowErrors).toEqual({})
+})
+
 test('what began before a sign-out changes nothing afterwards', async () => {
   const { cohosting, card, hold, backend, signOut } = await openCohosting()
   const release = [hold(SCHEDULE, { drop: 'before-effect' }), hold(LIST)]
@@ -113,7 +123,7 @@ test('a link that the user has left is gone also when the list cannot be read af
 test('an open invitation can be answered on its card', async () => {
   const { cohosting, card, scheduling, backend } = await openCohosting()
   expect(backend.requests.to(INVITATIONS)).toHaveLength(0)
-  for (const name of ['Walk', 'Late']) scheduling.inviteUser({ owner: PRIYA, name })
+  for (const name of ['Walk', 'Late', 'Lunch']) scheduling.inviteUser({ owner: PRIYA, name })
   await cohosting.load()
   scheduling.takeOwnStep('late', 'expire')
   expect(await cohosting.respondLegacy(card('late'), 'accepted')).toBe(false)
@@ -121,10 +131,19 @@ test('an open invitation can be answered on its card', async () => {
   expect(await cohosting.respondLegacy(card('walk'), 'accepted')).toBe(true)
   expect(card('walk')).toMatchObject({ state: 'checking', legacyInvite: null })
 
+  // The receipt is lost, and then the network.
+  backend.faults.plan(ANSWER, { drop: 'after-effect' })
+  backend.faults.plan(LIST, { drop: 'before-effect' }, 2)
+  await cohosting.respondLegacy(card('lunch'), 'accepted')
+  expect(Object.keys(cohosting.rowErrors)).toEqual(['late', 'lunch'])
+  await cohosting.load()
+  expect(card('lunch').state).toBe('checking')
+  expect(Object.keys(cohosting.rowErrors)).toEqual(['late'])
+
   backend.faults.plan(INVITATIONS, { drop: 'before-effect' }, 2)
   await cohosting.load()
   expect(cohosting).toMatchObject({ legacyInvites: [], loadErrorKey: '' })
-  expect(cohosting.cards).toHaveLength(4)
+  expect(cohosting.cards).toHaveLength(5)
 })
 
 test('an account without co-hosts is told apart from a list that cannot be read', async () => {

@@ -28,6 +28,8 @@ export type CohostActionOutcome =
     }>
   | Readonly<{ ok: false; errorKey: string }>
 
+type ItemTest = (item: SchedulingCohostingItem) => boolean
+
 type ScheduleChoice = Readonly<{ eventTypeId: string; scheduleId: string | null }>
 
 const KEYS = 'calendar.scheduling.cohosting'
@@ -56,6 +58,8 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
   const seenBefore = shallowRef(seen.value)
   const viewing = ref(false)
   let pendingChoice: ScheduleChoice | null = null
+  /** By the id of the link: whether it shows the change that has failed. Then only the receipt was lost. */
+  const failedChanges = new Map<string, ItemTest>()
   let latestLoad = 0
   let generation = 0
 
@@ -106,6 +110,8 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     if (answer.success) {
       const legacyInvites = await listLegacyInvites(answer.data)
       if (!isLatest()) return
+      for (const item of answer.data)
+        if (failedChanges.get(item.eventTypeId)?.(item)) setRowError(item.eventTypeId)
       Object.assign(state, { items: answer.data, legacyInvites, loaded: true, loadErrorKey: '' })
       // The server did not know of it yet when it was asked.
       if (pendingChoice) showChoice(pendingChoice)
@@ -126,6 +132,11 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
   const setRowError = (eventTypeId: string, key?: string): void => {
     const { [eventTypeId]: _, ...others } = state.rowErrors
     state.rowErrors = key ? { ...others, [eventTypeId]: key } : others
+  }
+
+  const setRowFailure = (eventTypeId: string, key: string, showsChange: ItemTest): void => {
+    setRowError(eventTypeId, key)
+    failedChanges.set(eventTypeId, showsChange)
   }
 
   /** Shows at once and is taken back when it fails. Answers whether it is saved. */
@@ -162,7 +173,11 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     if (code) {
       showChoice({ eventTypeId, scheduleId: card.scheduleId })
       const errorKey = schedulingErrorKey(code, `${KEYS}.errors.saveFailed`)
-      setRowError(eventTypeId, errorKey)
+      setRowFailure(
+        eventTypeId,
+        errorKey,
+        ({ myRow }) => myRow.cohost.availability_schedule_id === scheduleId,
+      )
       if (!areOpen) tellFailure(errorKey)
       onScheduleRejected?.()
     }
@@ -257,7 +272,11 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
       const isTaken = answer.success && answer.data.id === id && answer.data.status === response
       if (isTaken) schedulingTelemetry.cohostInviteResponded(response)
       else if (isCurrent()) {
-        setRowError(item.eventTypeId, `${KEYS}.errors.saveFailed`)
+        setRowFailure(
+          item.eventTypeId,
+          `${KEYS}.errors.saveFailed`,
+          other => response === 'accepted' && hasJoined(other),
+        )
         if (!areOpen) tellFailure(`${KEYS}.errors.saveFailed`)
       }
       return { outcome: isTaken, reloads: true }
@@ -286,11 +305,13 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
 
 export type Cohosting = ReturnType<typeof useCohosting>
 
+const hasJoined = ({ myRow }: SchedulingCohostingItem): boolean => myRow.cohost.cohost_status === 'joined'
+
 /** Only somebody who is still invited has any. Without them the list is shown all the same. */
 const listLegacyInvites = async (
   items: readonly SchedulingCohostingItem[],
 ): Promise<readonly SchedulingHostInvite[]> => {
-  if (items.every(({ myRow }) => myRow.cohost.cohost_status === 'joined')) return []
+  if (items.every(hasJoined)) return []
   const answer = await callMain(main => main.calendar?.listSchedulingHostInvites())
   return answer.success ? answer.data : []
 }
