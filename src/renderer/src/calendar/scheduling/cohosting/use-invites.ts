@@ -72,7 +72,9 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
     const code = answer.success ? 'scheduling_invalid_response' : answer.error.code
     // The list is old then. What went wrong stays beside the row.
     if (answer.success || code === 'scheduling_invite_not_pending') await refreshInvites()
-    rowErrors.value.set(id, hostErrorKey(code))
+    // An earlier try can have worked, and only its receipt was lost.
+    const hasLanded = invites.value.some(other => other.id === id && other.status === response)
+    if (answer.success || !hasLanded) rowErrors.value.set(id, hostErrorKey(code))
   }
 
   void refreshInvites()

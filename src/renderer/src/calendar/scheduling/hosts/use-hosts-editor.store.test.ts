@@ -12,6 +12,7 @@ import { useHostsEditor } from './use-hosts-editor.ts'
 const API = '/api/ai-calendar/scheduling'
 const INVITE: Endpoint = `POST ${API}/event-types/{id}/host-invites`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
+const ANSWER: Endpoint = `POST ${API}/host-invites/{id}/respond`
 const ERRORS = 'calendar.scheduling.hostErrors'
 
 const openOlderFlow = async () => {
@@ -151,13 +152,26 @@ test('an invitation is answered once, and one that is over says so beside its ro
   expect([inbox.loading, inbox.respondingId]).toEqual([false, null])
 })
 
+test('an invitation that is accepted again after a lost receipt shows no failure', async () => {
+  const { scheduling, setUp, backend } = await openOlderFlow()
+  scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
+  const inbox = setUp(() => useInvites({ disabled: () => false, onBusy: () => {} }))
+  await expect.poll(() => inbox.invites.length).toBe(1)
+  const [tea = expect.unreachable()] = inbox.invites
+  backend.faults.plan(ANSWER, { drop: 'after-effect' })
+  await inbox.respond(tea, 'accepted')
+  expect(inbox.rowErrors.size).toBe(1)
+  await inbox.respond(tea, 'accepted')
+  expect([inbox.invites[0]?.status, inbox.rowErrors.size]).toEqual(['accepted', 0])
+})
+
 test('an answer to an invitation that fails is told also when the pages have been closed', async () => {
   const { scheduling, setUp, refuse } = await openOlderFlow()
   scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
   const pages = setUp(effectScope)
   const inbox = pages.run(() => useInvites({ disabled: () => false, onBusy: () => {} }))
   await expect.poll(() => inbox?.invites.length).toBe(1)
-  refuse(`POST ${API}/host-invites/{id}/respond`)
+  refuse(ANSWER)
   const [tea = expect.unreachable()] = inbox?.invites ?? []
   const answering = inbox?.respond(tea, 'accepted')
   pages.stop()
