@@ -35,9 +35,13 @@ test('the agent gets no bytes of pictures, which would crowd out the text', () =
   const html = picture(`data:image/png;base64,${'iVBO'.repeat(20_000)}`)
   const chatHistory = [...CHAT, { type: 'assistant', content: html }] as const
   const draft = { ...DRAFT, bodyHtml: `${html}<p>Hi</p>` }
-  const handoff = buildAiWriteAgentHandoff(draft, { prompt: '', chatHistory, v2Preview: null }, key => key)
+  const changed = { body: true, subject: false, recipients: false }
+  const applied = { ...draft, segments: [{ id: 'text', html }], changed, strippedReEmissionBytes: 0 }
+  const v2Preview = { interactionId: 'i', summary: '', simplifiedDiff: false, applied, before: draft }
+  const handoff = buildAiWriteAgentHandoff(draft, { prompt: '', chatHistory, v2Preview }, key => key)
   expect(JSON.parse(handoff?.context.split('\n')[1] ?? '')).toMatchObject({
     current_draft: { bodyHtml: `${picture('')}<p>Hi</p>` },
     conversation: [...CHAT, { content: picture('') }],
+    unaccepted_proposal: { bodyHtml: `${picture('')}<p>Hi</p>`, segments: [{ html: picture('') }] },
   })
 })

@@ -37,12 +37,15 @@ export const buildAiWriteAgentHandoff = (
       ...draft,
       bodyHtml: bodyHtml.length > MAX_BODY_LENGTH ? `${cutText(bodyHtml, MAX_BODY_LENGTH)} […]` : bodyHtml,
     },
-    conversation: chatHistory.map(turn => ({ ...turn, content: leaveOutEmbeddedPictures(turn.content) })),
+    conversation: chatHistory,
     unaccepted_proposal: v2Preview?.applied ?? null,
   }
   return {
     question,
     title: draft.subject || t('aiWrite.agentHandoff.draft'),
-    context: `${EXPLANATION}\n${JSON.stringify(context)}`,
+    context: `${EXPLANATION}\n${JSON.stringify(context, leaveOutPictures)}`,
   }
 }
+
+const leaveOutPictures = (_: string, value: unknown): unknown =>
+  typeof value === 'string' ? leaveOutEmbeddedPictures(value) : value
