@@ -9,13 +9,16 @@ import type {
   DraftOperation,
   EditorSnapshot,
   MutationRejection,
+  SnapshotSegment,
 } from '#shared/types/ai-write.ts'
+import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
 import { toolStatusKeys } from '../panel/stream-decoding.ts'
 import type { AiWriteInteractionEntry, AiWriteTurnMetadata, AppliedDraft } from '../panel-state.ts'
 import {
   type BuiltSnapshot,
   DESKTOP_CAPABILITIES,
+  QUOTE_SEGMENT_ID,
   SIGNATURE_SEGMENT_ID,
   toRequestExtras,
 } from './contract.ts'
@@ -47,7 +50,7 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
   }
 
   const ask = (reqId: string, request: AiWriteRequest, built: BuiltSnapshot, signal: AbortSignal) => {
-    const { snapshot, selections, anchors } = built
+    const { snapshot, segments, selections, anchors } = built
     const body: AiWriteProposalRequest = {
       ...request,
       ...toRequestExtras(built, {
@@ -55,6 +58,8 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
         supports_agent_handoff: inputs.allowAgentHandoff === true,
         supports_suggested_actions: true,
       }),
+      // The place of a highlight counts in the whole body.
+      ...(!snapshot.highlight && { editor_segments: leaveOutQuotedPictures(segments) }),
       user_selection_text: snapshot.highlight?.text ?? selections.map(({ text }) => text).join('\n'),
       chat_history: fields.v2InteractionHistory,
       attachment_sources: inputs.attachmentContextSources.map(source => ({ ...source })),
@@ -91,9 +96,12 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
       : applied.clarification
         ? (['clarify', 'answered'] as const)
         : (['v2_proposal', 'previewed'] as const)
-    const { subject, to, cc, bcc, bodyHtml: body_html } = applied
+    const { subject, to, cc, bcc } = applied
+    const segments = leaveOutQuotedPictures(base.segments)
+    const editor_at_request = { ...base, segments, bodyHtml: joinHtml(segments) }
+    const body_html = joinHtml(leaveOutQuotedPictures(applied.segments))
     const entries: readonly AiWriteInteractionEntry[] = [
-      { role: 'user', content: request.user_prompt, metadata: { editor_at_request: base } },
+      { role: 'user', content: request.user_prompt, metadata: { editor_at_request } },
       {
         role: 'assistant',
         content: message || applied.clarification || proposal.summary || 'Proposed draft changes.',
@@ -198,6 +206,14 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
     }
   }
 }
+
+/** Nothing is changed in the quote. The user's own pictures have to come back with a new text. */
+const leaveOutQuotedPictures = <Segment extends SnapshotSegment>(segments: readonly Segment[]) =>
+  segments.map(segment =>
+    segment.id === QUOTE_SEGMENT_ID ? { ...segment, html: leaveOutEmbeddedPictures(segment.html) } : segment,
+  )
+
+const joinHtml = (segments: readonly SnapshotSegment[]): string => segments.map(({ html }) => html).join('')
 
 const joinCodes = (rejections: readonly MutationRejection[]): string =>
   rejections.map(({ code }) => code).join('+')

@@ -206,6 +206,21 @@ test('a save while the assistant thinks is no change of the message, but another
   await expect.element(page.getByRole('alert')).toMatchTextContent('has changed in the meantime')
 })
 
+test('a quoted mail goes out without the bytes of its pictures, also with later wishes', async () => {
+  const picture = (bytes: string) => `<img src="${bytes && `data:image/gif;base64,${bytes}`}">`
+  const quote = (bytes: string) => `<div class="gmail_quote">Lunch?${picture(bytes)}</div>`
+  const { ask, propose, request } = await openPanel(TEXT + quote('R0lG'))
+  await ask('Shorter')
+  expect(request().editor_segments.at(-1)?.html).toBe(quote(''))
+  propose({ type: 'replace_body', target_id: 'text', html: `<p>Short</p>${picture('T3du')}` })
+  await expect.element(button('Accept')).toBeVisible()
+  await ask('Friendlier')
+  const history = JSON.stringify(request().chat_history)
+  expect(history).not.toContain('R0lG')
+  // The next proposal brings the last one along, and with it the pictures of the text.
+  expect(history).toContain('T3du')
+})
+
 test('a proposal for a text that has changed is refused, and the wish can be sent again', async () => {
   const { ask, propose, editor, session, prompt, requests, tracked } = await openPanel()
   const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
