@@ -5,7 +5,8 @@ import { recordAiDraftEditFireAndForget } from './ai-draft-edits.ts'
 const DRAFT = {
   aiOriginalHtml:
     '<p>Dear Ben</p><img src="data:image/png;base64,iVBORw0KGgo="><p class="email-signature">A.</p>',
-  finalHtml: '<p>Hi Ben</p><div id="vedovud-signature">Ada</div><div data-vdv-sig="1">Sent with</div>',
+  finalHtml:
+    '<p>Hi Ben</p><div id="vedovud-signature">Ada</div><div data-vdv-sig="1">Sent with Vedovud</div><div data-vdv-sig="1">PS</div>',
   mode: 'replyAll',
   subject: 'Lunch',
   toCount: 1,
@@ -28,7 +29,7 @@ test('the assistant gets only the words of both texts, and a failure reaches onl
   expect(recordAiDraftEdit).toHaveBeenNthCalledWith(1, {
     ...DRAFT,
     aiOriginalHtml: '<p>Dear Ben</p><img src="">',
-    finalHtml: '<p>Hi Ben</p>',
+    finalHtml: '<p>Hi Ben</p><div data-vdv-sig="1">PS</div>',
     mode: 'reply_all',
   })
   await expect

@@ -11,7 +11,7 @@ import { decodePercent, normaliseCid } from '#shared/mail/attachment-url.ts'
 import type { SendCheckBodyFacts } from '#shared/send-check/draft.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { ANY_SIGNATURE } from '../signatures/signature-placement.ts'
+import { listAllSignatures } from '../signatures/signature-placement.ts'
 import { markSendCheckHistory } from './mark-history.ts'
 
 const QUOTED = '.quoted-content, .quoted-content *'
@@ -46,7 +46,7 @@ export const sendCheckBodyFacts = (
     isMissing(getAttribute(image, 'src')?.trim() ?? ''),
   )
 
-  selectAll(body, `.quoted-content, ${ANY_SIGNATURE}`).forEach(removeElement)
+  for (const part of [...selectAll(body, '.quoted-content'), ...listAllSignatures(body)]) removeElement(part)
   return {
     inlineImageCount: selectAll(body, 'img').length,
     invalidLinkCount: links.filter(link => link === 'invalid').length,

@@ -3,7 +3,7 @@
 import { getAttribute, parseInertBody, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import type { SendCheckPreviewMessage } from '#shared/send-check/fields.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { ANY_SIGNATURE } from '../signatures/signature-placement.ts'
+import { listAllSignatures } from '../signatures/signature-placement.ts'
 import { extractComposeTranslateSegments } from '../text-segments.ts'
 import { markSendCheckHistory } from './mark-history.ts'
 
@@ -11,7 +11,7 @@ export type SendCheckBodyText = Readonly<{ body: string; quotedBody: string; sig
 
 export const sendCheckBody = (html: string): SendCheckBodyText => {
   const body = parseInertBody(html)
-  const signatures = selectAll(body, ANY_SIGNATURE)
+  const signatures = listAllSignatures(body)
   const signature = signatures.map(element => Reflect.get(Node.prototype, 'textContent', element)).join('\n')
   signatures.forEach(removeElement)
   markSendCheckHistory(body)

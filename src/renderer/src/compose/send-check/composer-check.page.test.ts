@@ -17,6 +17,7 @@ import MailComposeToolbar from '../compose-toolbar.vue'
 import type { ComposerInputs } from '../composer-context.ts'
 import InlineComposer from '../inline-composer.vue'
 import type { SendCheckDraftReference } from '../saved-draft-reference.ts'
+import { useSignatures } from '../signature-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
 const REFERENCE: SendCheckDraftReference = { fromAccount: ACCOUNT.email, messageId: 'saved', draftId: null }
@@ -228,6 +229,25 @@ test('a save during the check is no change, whatever the server makes of the fil
       ...{ ...file, id: `new ${file.id}`, mimeType: 'application/octet-stream', size: 99, isInline: false },
     })),
   )
+  answer(CLEAN)
+  await expect.poll(() => sends.length).toBe(1)
+})
+
+test('what the user has written below the signature is checked as text of the message', async () => {
+  const originMail = exampleEmail('draft', '2026-03-12T11:00:00Z', {
+    ...{ accountId: ACCOUNT.id, isDraft: true, to: ['ben@mail.test'] },
+    htmlBody: '<p>Fine</p><div id="vedovud-signature"><div>Ada</div><div>Maps are attached</div></div>',
+  })
+  const { takeReview, sends } = await openComposer({ mode: 'draft', originMail })
+  useSignatures().signatures = [
+    {
+      ...{ id: 'work', name: 'Work', content: '<div>Ada</div>', source: null, isDefault: false },
+      ...{ appliedAccounts: [], isDefaultFor: [], createdAt: '', updatedAt: '' },
+    },
+  ]
+  await sendButton.click()
+  const { input, answer } = await takeReview()
+  expect(input).toMatchObject({ body: 'Fine\nMaps are attached', signature: 'Ada' })
   answer(CLEAN)
   await expect.poll(() => sends.length).toBe(1)
 })

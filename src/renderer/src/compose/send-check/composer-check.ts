@@ -7,6 +7,8 @@ import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
 import type { SendCheckInput } from '#shared/send-check/draft.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { useSignatures } from '../signature-store.ts'
+import { releaseWrittenLines } from '../signatures/signature-placement.ts'
 import { useSendCheckFeature } from './feature.ts'
 import { createFileDescriptions } from './file-descriptions.ts'
 import { buildSendCheckInput } from './input.ts'
@@ -28,6 +30,7 @@ type Needed =
 export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   const { inputs, state, root, editor, recipientRows, recipientsOf, selectedAccount, actions } = composer
   const { enabled: sendCheckEnabled } = useSendCheckFeature()
+  const signatures = useSignatures()
 
   const findThreadUpdate = (selfAddresses: readonly string[]) => {
     const origin = inputs.originMail ?? null
@@ -45,6 +48,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     const { mode, quoteMode, originMail } = inputs
     const selfAddresses = state.sessionSelfAddrs ?? actions.identityCtx.value.selfAddrs
     const isOwnDraft = mode === 'draft' && !quoteMode
+    const knownSignatures = signatures.signatures.map(({ content }) => content)
     return buildSendCheckInput({
       locale: i18n.global.locale.value,
       mode: mode === 'draft' && quoteMode ? quoteMode : mode,
@@ -54,7 +58,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
       cc: recipientsOf('cc'),
       bcc: recipientsOf('bcc'),
       subject: state.subject,
-      bodyHtml: readBody(),
+      bodyHtml: releaseWrittenLines(readBody(), knownSignatures),
       attachments: describeFiles(state.attachments),
       original: isOwnDraft ? null : (originMail ?? null),
       threadUpdate: findThreadUpdate(selfAddresses),

@@ -74,6 +74,13 @@ test('text below an indented quote is still the sender’s, and so are links and
   })
 })
 
+test('who writes below the promotional line, into an element with its mark, has written a text', () => {
+  const line = '<div data-vdv-sig="1">Sent with Vedovud</div>'
+  const html = `${line}<div data-vdv-sig="1">Maps are attached<img src="cid:map"></div>`
+  expect(sendCheckBody(html)).toMatchObject({ body: 'Maps are attached', signature: 'Sent with Vedovud' })
+  expect(sendCheckBodyFacts(html, [], null).inlineImageCount).toBe(1)
+})
+
 test('text and pictures below our own quote are the sender’s', () => {
   const html = `${buildReplyHtml(email({ htmlBody: '<p>Theirs</p>' }))}<p>Below</p><img src="cid:own">`
   const { body, quotedBody } = sendCheckBody(html)

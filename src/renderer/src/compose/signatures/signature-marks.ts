@@ -4,3 +4,7 @@ export const SIGNATURE_ID = 'vedovud-signature'
 /** Its value is "1" on the promotional line. */
 export const PROMO_LINE_ATTRIBUTE = 'data-vdv-sig'
 export const PROMO_LINE_TEXT = 'Sent with Vedovud'
+
+/** Whoever writes on in the line, or below it, writes into an element with its mark: that is then the user's text. */
+export const isPromoLineText = (text: string): boolean =>
+  text.replace(/\s+/g, '') === PROMO_LINE_TEXT.replaceAll(' ', '')

@@ -2,31 +2,26 @@
 // again. Those inside a quoted message are somebody's earlier words and stay.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
-import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { matchesSelector, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import { EMPTY_LINE, endsWithEmptyLines } from '../empty-lines.ts'
 import { removeBrokenBoxes } from '../pictures/broken-box.ts'
 import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../quote-boundary.ts'
-import { PROMO_LINE_ATTRIBUTE, PROMO_LINE_TEXT, SIGNATURE_ID } from './signature-marks.ts'
+import { isPromoLineText, PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from './signature-marks.ts'
 
 /** `hint` spares most bodies the parse. */
-type Marker = Readonly<{ selector: string; hint: RegExp; text?: string }>
+type Marker = Readonly<{ selector: string; hint: RegExp }>
 
 /** Earlier versions wrote the class. */
 const SIGNATURE: Marker = {
   selector: `#${SIGNATURE_ID}, .email-signature`,
   hint: /vedovud-signature|email-signature/,
 }
-/** Whoever writes on in it, or below it, writes into an element with its mark: that is then the user's text. */
 const PROMO_LINE: Marker = {
   selector: `[${PROMO_LINE_ATTRIBUTE}="1"]`,
   hint: /data-vdv-sig/i,
-  text: PROMO_LINE_TEXT,
 }
-
-/** Quoted ones too. */
-export const ANY_SIGNATURE = `${SIGNATURE.selector}, ${PROMO_LINE.selector}`
 
 const NON_TEXT_CONTENT =
   'img, svg, video, audio, canvas, object, embed, table, hr, [data-cid], [data-pending-id]'
@@ -46,6 +41,10 @@ export const findSignature = (editor: Element): Element | undefined => {
 /** All that the user has not written themselves, in the editor itself. */
 export const listSignatureBlocks = (editor: Element): readonly Element[] =>
   [SIGNATURE, PROMO_LINE].flatMap(marker => listActive(editor, marker))
+
+/** Quoted ones too. */
+export const listAllSignatures = (root: Element): readonly Element[] =>
+  selectAll(root, `${SIGNATURE.selector}, ${PROMO_LINE.selector}`).filter(isSignature)
 
 /** An earlier mail is pasted with its signature. As a second one of the message it would go with what is written in it. */
 export const unmarkSignatures = (pasted: Element): void => {
@@ -148,7 +147,7 @@ export const manualSignatureMode = (mode: ComposerMode, body: string): ComposerM
 /** For comparing two bodies: without any signature, quoted ones too, and written out in one form. */
 export const stripSignaturesForEvidence = (body: string): string => {
   const root = parseCanonicalInert(body)
-  selectAll(root, ANY_SIGNATURE).forEach(removeElement)
+  listAllSignatures(root).forEach(removeElement)
   return root.innerHTML
 }
 
@@ -181,11 +180,13 @@ const stripActiveMarkers = (body: string, marker: Marker): string => {
   return root.innerHTML
 }
 
-const listActive = (root: Element, { selector, text }: Marker): Element[] => {
+const listActive = (root: Element, { selector }: Marker): Element[] => {
   const boundary = findQuoteBoundary(root)
   return selectAll(root, selector).filter(
-    element =>
-      !isQuotedNode(element, boundary, root) &&
-      (text === undefined || compactTextOf(element) === compactText(text)),
+    element => !isQuotedNode(element, boundary, root) && isSignature(element),
   )
 }
+
+const isSignature = (element: Element): boolean =>
+  matchesSelector(element, SIGNATURE.selector) ||
+  isPromoLineText(Reflect.get(Node.prototype, 'textContent', element) ?? '')
