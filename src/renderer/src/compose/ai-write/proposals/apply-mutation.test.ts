@@ -22,7 +22,7 @@ const PIECES = [
   ],
   ...[
     '<div id="vedovud-signature">Ada</div>',
-    '<p data-vdv-sig="1">Sent with</p>',
+    '<p data-vdv-sig="1">Sent with Vedovud</p>',
     '<style>p{}</style>',
     '<title>',
   ],

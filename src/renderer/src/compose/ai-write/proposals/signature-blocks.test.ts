@@ -11,6 +11,7 @@ test.for([
   ['a wrapper that holds nothing else', ['<p>Hi</p>', `<div> &nbsp;<br>${SIGNATURE}</div>`, '']],
   ['a wrapper with words', [`<div>Hi${SIGNATURE}</div>`]],
   ['a wrapper with a picture', [`<div><img src="a.png">${SIGNATURE}</div>`]],
+  ['words below the promotional line', ['', PROMO, '<div data-vdv-sig="1">PS</div>']],
   ['one in a quote and one below it', [`<div class="gmail_quote">${SIGNATURE}</div>`, PROMO, '']],
   ['one below the end of the text', [`<p>Hi</p><hr class="gmail_quote_separator">${SIGNATURE}`]],
 ] as const)('signatures are cut out: %s', ([, pieces]) => {

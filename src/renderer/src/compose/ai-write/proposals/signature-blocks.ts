@@ -1,6 +1,6 @@
 // Finds the user's signatures in the HTML source of a body. Those below or inside a quote are somebody's earlier words.
 
-import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../../signatures/signature-marks.ts'
+import { isPromoLineText, PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../../signatures/signature-marks.ts'
 import { VISIBLE_CHARACTER } from '../../text-segments.ts'
 import { classifyTag } from './quote-split.ts'
 import { parseAttrs, readElementEnds, tokenizeTags } from './tag-scan.ts'
@@ -53,12 +53,10 @@ export const stripMarkedSignatures = (html: string, known?: ReadonlySet<string>)
   return kept.join('') + html.slice(cut)
 }
 
-/** For a new text in the place of a signature. Without the marks of the old one the composer would sign twice. */
+/** For a new text in the place of the signature. Without the mark of the old one the composer would sign twice. */
 export const keepSignatureMark = (html: string, replaced: string): string => {
-  const [lost] = activeSignatureMarkers(replaced).difference(activeSignatureMarkers(html))
-  if (!lost || !html.trim()) return html
-  const mark = lost === ID_MARKER ? `id="${SIGNATURE_ID}"` : `${PROMO_LINE_ATTRIBUTE}="1"`
-  return `<div ${mark}>${html}</div>`
+  const isLost = activeSignatureMarkers(replaced).difference(activeSignatureMarkers(html)).has(ID_MARKER)
+  return isLost && html.trim() ? `<div id="${SIGNATURE_ID}">${html}</div>` : html
 }
 
 const activeSignatureRanges = (html: string, includeNested = false): readonly SignatureRange[] => {
@@ -71,19 +69,23 @@ const activeSignatureRanges = (html: string, includeNested = false): readonly Si
     const quote = classifyTag(tag.name, attrs)
     if (quote === 'foreign_container') skippedUntil = elementEnd(tag)
     else if (quote) break
-    const markers = quote ? [] : readMarkers(attrs)
-    if (markers.length === 0) continue
     const end = elementEnd(tag)
+    const markers = quote ? [] : readMarkers(attrs, html.slice(tag.end, end))
+    if (markers.length === 0) continue
     ranges.push({ start: tag.start, end, markers })
     if (!includeNested) skippedUntil = end
   }
   return ranges
 }
 
-const readMarkers = (attrs: ReadonlyMap<string, string>): readonly string[] => [
+const readMarkers = (attrs: ReadonlyMap<string, string>, content: string): readonly string[] => [
   ...(attrs.get('id') === SIGNATURE_ID ? [ID_MARKER] : []),
-  ...(attrs.get(PROMO_LINE_ATTRIBUTE) === '1' ? [`${PROMO_LINE_ATTRIBUTE}:1`] : []),
+  ...(attrs.get(PROMO_LINE_ATTRIBUTE) === '1' && isPromoLineText(readText(content))
+    ? [`${PROMO_LINE_ATTRIBUTE}:1`]
+    : []),
 ]
+
+const readText = (html: string): string => html.replace(/<[^<>]*>/g, '').replaceAll('&nbsp;', ' ')
 
 const isEmptyWrapper = (html: string): boolean => {
   let position = 0
