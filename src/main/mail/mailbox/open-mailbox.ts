@@ -34,6 +34,7 @@ import { closeMailbox } from './close-mailbox.ts'
 import { promotePendingDraftsOnStartup } from './drafts/pending-drafts.ts'
 import { presentEmailId } from './drafts/present-email-id.ts'
 import { followDraftSavedElsewhere } from './drafts/saved-elsewhere.ts'
+import { keepUnsavedText } from './drafts/unsaved-text.ts'
 import { findFolderIdByKey } from './folder-lookups.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult } from './network-signals.ts'
@@ -177,6 +178,7 @@ const startSyncManager = async (
   const syncManager = new SyncManager({ storage, cache, emailApi: api, rateLimitGate, getActiveFolder, now })
   mailbox.cache = cache
   mailbox.syncManager = syncManager
+  syncManager.installHook('beforeDeletion', (...message) => keepUnsavedText(mailbox, ...message))
   syncManager.installHook('onEmailRemovedNotify', async (emailId, accountId, draft) => {
     // Gmail gives a draft another message at each save, and can tell so before it answers that save.
     await mailbox.opsService?.untilDraftRests(emailId)

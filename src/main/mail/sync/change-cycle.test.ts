@@ -243,27 +243,6 @@ test('what was written here in the draft of another program outlives that draft 
   expect(await storage.getEmail(untouched)).toBeFalsy()
 })
 
-test.each([
-  ['gmail', 'drafts', { body: 'Mine' }],
-  ['outlook', 'drafts', { body: 'Mine' }],
-  ['gmail', 'trash', undefined],
-] as const)(
-  'unsaved words outlive a draft that another device deletes, unless it lies in the trash: %s, %s',
-  async (provider, folder, unsaved) => {
-    const { mailbox, accountId, storage, clock, update } = await openLiveInbox(provider)
-    const folderId = mailbox.folderId(folder)
-    const { id } = mailbox.deliver({ folderIds: [folderId] })
-    await update({}, folderId)
-    await storage.setPendingDraft(id, accountId, { body: 'Mine' }, new Date().toISOString())
-    mailbox.remove(id)
-
-    clock.advance(3_600_000)
-    await update({}, folderId)
-    expect((await storage.getPendingDraft(id))?.payload).toEqual(unsaved)
-    expect(await storage.getFoldersForEmail(id)).toEqual(unsaved ? [folderId] : [])
-  },
-)
-
 test('a page that was on its way does not bring back a draft that has been sent since', async () => {
   const { mailbox, manager, storage, update } = await openLiveInbox('gmail')
   const draft = mailbox.deliver({ folderIds: ['DRAFT'] })

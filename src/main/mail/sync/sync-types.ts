@@ -163,6 +163,8 @@ export type SyncHooks = {
   onEmailHardDeleted?: (emailId: string, accountId: string | null) => unknown
   /** Awaited before the news of a feed that knows all until `askedAt` are written, so it must not wait for a sync. */
   beforeFeedNews?: (accountId: string, askedAt: number, news: readonly MailNews[]) => Promise<void>
+  /** Awaited before a message is deleted as a feed tells, so it must not wait for a sync either. */
+  beforeDeletion?: (emailId: string, accountId: string) => Promise<void>
   /** A row really disappeared. With what it held, if it was the message of a Gmail draft. */
   onEmailRemovedNotify?: (emailId: string, accountId: string | null, draft: EmailRow | null) => unknown
 }

@@ -213,6 +213,36 @@ test.each([
   },
 )
 
+test.each([
+  ['gmail', 'sent'],
+  ['gmail', 'saved'],
+  ['gmail', 'discarded'],
+  ['outlook', 'sent'],
+  ['outlook', 'discarded'],
+] as const)(
+  'words that could not be saved are a draft of their own once another device has dealt with theirs: %s, %s',
+  async (provider, end) => {
+    const { mail, backend, upload, save, sync, shown, untilSettled, onServer } = await openSending(provider)
+    const emailId = await upload('Phone')
+    backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+    await save('Laptop', emailId)
+    await untilSettled()
+    const box = mail.of(provider)
+    const { id, ...draft } = box.find(emailId) ?? expect.fail()
+    if (end === 'saved') saveDraft(box, draft, box.find(id))
+    else box.remove(id)
+    if (end === 'sent')
+      box.deliver({ ...draft, ...(provider === 'outlook' && { id }), folderIds: [box.folderId('sent')] })
+
+    await sync('sent')
+    await sync('drafts')
+    await untilSettled()
+    const drafts = end === 'saved' ? ['Laptop', 'Phone'] : ['Laptop']
+    expect([onServer('drafts').toSorted(), (await shown('drafts')).toSorted()]).toEqual([drafts, drafts])
+    expect(await shown('sent')).toEqual(end === 'sent' ? ['Phone'] : [])
+  },
+)
+
 test('a draft stays one when its server leaves out the styles of the message that it quotes', async () => {
   const { mail, handlers, message, upload, save, untilSettled, onServer } = await openSending('outlook')
   const emailId = await upload('Answer')

@@ -8,7 +8,6 @@ import { _fetchFullEmails } from '../body-fetch.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { createUnmapDeps, unmapAndMaybeDelete } from '../cache-repair.ts'
 import { _hardDeleteEmail, _sweepSendConfirms } from '../hard-delete.ts'
-import { resolveFolderId } from '../outlook/folder-keys.ts'
 import {
   _accumulateAddedDate,
   _rearmHasMoreForBelowFloorAdds,
@@ -191,8 +190,7 @@ const applyDeletions = async (
       sync.heldDepartures.set(emailId, { accountId, folderId })
       continue
     }
-    // Another device has saved or discarded the draft. What was written here since is nowhere else.
-    if (await holdsUnsavedText(sync, emailId, accountId)) continue
+    await sync.hooks.beforeDeletion?.(emailId, accountId)
     assertWritable(sync, lease)
     added.delete(emailId, folderId)
     reviseOpenPages(sync, emailId, email => (isDeletedBy(folderId, email) ? null : email))
@@ -200,16 +198,6 @@ const applyDeletions = async (
     if (!folderId || (!hasLeft && (await isHiddenBySnooze(sync, emailId, accountId))))
       await _hardDeleteEmail(sync, emailId, accountId)
   }
-}
-
-/** The draft's last save has failed for good. The text of a send is in the queue as well. */
-const holdsUnsavedText = async (sync: SyncContext, emailId: string, accountId: string): Promise<boolean> => {
-  const { storage } = sync
-  if (!(await storage.getPendingDraft(emailId))?.failedAt) return false
-  if ((await storage.getEmail(emailId))?.draftState) return false
-  // One that lies in the trash may go.
-  const draftsId = isOutlookAccountId(accountId) ? resolveFolderId(sync, accountId, 'drafts') : 'DRAFT'
-  return storage.isEmailInFolder(emailId, accountId, draftsId)
 }
 
 /**

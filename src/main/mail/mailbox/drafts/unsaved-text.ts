@@ -1,0 +1,43 @@
+// Another device has sent, saved or discarded a draft whose last save here has failed for good. The words of that save are
+// nowhere else, so they become a draft of their own: at Outlook the Sent copy keeps the id of the former one.
+
+import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
+import type { PendingDraftPayload } from '#shared/types/compose.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _runOnDraftChain } from './draft-chains.ts'
+import { upsertDraft } from './draft-writes.ts'
+import { isEmailInOwnDrafts } from './pending-drafts.ts'
+
+/** For any message that is about to be deleted here. Two runs of the sync may delete it at the same time. */
+export const keepUnsavedText = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<void> => {
+  if (!(await readUnsavedText(mailbox, emailId, accountId))) return
+  await _runOnDraftChain(mailbox, emailId, async () => {
+    const unsaved = await readUnsavedText(mailbox, emailId, accountId)
+    if (!unsaved) return
+    const { versions, originalMessageId, attachments, ...text } = unsaved
+    const files = attachments?.filter(file => !liesOnDraftOnly(file))
+    const kept = await upsertDraft(mailbox, { ...text, accountId, attachments: files })
+    await mailbox.storage?.clearPendingDraft(emailId)
+    mailbox.log.info(`kept the unsaved text of a lost draft email_id:${emailId} copy_id:${kept.emailId}`)
+  })
+}
+
+const readUnsavedText = async (
+  mailbox: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<PendingDraftPayload | null> => {
+  const { storage } = mailbox
+  const unsaved = await storage?.getPendingDraft(emailId)
+  // A save that still waits brings the draft back.
+  if (!storage || !unsaved?.failedAt || (await storage.hasQueuedDraftUpsert(emailId))) return null
+  // The text of a send is in the queue as well.
+  if ((await storage.getEmail(emailId))?.draftState) return null
+  // One that lies in the trash may go.
+  const isInDrafts = await isEmailInOwnDrafts(mailbox, emailId, accountId)
+  return isInDrafts ? (unsaved.payload as PendingDraftPayload) : null
+}
