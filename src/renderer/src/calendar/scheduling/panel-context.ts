@@ -144,7 +144,7 @@ const createPanelState = () => ({
 
 /** Actions that one file calls in another. */
 export type SharedPanelActions = Readonly<{
-  refresh(options?: Readonly<{ quiet?: boolean }>): Promise<void>
+  refresh(options?: Readonly<{ quiet?: boolean; keepsRefusal?: boolean }>): Promise<void>
   /** The server's newest word about a link. */
   applyHostUpdate(eventType: SchedulingEventType): void
   patchHost(eventTypeId: string, host: SchedulingHost): void

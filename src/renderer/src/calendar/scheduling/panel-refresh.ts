@@ -18,8 +18,8 @@ import type { PanelContext } from './panel-context.ts'
 type Refresh = Readonly<{
   /** Shows no sign of loading. */
   quiet?: boolean
-  /** What the user has just tried, and could not do. It stays in sight. */
-  refusal?: string
+  /** What the user has tried, and could not do, stays in sight. */
+  keepsRefusal?: boolean
 }>
 
 export const panelRefresh = ({
@@ -38,6 +38,15 @@ export const panelRefresh = ({
   let latestBookingsRequest = 0
   let appliedBookingsRequest = 0
   let owed: Refresh | null = null
+  /** The error is of a refresh, and not of something that the user has tried. */
+  let isLoadFailure = false
+  watch(
+    () => state.error,
+    () => {
+      isLoadFailure = false
+    },
+    { flush: 'sync' },
+  )
 
   const owe = ({ quiet = false }: Refresh): void => {
     owed = { quiet: quiet && owed?.quiet !== false }
@@ -66,7 +75,7 @@ export const panelRefresh = ({
     const typesAsked = ++typesVersion
     const bookingsRequest = ++latestBookingsRequest
     if (!options.quiet) state.loading = true
-    state.error = options.refusal ?? ''
+    if (isLoadFailure || !options.keepsRefusal) state.error = ''
     const [eventTypes, schedules, bookings, linkInfo] = await Promise.all([
       callMain(main => main.calendar?.listSchedulingEventTypes()),
       callMain(main => main.calendar?.listSchedulingSchedules()),
@@ -86,10 +95,12 @@ export const panelRefresh = ({
     actions.syncScheduleDraft()
 
     // What the user has tried meanwhile, and could not do, stays in sight.
-    const refusal = state.error
-    state.error ||= describeFailures({ types: eventTypes, availability: schedules, bookings })
+    if (!state.error) {
+      state.error = describeFailures({ types: eventTypes, availability: schedules, bookings })
+      isLoadFailure = state.error !== ''
+    }
     state.loading = false
-    await refreshIfOwed(refusal)
+    await refreshIfOwed()
   }
 
   /** Beside lists that are there, it names those that are not. */
@@ -104,8 +115,8 @@ export const panelRefresh = ({
     return [...names, ...new Set(failures.map(({ reason }) => reason))].join(' · ')
   }
 
-  const refreshIfOwed = async (refusal = ''): Promise<void> => {
-    if (owed && !state.hostMutationBusy) await refresh({ ...owed, refusal })
+  const refreshIfOwed = async (): Promise<void> => {
+    if (owed && !state.hostMutationBusy) await refresh({ ...owed, keepsRefusal: true })
   }
   watch(
     () => state.hostMutationBusy,
@@ -135,6 +146,12 @@ export const panelRefresh = ({
     refresh,
     applyHostUpdate,
     refreshBookings,
+
+    /** After a time without the servers. */
+    async refreshIfFailed(): Promise<void> {
+      const areAllLoaded = state.typesLoaded && state.schedulesLoaded && state.bookingsLoaded
+      if (isLoadFailure || !areAllLoaded) await refresh({ keepsRefusal: true })
+    },
 
     fenceEventTypes(): () => boolean {
       const version = typesVersion

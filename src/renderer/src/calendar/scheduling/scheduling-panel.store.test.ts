@@ -94,6 +94,16 @@ test('lists that could not be read without a network are there once the servers 
   await expect.poll(() => [state.schedulesLoaded, panel.cohosting.loaded]).toEqual([true, true])
   await expect.poll(() => [state.rosterLoadFailed, invitations.loaded]).toEqual([false, true])
   expect([state.error, panel.cohosting.loadErrorKey, editor.isEditorOpen]).toEqual(['', '', true])
+
+  // Lists that are there already can fail too.
+  panel.closeEditor()
+  backend.faults.plan(SCHEDULES, refused)
+  await panel.refresh({ quiet: true })
+  expect(state.error).toMatch(/./)
+  tellNetworkState('offline')
+  await nextTick()
+  tellNetworkState('online')
+  await expect.poll(() => state.error).toBe('')
 })
 
 test('the links of others show also when the backend tells late that the user has them', async () => {
@@ -138,6 +148,32 @@ test('what others have done since the pages were opened shows once the user look
   await createLink({ name: 'Elsewhere' })
   world.tellAccountsChanged()
   await expect.poll(() => state.eventTypes.length).toBe(3)
+})
+
+test('back at the pages, the user sees new links whatever has failed, and only their own failure stays told', async () => {
+  const isOnScreen = ref(true)
+  const { panel, state, createLink, openSaturday, refuse } = await openPanel({
+    isOnScreen: () => isOnScreen.value,
+  })
+  await expect.poll(() => state.loading).toBe(false)
+  const comeBackToNewLink = async (name: string) => {
+    isOnScreen.value = false
+    await createLink({ name })
+    isOnScreen.value = true
+    await expect.poll(() => state.eventTypes.some(link => link.name === name)).toBe(true)
+  }
+  refuse(SCHEDULES)
+  await panel.refresh({ quiet: true })
+  expect(state.error).toMatch(/./)
+  await comeBackToNewLink('Tea')
+  expect(state.error).toBe('')
+
+  openSaturday()
+  refuse(CHANGE_SCHEDULE)
+  await panel.saveSchedule()
+  const told = state.error
+  await comeBackToNewLink('Talk')
+  expect([told, state.error]).toEqual([expect.stringMatching(/./), told])
 })
 
 test('a meeting app that is connected in the browser counts once the user is back', async () => {

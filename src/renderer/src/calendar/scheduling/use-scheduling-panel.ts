@@ -65,13 +65,13 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   )
   void actions.refreshAll()
   whenServersAnswerAgain(() => {
-    if (!state.typesLoaded || !state.schedulesLoaded || !state.bookingsLoaded) void actions.refresh()
+    void actions.refreshIfFailed()
     if (cohosting.loadErrorKey) void actions.loadCohosting()
   })
   // After a start without a network the backend tells late that the user has them.
   watch(isCohostingActive, isActive => isActive && !cohosting.loaded && void actions.loadCohosting())
   // A mailbox that was reconnected in the browser ends what the links lacked.
-  calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true }))
+  calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true, keepsRefusal: true }))
   // Each booking is an event.
   listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
   // Guests book and cancel at any time, and no push tells of it.
@@ -83,10 +83,9 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     () => isOnScreen() && state.tab === 'bookings' && visibility.value === 'visible',
     isViewed => (isViewed ? refreshing.resume() : refreshing.pause()),
   )
-  // Otherwise the user could hand out a link that was deleted on another device. A refresh of everything would take away
-  // what the pages say of a failure.
+  // Otherwise the user could hand out a link that was deleted on another device.
   whenUserIsBack(() => {
-    void (state.error ? actions.refreshBookings() : actions.refreshAll({ quiet: true }))
+    void actions.refreshAll({ quiet: true, keepsRefusal: true })
     void actions.refreshVideoProviders()
   }, isOnScreen)
 
