@@ -54,6 +54,14 @@ test('the longest unused panel gives way, and none outlives its time under anoth
   expect(drops.slice(2)).toEqual(['expired a', 'invalidated d'])
 })
 
+test('an answer that came in the afternoon still waits the next morning', () => {
+  let hour = 16
+  const { park, take } = createAiWriteParkStore({ now: () => hour * 3_600_000 })
+  park('a', parked('Shorter'))
+  hour += 17
+  expect(take('a')?.panel.prompt).toBe('Shorter')
+})
+
 test('for a changed body only what was said stays, and nothing of it counts as waiting', () => {
   const result = { body_html: '', subject: '', to: [], cc: [], bcc: [] }
   const proposal = { contract_version: '', request_id: '', base_revision: '', summary: '', operations: [] }

@@ -10,7 +10,7 @@ import type { AiWriteInteractionEntry, AiWritePanelState } from './panel-state.t
 import type { AiWriteAdoption } from './session/session-state.ts'
 
 export const AI_WRITE_PARK_MAX_ENTRIES = 10
-export const AI_WRITE_PARK_TTL_MS = 60 * 60_000
+export const AI_WRITE_PARK_TTL_MS = 24 * 60 * 60_000
 
 /** What a composer gives away when it closes. */
 export type AiWriteParkedState = Readonly<{
