@@ -29,3 +29,18 @@ test('a mailbox counts as unreadable until an answer speaks about it again, or i
   expect([failed(), calendar.dismissedCalendarHealthRows.size]).toEqual([[], 0])
   expect(calendar.markCalendarHealthRowShown('a:unavailable')).toBe(true)
 })
+
+test('a mailbox that is switched off in the calendar keeps no warning once it is well again', async () => {
+  const { calendar, world } = await openWeek()
+  const { accountId } = world.mail.of('gmail')
+  const troubles = world.backend.store.of(calendarTroubles)
+  const failed = () => [...calendar.calendarAccountReadFailures.keys()]
+
+  calendar.setAccountEnabled(accountId, false)
+  troubles.set(accountId, 'reauth_required')
+  await calendar.refresh()
+  expect(failed()).toEqual([accountId])
+  troubles.clear()
+  await calendar.refresh()
+  expect(failed()).toEqual([])
+})

@@ -68,7 +68,9 @@ export const accountHealth = ({ state, internal }: Pick<CalendarContext, 'state'
     calendarIds: readonly string[] | undefined,
     roster: Roster,
   ): void {
-    const { calendarAccountReadFailures: previous } = state
+    const { calendarAccountReadFailures, disabledAccountIds } = state
+    // Nobody asks for the calendars of a mailbox that is switched off, so no answer would end its warning.
+    const previous = new Map([...calendarAccountReadFailures].filter(([id]) => !disabledAccountIds.has(id)))
     state.calendarAccountReadFailures = foldCalendarReadCoverage(previous, issues, calendarIds, roster)
   },
 
