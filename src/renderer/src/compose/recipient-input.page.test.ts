@@ -152,13 +152,14 @@ test('the Enter that ends a composition makes no chip', async () => {
   expect(rows.to).toEqual([])
 })
 
-test('a row that is clicked during a composition leaves nothing of its text', async () => {
-  const { rows } = await showRows()
+test('a row that is clicked during a composition leaves nothing of its text, but the name before it', async () => {
+  const { rows, toField } = await showRows()
+  await userEvent.keyboard('nobody; ')
   await cdp().send('Input.imeSetComposition', { text: 'mira', selectionStart: 4, selectionEnd: 4 })
   await page.getByRole('option', { name: /Mira/ }).click()
   await expect.element(input).toHaveFocus()
   await userEvent.keyboard(`${A},`)
-  expect(rows.to).toEqual(['Mira Okafor <mira@x.test>', A])
+  expect([rows.to, toField.value?.openName]).toEqual([['Mira Okafor <mira@x.test>', A], 'nobody'])
 })
 
 test('suggestions are text, are picked by keys, leave out the chips, and keep their Escape to themselves', async () => {
@@ -247,6 +248,17 @@ test('a comma behind a name keeps it, searches it, and joins it to what follows 
   paste(`${A} ${B}`)
   await userEvent.keyboard(`${C},`)
   expect([rows.to.at(-1), toField.value?.openName]).toEqual([C, 'mira'])
+})
+
+test('behind a semicolon the next person is searched, and a name before it waits', async () => {
+  const { rows, toField } = await showRows()
+  await userEvent.keyboard('nobody; mir')
+  await expect.element(page.getByRole('option', { name: /Mira/ })).toBeVisible()
+  await userEvent.keyboard(`{Enter}${A},`)
+  expect([rows.to, toField.value?.openName]).toEqual([['Mira Okafor <mira@x.test>', A], 'nobody'])
+  await userEvent.keyboard('zo')
+  await expect.element(page.getByRole('option', { name: /Zoe Baker/ })).toBeVisible()
+  expect(toField.value?.openName).toBe('nobody, zo')
 })
 
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {

@@ -35,7 +35,6 @@ export const useTypedRecipient = (row: TypingRow) => {
     const input = row.input()
     if (input && input.value !== value) input.value = value
   }
-  const clear = () => setText('')
 
   const listedIn = (list: string) => (row.keepsNames() ? pastedRecipients(list) : bareAddresses(list))
 
@@ -51,15 +50,22 @@ export const useTypedRecipient = (row: TypingRow) => {
     return [row.keepsNames() ? recipientFromTyped(typed, address) : address]
   }
   const pendingEntries = computed(() => toEntries(text.value))
-  /** Whom to suggest: the comma behind a name is no part of it. */
-  const query = computed(() => text.value.replace(/\s*[,;，；、][\s,;，；、]*$/, ''))
+  /** The comma behind a name is no part of it. */
+  const finishedText = computed(() => text.value.replace(/\s*[,;，；、][\s,;，；、]*$/, ''))
+  /** Whom to suggest. A semicolon parts people: those before it wait while the user goes on with the next. */
+  const query = computed(() => finishedText.value.replace(/^[^"]*[;；]\s*/, ''))
   /** Names for which nobody was picked yet. They stay: they are no recipients, and the user may think that they are. */
   const openNames = computed(() =>
-    pendingEntries.value.length > 0 ? namesWithoutAddress(text.value) : [query.value.trim()].filter(Boolean),
+    pendingEntries.value.length > 0
+      ? namesWithoutAddress(text.value)
+      : finishedText.value
+          .split(/[;；]/)
+          .map(name => name.trim())
+          .filter(Boolean),
   )
 
   const leaveNames = (names: readonly string[]) => {
-    setText(names.join(', '))
+    setText(names.join('; '))
     showsSuggestions.value = false
   }
   const flush = () => {
@@ -86,7 +92,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     if (names.length === 0) setText(split.tail)
     else if (entries.length === 0) setText(typed)
     else {
-      setText([...names, split.tail.trimStart()].join(', '))
+      setText([...names, split.tail.trimStart()].join('; '))
       showsSuggestions.value = split.tail.trim() !== ''
     }
   }
@@ -107,7 +113,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     const typedNames = namesWithoutAddress(left)
     const names = namesWithoutAddress(`${left}, ${pasted}`).filter(name => typedNames.includes(name))
     // The next address is typed behind them.
-    setText(names.map(name => `${name}, `).join(''))
+    setText(names.map(name => `${name}; `).join(''))
     showsSuggestions.value = false
   }
 
@@ -119,9 +125,9 @@ export const useTypedRecipient = (row: TypingRow) => {
   const focusInput = () => row.input()?.focus()
 
   const refocus = useTimeoutFn(
-    () => {
-      clear()
+    (waitingNames: string) => {
       focusInput()
+      leaveNames([waitingNames])
     },
     0,
     { immediate: false },
@@ -132,13 +138,14 @@ export const useTypedRecipient = (row: TypingRow) => {
   }
   const pick = (suggestion: ContactSuggestion) => {
     blurCommit.stop()
+    const waitingNames = finishedText.value.slice(0, finishedText.value.length - query.value.length)
     row.append([row.keepsNames() ? recipientFromSuggestion(suggestion) : suggestion.email])
-    clear()
+    leaveNames([waitingNames])
     // What is typed next must find the focus here.
     if (!isComposing) return focusInput()
     // Only losing the focus ends an input method's composition, which then writes its text once more.
     row.input()?.blur()
-    refocus.start()
+    refocus.start(waitingNames)
   }
 
   const prefill = (value: string) => {

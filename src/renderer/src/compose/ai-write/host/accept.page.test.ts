@@ -150,9 +150,9 @@ test('each name that nobody has waits in its row, once, behind what the user has
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   await userEvent.fill(to, 'Max')
   accept({ metadata: { to: 'Ben, Zoe' } })
-  await expect.element(to).toHaveValue('Max, Ben, Zoe')
+  await expect.element(to).toHaveValue('Max; Ben; Zoe')
   accept({ metadata: { to: 'Zoe, Eva' } })
-  await expect.element(to).toHaveValue('Max, Ben, Zoe, Eva')
+  await expect.element(to).toHaveValue('Max; Ben; Zoe; Eva')
 })
 
 test('whoever writes on while a name is looked up keeps the focus and what they type', async () => {
@@ -180,7 +180,7 @@ test.for(['Message', 'Cc'])(
     if (written instanceof HTMLElement) written.focus()
     await userEvent.keyboard('More')
     answer()
-    await expect.element(to).toHaveValue('Zoe, Ben')
+    await expect.element(to).toHaveValue('Zoe; Ben')
     expect(document.activeElement).toBe(written)
   },
 )
