@@ -36,7 +36,8 @@ const showPeople = async () => {
       searchContactsRemote: () => ({ success: true, data: [] }),
     },
     calendar: {
-      colleagueEvents({ email }) {
+      async colleagueEvents({ email }) {
+        if (email.startsWith('slow')) await new Promise(() => {})
         const code = REFUSALS[email[0] ?? '']
         if (code) return { success: false, error: { message: code, code } }
         const viewType = email.startsWith('b') ? 'free_busy' : 'full'
@@ -158,6 +159,10 @@ test('somebody is looked at first, and then kept or dropped', async () => {
   await expect.element(search).toHaveFocus()
   await previews.getByRole('button', { name: 'Remove' }).click()
   expect(calendar.colleagueOverlays.map(({ email }) => email)).toEqual(['ben@x.test', 'eli@x.test'])
+
+  await search.fill('slow@x.test')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(previews.getByText('Loading…')).toBeVisible()
 
   await search.fill('eli')
   await expect.element(page.getByRole('option', { name: /Elif/ })).toBeVisible()
