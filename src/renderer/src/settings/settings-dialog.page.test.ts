@@ -300,10 +300,12 @@ test('a setting that is asked for has the focus once, also on a page that opens 
   await expect.element(button('General')).toHaveFocus()
 })
 
-test('a button that leads to another page leaves the focus with that page', async () => {
+test('a request for another page leaves the focus with that page', async () => {
   showSettings()
   requestSettings('ai')
-  await button('Change keys: Write with the assistant').click()
+  await button('Add a prompt').click()
+  await expect.element(page.getByRole('textbox', { name: 'Name', exact: true })).toHaveFocus()
+  requestSettings('shortcuts')
   await expect.element(dialog.getByRole('heading', { name: 'Shortcuts', level: 1 })).toBeVisible()
   await expect.element(button('Shortcuts')).toHaveFocus()
 })

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
 import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
+import { pressesFor, setUserOverrides } from '#renderer/core/keymap/bindings.ts'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
+import { mapToBindings } from '#renderer/core/keymap/stored-bindings.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AgentLanguageState } from '#shared/types/session.ts'
@@ -115,4 +118,29 @@ test('an older answer never replaces a newer language', async () => {
   store.setLanguage('ja-JP', 'agent_i18n_set')
   await load
   expect([store.agentLanguage, store.loaded]).toEqual(['ja-JP', true])
+})
+
+test('the keys of the assistant can be changed while no message is being written', async () => {
+  onTestFinished(() => setUserOverrides([]))
+  openPageBridge({
+    agentLanguage: { get: () => ({ agentLanguage: 'fr-FR', source: 'default' }) },
+    aiShortcuts: { list: () => ({ success: true, data: [] }) },
+    keymap: {
+      setOne(id, combo) {
+        setUserOverrides(mapToBindings({ [id]: combo }))
+        return true
+      },
+    },
+  })
+  showComponent({
+    setup() {
+      const language = useAgentLanguageChoice()
+      return () => h(AssistantTab, { language })
+    },
+  })
+  await page.getByRole('button', { name: 'Change keys: Write with the assistant' }).click()
+  await userEvent.keyboard('j')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(pressesFor(CommandId.ComposeAiWrite)).toEqual([['J']])
 })
