@@ -5,6 +5,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import {
   accountNeedsAttention,
@@ -46,7 +47,9 @@ export const useAccountPermissions = () => {
   /** Google shows a warning on its page, of which the user hears first. */
   const calendarConfirmAccount = shallowRef<Account | null>(null)
 
+  let failureToast = ''
   const authorizeCalendar = async (account: Account): Promise<void> => {
+    dismissToast(failureToast)
     calendarBusyAccountId.value = account.id
     const platform = mailProviderForAccount(account) === 'google' ? 'google' : 'outlook'
     const missingScopes = missingMailScopes(account)
@@ -57,7 +60,11 @@ export const useAccountPermissions = () => {
     const reason = answer.error.message || 'startConnect returned fail without error'
     log.error(`[Settings] calendar.startConnect failed reason:${reason}`)
     if (isSameUser())
-      user.showToast({ tone: 'error', text: i18n.global.t(NETWORK_ERROR), logKey: NETWORK_ERROR })
+      failureToast = user.showToast({
+        tone: 'error',
+        text: i18n.global.t(NETWORK_ERROR),
+        logKey: NETWORK_ERROR,
+      })
   }
 
   const takeConfirmAccount = (): Account | null => {

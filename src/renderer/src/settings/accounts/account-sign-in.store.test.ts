@@ -37,11 +37,10 @@ test('a mailbox is signed in again where its provider does that, and a failure s
     ])
     return { success: false, error: { message: 'failed', code: failures.shift() } }
   })
-  await signIn.reauthorizeAccount(gmail)
-  await signIn.reauthorizeAccount(gmail)
-  const [second, first] = main.toastTexts()
-  expect(first).toContain('no longer')
-  expect(second).toContain('Check your network')
+  for (const reason of ['no longer', 'Check your network']) {
+    await signIn.reauthorizeAccount(gmail)
+    expect(main.toastTexts()).toEqual([expect.stringContaining(reason)])
+  }
   expect(signIn.reconnectBusyAccountId.value).toBeNull()
 
   const outlook = find('outlook')

@@ -3,6 +3,7 @@
 import { ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
@@ -27,11 +28,15 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
   const isSameUser = user.fence()
   const reconnectBusyAccountId = ref<string | null>(null)
 
+  /** It stays until somebody closes it, or tries again. */
+  let failureToast = ''
   const showFailure = (key: string): void => {
-    if (isSameUser()) user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: NETWORK_ERROR })
+    if (!isSameUser()) return
+    failureToast = user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: NETWORK_ERROR })
   }
 
   const pickProvider = async (provider: 'google' | 'outlook'): Promise<void> => {
+    dismissToast(failureToast)
     try {
       await useMail().addAccount(provider)
     } catch (error) {
@@ -44,6 +49,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
     if (canonicalPlatform(account.platform) === 'imap') return openImapSmtpForm(account)
     const provider = mailProviderForAccount(account)
     if (!provider) return
+    dismissToast(failureToast)
     reconnectBusyAccountId.value = account.id
     try {
       await forgetAuthFailures(account.id)

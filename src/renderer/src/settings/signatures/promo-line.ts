@@ -6,7 +6,7 @@ import { promoSignatureFailureReason, usePromoSignature } from '#renderer/compos
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { showToast } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 
@@ -45,18 +45,20 @@ export const usePromoLine = (getAccounts: () => readonly Account[]) => {
     track('settings_promo_signature_load_retried', { result: store.loaded ? 'succeeded' : 'failed' })
   }
 
+  let failureToast = ''
   const write = async (
     change: Promise<void>,
     scope: 'global' | 'account',
     details: Readonly<{ enabled: boolean; provider?: string }>,
   ): Promise<void> => {
+    dismissToast(failureToast)
     try {
       await change
       track('settings_promo_signature_changed', { scope, ...details })
     } catch {
       track('settings_promo_signature_change_failed', { scope })
       const logKey = 'mail.signature.saveFailed'
-      showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      failureToast = showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
     }
   }
   const writePromoGlobal = (enabled: boolean) => write(store.setGlobalEnabled(enabled), 'global', { enabled })

@@ -66,9 +66,12 @@ test('before the line goes altogether the campaign asks, also when the last mail
   await store.refresh()
   await line.onTogglePromoGlobal(false)
   expect([line.promoOffConfirmTrigger.value, store.enabled]).toEqual([null, false])
-  main.intercept('updatePromoSignatureSettings', () => REFUSED)
+  const stop = main.intercept('updatePromoSignatureSettings', () => REFUSED)
   await line.onTogglePromoGlobal(true)
   expect([store.enabled, main.toastTexts()]).toEqual([false, ['The change was not saved. Try again.']])
+  stop()
+  await line.onTogglePromoGlobal(true)
+  expect([store.enabled, main.toastTexts()]).toEqual([true, []])
 })
 
 test('settings of the line that did not load can be asked for again', async () => {

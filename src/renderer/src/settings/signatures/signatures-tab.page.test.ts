@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { Signature } from '#shared/types/signature.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -71,6 +72,25 @@ test('a signature that another device deletes while it is changed here is saved 
   await button('Save').click()
   await expect.element(button('Save')).not.toBeInTheDocument()
   expect(created.calls).toEqual([[expect.objectContaining({ name: 'Old', ...APPLIED })]])
+})
+
+test('that a signature was not made the default is taken back once it is', async () => {
+  let isDown = true
+  const signatures = [signature, { ...signature, id: 'new', name: 'New', isDefault: false }]
+  openPageBridge({
+    mail: {
+      listSignatures: () => ({ ...answer, data: { ...answer.data, signatures } }),
+      updateSignature: () => (isDown ? { success: false, error: { message: 'down' } } : answer),
+    },
+  })
+  showComponent(SignatureSettings, { accounts: [] })
+  const { toasts } = useAppToast()
+  for (const count of [1, 0]) {
+    await button('More options: New').click()
+    await page.getByRole('menuitem', { name: 'Make default' }).click()
+    await expect.poll(() => toasts.value).toHaveLength(count)
+    isDown = false
+  }
 })
 
 test('a signature that is still being saved when the settings open again waits for that, and hears of a failure', async () => {

@@ -271,6 +271,7 @@ test('a copy has a name that fits, and at the limit there is neither copy nor ne
   await choose('Old', 'Delete')
   await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
   await expect.element(page.getByText('2 of 3 templates')).toBeVisible()
+  expect(toastTexts()).toEqual([])
   await expect.element(button('New template')).toHaveFocus()
   expect(events.map(([event]) => event)).toEqual([
     'settings_template_duplicated',
