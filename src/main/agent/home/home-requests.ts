@@ -49,6 +49,11 @@ export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
       requireRecord(await read(path, query, options), path),
     postRecord: async (path: string, body: WireRecord): Promise<WireRecord> =>
       requireRecord(await write('post', path, body), path),
+    /** For a GET that changes something. `isRepeated`: an earlier attempt had no answer, but may have worked. */
+    async getWithRepetition(path: string, query?: QueryParameters) {
+      const client = await read(path, query)
+      return { body: requireRecord(client, path), isRepeated: client.isRepeated }
+    },
   }
 }
 

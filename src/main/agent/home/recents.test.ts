@@ -152,6 +152,18 @@ test.each([
   expect(await list()).toEqual([])
 })
 
+test('a conversation is deleted also when the answer was lost and the request went out again', async () => {
+  const { backend, home, create, list } = await openRecents()
+  const id = create('Lunch')
+  await home.syncRecentsHead()
+  backend.faults.plan(DELETE, { drop: 'after-effect' })
+  await home.deleteRecent(id)
+  expect(backend.requests.to(DELETE)).toHaveLength(2)
+  expect(await list()).toEqual([])
+  // Asked for anew, it is no longer there to be deleted.
+  await expect(home.deleteRecent(id)).rejects.toThrow('no such conversation')
+})
+
 test('a page that was asked for before the sign-out never reaches the list of the next user', async () => {
   const { backend, home, signIn, create, list } = await openRecents()
   create('Secret')

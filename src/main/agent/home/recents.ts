@@ -27,6 +27,8 @@ const FIRST_FRONTIER: Frontier = { serverOffset: 0, serverHasMore: true }
 const FIRST_PINNED_FRONTIER: PinnedFrontier = { offset: 0, unpinned: 0, hasMore: true }
 /** Deeper than the list that is shown, because hidden projects lie between. */
 const PINNED_DEPTH = 1000
+/** The server's status for a conversation that it does not have. */
+const NO_SUCH_PROJECT = -2
 const NOTHING_CACHED: AgentRecentsPage = { items: [], total: 0, unreadTotal: 0, hasMore: false }
 
 const log = taggedLog('[AgentHome]')
@@ -203,9 +205,11 @@ export const recentOperations = (home: HomeContext) => {
     async deleteRecent(id: string): Promise<void> {
       if (!id) return
       await takeTurn(async user => {
-        const answer = await requests.getRecord('/api/project/delete', { project_id: id })
+        const query = { project_id: id }
+        const { body: answer, isRepeated } = await requests.getWithRepetition('/api/project/delete', query)
         const status = finiteNumber(answer.status) ?? 0
-        if (status !== 0) {
+        const isDeletedBefore = isRepeated && status === NO_SUCH_PROJECT
+        if (status !== 0 && !isDeletedBefore) {
           log.warn(`recent delete rejected id:${id} status:${status}`)
           throw new Error(filledText(answer.message) ?? `project delete failed status:${status}`)
         }
