@@ -107,6 +107,9 @@ test('a service is connected by a key and disconnected, and a refused key is now
   })
   expect(await keysOf()).toEqual([...keysBefore, 'stripe', 'hubspot_token'])
   await connectors.revokeOAuth('/api/oauth/hubspot/revoke_token')
+  // Their answers are lost, and the requests go out again.
+  backend.faults.plan('GET /api/oauth/{connector}/revoke', { drop: 'after-effect' })
+  backend.faults.plan('DELETE /api/mcp/{id}', { drop: 'after-effect' })
   await connectors.revokeOAuth(`${connectors.webOrigin()}/api/oauth/stripe/revoke`)
   await connectors.uninstallMcp('mcp_4b1d09ce')
   expect(await keysOf()).toEqual(keysBefore)

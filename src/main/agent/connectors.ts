@@ -19,7 +19,7 @@ import type {
   InstalledConnectors,
   InstalledConnectorTool,
 } from '#shared/types/agent-connectors.ts'
-import { checkHttpStatus } from './http-status.ts'
+import { checkHttpStatus, isRemovedBefore } from './http-status.ts'
 
 export type NativeAgentConnectorsService = ReturnType<typeof createNativeAgentConnectorsService>
 
@@ -118,7 +118,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
       if (!revokeUrl) throw new Error('missing revoke url')
       const client = clientWith()
       await client.get(_safeUrl(revokeUrl))
-      _ensureOk(client, 'revoke')
+      if (!isRemovedBefore(client)) _ensureOk(client, 'revoke')
     },
 
     /** No log line and no message holds the credentials, even when the server repeats them in its refusal. */
@@ -136,6 +136,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
       const path = `/api/mcp/${pathSegment(mcpId)}`
       const client = clientWith()
       await client.delete(_safeUrl(path))
+      if (isRemovedBefore(client)) return
       _ensureOk(client, 'uninstall')
       checkHttpStatus(client, 'DELETE', path)
     },

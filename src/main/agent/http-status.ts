@@ -1,6 +1,7 @@
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { extractJsonBody } from '#main/session/json-answer.ts'
+import { isRecord } from '#shared/outside-values.ts'
 
 /** Answers the client. Throws for a status that is no success, and for a page in place of an answer. */
 export const checkHttpStatus = (client: VURaziClient, method: string, path: string): VURaziClient => {
@@ -12,6 +13,13 @@ export const checkHttpStatus = (client: VURaziClient, method: string, path: stri
   const code = 'HttpStatusError'
   throw new VURaziError(code, message, { code, method, status })
 }
+
+/**
+ * Of a request that removes something. After a lost connection the HTTP client sends a GET or DELETE again, and the
+ * server finds nothing when the first one has worked.
+ */
+export const isRemovedBefore = ({ isRepeated, status, data }: VURaziClient): boolean =>
+  isRepeated && status === 404 && isRecord(data)
 
 /** It answers whoever it has given no pass, as during an outage, and knows nothing of what the user may do. */
 const isOfGateway = (client: VURaziClient): boolean => {

@@ -52,6 +52,8 @@ test('a skill is uploaded, read, edited, switched and deleted', async () => {
 
   await home.setSkillAutoExecute({ ...skill, autoExecute: true })
   expect(await find(skill.slug)).toMatchObject({ autoExecute: true, schedule: null })
+  // Its answer is lost, and the request goes out again.
+  backend.faults.plan('DELETE /api/v1/skills/me/{slug}', { drop: 'after-effect' })
   await home.deleteSkill(skill)
   expect([await find(skill.slug), await readBody()]).toEqual([undefined, ''])
   await expect(home.deleteSkill(skill)).rejects.toMatchObject({ code: 'skill_not_found' })

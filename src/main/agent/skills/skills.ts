@@ -12,6 +12,7 @@ import type {
   SkillScheduleChange,
 } from '#shared/types/agent-home.ts'
 import type { HomeContext } from '../home/home-context.ts'
+import { isRemovedBefore } from '../http-status.ts'
 import { _customCardToSkill, _normalizeSkillSchedule, readPresets } from './skill-records.ts'
 
 type OneSkill = Readonly<{ slug: string }>
@@ -35,6 +36,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
     const client = requests.clientWith({ headers })
     const address = requests.addressOf(path)
     await (method === 'POST' ? client.post(address, body) : client.delete(address))
+    if (isRemovedBefore(client)) return {}
     const { ok, status, data } = client
     if (!ok) throw SkillsApiError.fromResponse(status, data, `${method} ${path} failed (http ${status})`)
     // Some answers are empty. A gateway's page is none, and nothing has changed.

@@ -1,7 +1,7 @@
 // The backend's side of the assistant's memory: what it has learned of the user, categories, skills and rules. One entry
 // an operation says what is sent and how a refusal ends. Nothing is kept between two calls.
 
-import { checkHttpStatus } from '#main/agent/http-status.ts'
+import { checkHttpStatus, isRemovedBefore } from '#main/agent/http-status.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
@@ -56,6 +56,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
   const send = async (...[method, path, content, timeout]: Request): Promise<BrainAnswer> => {
     const client = new VURaziClient({ withAuth: true, timeout }, auth)
     await client[method](environment.getURL(path), content)
+    if (method === 'delete' && isRemovedBefore(client)) return { ok: true, status: 204, data: null }
     // A gateway's page would count as a change that was made.
     if (client.ok) checkHttpStatus(client, method.toUpperCase(), path)
     return { ok: client.ok, status: client.status, data: client.data }

@@ -18,7 +18,7 @@ const openSkills = async () => {
 }
 
 test('a skill of the catalogue is installed once, changed and removed, and so is a rule of the user', async () => {
-  const { brain, find } = await openSkills()
+  const { backend, brain, find } = await openSkills()
   const card = (await brain.getLibrarySkills()).find(({ installed }) => !installed)
   if (!card) throw new Error('The catalogue has a skill to install')
   const { slug } = card
@@ -41,6 +41,8 @@ test('a skill of the catalogue is installed once, changed and removed, and so is
     triggerSummarySource: 'auto',
   })
 
+  // Its answer is lost, and the request goes out again.
+  backend.faults.plan(`DELETE ${SKILLS}/{slug}`, { drop: 'after-effect' })
   for (const removed of [slug, 'invoices']) {
     await brain.uninstallSkill({ slug: removed })
     expect(await find(removed)).toBeUndefined()
