@@ -4,6 +4,7 @@
 import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { PendingDraftPayload } from '#shared/types/compose.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitEmailRemoved } from '../window-events.ts'
 import { _runOnDraftChain } from './draft-chains.ts'
 import { upsertDraft } from './draft-writes.ts'
 import { isEmailInOwnDrafts } from './pending-drafts.ts'
@@ -22,6 +23,8 @@ export const keepUnsavedText = async (
     const files = attachments?.filter(file => !liesOnDraftOnly(file))
     const kept = await upsertDraft(mailbox, { ...text, accountId, attachments: files })
     await mailbox.storage?.clearPendingDraft(emailId)
+    // A composer that went on with the other device's text would replace it with this one.
+    _emitEmailRemoved(mailbox, accountId, emailId)
     mailbox.log.info(`kept the unsaved text of a lost draft email_id:${emailId} copy_id:${kept.emailId}`)
   })
 }

@@ -483,6 +483,24 @@ test('an open Gmail draft goes on as the message that another device has made of
   ])
 })
 
+test('an open draft that could not be saved replaces no words that another device has written meanwhile', async () => {
+  const { workspace, draft, gmail, mount, write, world, untilQueueRests, onServer } = await openWithDraft()
+  await workspace.selectEmail(draft)
+  mount()
+  write('Stored')
+  workspace.onBaselineReady()
+  world.backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+  write('Laptop')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const { id, ...content } = gmail.find(draft.id) ?? expect.fail()
+  saveDraft(gmail, { ...content, subject: 'Phone' }, gmail.find(id))
+  const options = { bypassThrottle: true, rerunAfterInFlight: true }
+  await world.stores().syncManager.updateFolder(gmail.accountId, gmail.folderId('drafts'), options)
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Laptop', 'Phone'])
+  await expect.poll(() => workspace.state.session).toBeNull()
+})
+
 /** The composer of a stored draft has gone while a file uploads in it. */
 const leaveDuringUpload = async () => {
   const opened = await openWithDraft()
