@@ -58,9 +58,11 @@ test('a language changes when it is stored; otherwise it stays and the user is t
   openPageBridge({ config: { setLocale: () => answers.shift() ?? false } })
   expect([await setLocale('he-IL'), root.dir]).toEqual([true, 'rtl'])
   expect([await setLocale('de-DE'), await setLocale('de-DE'), root.lang]).toEqual([false, false, 'he-IL'])
-  expect(toasts.value.map(toast => toast.tone)).toEqual(['error', 'error'])
+  expect(toasts.value.map(toast => toast.tone)).toEqual(['error'])
   expect([await setLocale('en'), await setLocale('sv-SE')]).toEqual([false, false])
-  expect(toasts.value).toHaveLength(2)
+  expect(toasts.value).toHaveLength(1)
+  answers.push(true)
+  expect([await setLocale('de-DE'), toasts.value]).toEqual([true, []])
 })
 
 test('a language that is chosen in another window shows here too', async () => {

@@ -20,10 +20,8 @@ export const useAgentLanguageChoice = () => {
   const save = async (language: string, epoch: number): Promise<void> => {
     const answer = await callMainPlain(main => main.agentLanguage?.set(language))
     if (epoch !== store.resetEpoch()) return
-    if (!answer.success) {
-      confirmStored('agentLanguage', answer)
-      return track('settings_agent_language_change_failed', { language })
-    }
+    confirmStored('agentLanguage', answer.success ? { success: true, data: true } : answer)
+    if (!answer.success) return track('settings_agent_language_change_failed', { language })
     const { agentLanguage, source = 'agent_i18n_set' } = answer.data
     store.setLanguage(agentLanguage, source)
     track('settings_agent_language_changed', { language: agentLanguage })

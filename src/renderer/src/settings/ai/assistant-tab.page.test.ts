@@ -93,6 +93,10 @@ test('the assistant writes in the language of the UI until one is chosen, and th
   expect(useAppToast().toasts.value).toMatchObject([
     { text: 'This setting could not be saved. The earlier one stays.' },
   ])
+  await choice.selectOptions('it-IT')
+  await expect.poll(() => saves.length).toBe(3)
+  saves[2]?.answer.resolve({ agentLanguage: 'it-IT' })
+  await expect.poll(() => useAppToast().toasts.value).toEqual([])
 })
 
 test.for(['onLoggedOut', 'onLoginEndpointChanged'] as const)(
