@@ -18,6 +18,7 @@ import { _localRowFromValue } from './composed-row.ts'
 import { _pullDraftDetailIntoCache } from './draft-rows.ts'
 
 const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
+const DISCARD_ROUTE = 'POST /api/vu-zodar/emails/draft/delete'
 
 const NOTES = { filename: 'notes.txt', mimeType: 'text/plain', size: 5 }
 
@@ -242,6 +243,24 @@ test.each([
     expect(await shown('sent')).toEqual(end === 'sent' ? ['Phone'] : [])
   },
 )
+
+test('a draft that could not be saved stays away when its discard is told before it is answered', async () => {
+  const { mail, accountId, backend, handlers, upload, save, sync, untilSettled, ...sending } =
+    await openSending('gmail')
+  const emailId = await upload('Old')
+  backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+  await save('Unsaved', emailId)
+  await untilSettled()
+  const told = Promise.withResolvers<void>()
+  backend.faults.plan(DISCARD_ROUTE, { heldUntil: told.promise })
+  await dataOf(handlers.deleteDraft(WINDOW, { accountId, emailId }))
+  await backend.requests.waitFor(DISCARD_ROUTE)
+  mail.of('gmail').remove(emailId)
+  await sync('drafts')
+  told.resolve()
+  await untilSettled()
+  expect([sending.onServer('drafts'), await sending.shown('drafts')]).toEqual([[], []])
+})
 
 test('a draft stays one when its server leaves out the styles of the message that it quotes', async () => {
   const { mail, handlers, message, upload, save, untilSettled, onServer } = await openSending('outlook')

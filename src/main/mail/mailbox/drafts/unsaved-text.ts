@@ -3,6 +3,7 @@
 
 import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { PendingDraftPayload } from '#shared/types/compose.ts'
+import { listUnsavedDrafts } from '../accounts/unsent-texts.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitEmailRemoved } from '../window-events.ts'
 import { _runOnDraftChain } from './draft-chains.ts'
@@ -41,6 +42,8 @@ const readUnsavedText = async (
   // The text of a send is in the queue as well.
   if ((await storage.getEmail(emailId))?.draftState) return null
   // One that lies in the trash may go.
-  const isInDrafts = await isEmailInOwnDrafts(mailbox, emailId, accountId)
-  return isInDrafts ? (unsaved.payload as PendingDraftPayload) : null
+  if (!(await isEmailInOwnDrafts(mailbox, emailId, accountId))) return null
+  // So may one that the user has just thrown away here.
+  const drafts = await listUnsavedDrafts(mailbox, accountId)
+  return drafts.some(draft => draft.emailId === emailId) ? (unsaved.payload as PendingDraftPayload) : null
 }
