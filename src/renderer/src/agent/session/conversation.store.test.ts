@@ -366,6 +366,25 @@ test('nothing claims to connect again once another view has taken the conversati
   expect([conversation.showReconnecting.value, conversation.showConnLost.value]).toEqual([false, false])
 })
 
+test('a turn that the agent has not finished says so, also when only its end tells it', async () => {
+  const { main, open } = await openConversations()
+  main.intercept('start', () => ({ success: true, data: undefined }))
+  const endTurn = async (reason: string): Promise<string> => {
+    const conversation = open()
+    const known = main.callsOf('start').length
+    conversation.startNew('hello')
+    const { reqId } = (await waitFor('the start', () => main.callsOf('start')[known])) as { reqId: string }
+    main.push('onEvent', { reqId, kind: 'ack', accepted: true, askId: 'a' })
+    main.push('onEvent', { reqId, kind: 'ask-ended', askId: 'a', reason })
+    expect(conversation.busy.value).toBe(false)
+    return conversation.error.value
+  }
+  expect(await endTurn('timed_out')).toContain('took too long')
+  expect(await endTurn('agent_error')).toContain('could not finish')
+  expect(await endTurn('user_cancelled')).toBe('')
+  expect(await endTurn('completed')).toBe('')
+})
+
 test('each turn is reported once, with its end', async () => {
   const { open, usageEvents } = await openConversations()
   const conversation = open()

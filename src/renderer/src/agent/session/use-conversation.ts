@@ -18,9 +18,10 @@ import { useInjectQueue } from './inject-queue.ts'
 import { createLiveFields } from './live-fields.ts'
 import { createRecovery } from './recovery.ts'
 import { createSending } from './sending.ts'
-import { type ConversationState, createConversation } from './state.ts'
+import { type ConversationState, createConversation, type ShownError } from './state.ts'
 import { useSubagentActivityStore } from './subagent-activity-store.ts'
 import { createTurnReport } from './turn-report.ts'
+import { turnResultFromReason } from './turn-result.ts'
 import type { UnsentPrompt } from './types.ts'
 
 export type ConversationOptions = Readonly<{
@@ -105,6 +106,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
   }
 
   const onAskEnded = (reason: string | undefined): void => {
+    const wasAccepted = state.isTurnAccepted
     state.isTurnAccepted = false
     // A message that waits for a draft has no bubble yet. This alone shows that it is not lost.
     state.busy = state.heldSends.length > 0
@@ -112,6 +114,8 @@ export const useConversation = (options: ConversationOptions = {}) => {
     liveFields.settle()
     turnReport.ended(reason)
     sending.sendWaiting()
+    // The reason can be all that the agent's server says of a failure, and half an answer would pass for a whole one.
+    if (wasAccepted && !state.busy) state.error ??= failureOf(reason)
     void Promise.resolve().then(injectQueue.onTurnEnded)
   }
 
@@ -310,4 +314,11 @@ export const useConversation = (options: ConversationOptions = {}) => {
       recovery.leave()
     },
   }
+}
+
+/** Null for a turn that was finished or stopped. */
+const failureOf = (reason: string | undefined): ShownError | null => {
+  const result = turnResultFromReason(reason)
+  if (result === 'timeout') return { key: 'agent.chat.error.timeout' }
+  return result === 'error' ? { key: 'agent.chat.error.agent' } : null
 }
