@@ -19,3 +19,9 @@ test('a skill that is sent without a word names the language to answer in, and n
   expect(prompt).toMatch(/Ask for the tide\.\n<\/skill>\n\n.* German\.$/)
   expect(stripAgentPromptMetadata(prompt)).toBe('')
 })
+
+test('a skill that only an event goes along with names the language too', () => {
+  const prompt = foldSkillIntoSeed('About this calendar event:\n- Title: Review', skill, 'de-DE')
+  expect(prompt).toMatch(/\n<\/skill>\n\n.* German\.\n\nAbout this calendar event:\n- Title: Review$/)
+  expect(stripAgentPromptMetadata(prompt)).toBe('')
+})

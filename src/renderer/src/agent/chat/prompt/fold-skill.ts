@@ -1,5 +1,5 @@
 import { resolveDefaultTranslateLanguage } from '#renderer/core/formats/translate-languages.ts'
-import { SKILL_REQUEST_OPENING, SKILL_TAGS } from '#shared/agent/prompt-metadata.ts'
+import { SKILL_REQUEST_OPENING, SKILL_TAGS, stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { SkillRef } from '../../session/types.ts'
 import type { SkillSelection } from './composer-state.ts'
 
@@ -13,8 +13,10 @@ export const foldSkillIntoSeed = (
   const [opening, closing] = SKILL_TAGS
   // Instructions that hold the closing tag would end there, and the rest would show as the user's words.
   const body = skill.bodyMd.replaceAll(closing, '<\\/skill>')
-  const request =
-    text.trim() || `${SKILL_REQUEST_OPENING} ${resolveDefaultTranslateLanguage(agentLanguage).name}.`
+  const language = resolveDefaultTranslateLanguage(agentLanguage).name
+  // What goes along of an e-mail or event says nothing of the user's language.
+  const wish = stripAgentPromptMetadata(text) ? '' : `${SKILL_REQUEST_OPENING} ${language}.`
+  const request = [wish, text.trim()].filter(Boolean).join('\n\n')
   return `${opening}"${skill.slug}">\n${body}\n${closing}\n\n${request}`
 }
 
