@@ -222,6 +222,42 @@ test('a new chat becomes the conversation that its first message begins, with th
   expect(restarted.recents.map(({ id }) => id)).toContain(projectId)
 })
 
+test('a file that the agent delivers anew shows its new text, also while the agent works on', async () => {
+  const { agent, open, shell } = await openWindow()
+  const [delivered, held] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  agent.scenes.push(
+    { name: 'first notes', play: turn => turn.deliver([{ path: 'Notes.md', content: 'Lamps at dusk' }]) },
+    {
+      name: 'other notes',
+      async play(turn) {
+        await turn.deliver([{ path: 'Notes.md', content: 'Lamps at dawn' }])
+        delivered.resolve()
+        await held.promise
+      },
+    },
+  )
+  shell.newChat()
+  const conversation = open()
+  conversation.startNew('first notes')
+  const projectId = await waitFor('the project', () => conversation.projectId.value)
+  shell.adoptChatProject(projectId)
+  await waitFor('the file', () => shell.chatHasFiles)
+  await conversation.untilIdle()
+  await shell.openBrowser(projectId)
+  const [listed] = shell.paneFiles
+  if (!listed) throw new Error('The list of files is empty')
+
+  conversation.send('other notes')
+  await delivered.promise
+  expect(await shell.openProducedFile({ name: 'Notes.md' })).toBe('opened')
+  expect(shell.paneFile).toMatchObject({ content: 'Lamps at dawn' })
+
+  held.resolve()
+  await waitFor('the agent to rest', () => !shell.isGenerating(projectId))
+  await shell.selectBrowseFile(listed)
+  expect(shell.paneFile).toMatchObject({ content: 'Lamps at dawn' })
+})
+
 test('the next user finds no file of the last one, nor one that was still being read', async () => {
   const { main, shell, modal, window } = await openWindow()
   shell.openProject(PROJECT)

@@ -1,6 +1,7 @@
 // The pane beside a chat: one file that the agent has delivered, or all of them.
 
 import { computed } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { awaitWriteBack } from '../drafts/write-backs.ts'
@@ -31,7 +32,7 @@ export const sidePane = ({
   generations,
   log,
   actions,
-}: ShellContext<'refreshChatFiles'>) => {
+}: ShellContext<'isGenerating' | 'refreshChatFiles'>) => {
   const fill = ({ file, files = [], selectedName = '', isLoading = false }: Pane): void => {
     state.paneFile = file ?? null
     state.paneFiles = files
@@ -60,6 +61,17 @@ export const sidePane = ({
   /** Of the files that the user looks through. */
   let listedAtMs = 0
 
+  // A file that the agent delivers anew gets another address. Those that are known lead to the version before.
+  const isAgentAtWork = (): boolean =>
+    state.chatProjectId !== null && actions.isGenerating(state.chatProjectId)
+  listenToMain(main =>
+    main.nativeAgent?.onConversationEnded(({ projectId }) => {
+      if (projectId !== state.chatProjectId) return
+      listedAtMs = 0
+      internal.chatFilesFetchedAt = 0
+    }),
+  )
+
   return {
     paneOpen: computed(() => state.paneFile !== null || state.paneFiles.length > 0 || state.paneLoading),
     closePane,
@@ -78,7 +90,9 @@ export const sidePane = ({
         const known = state.chatFiles
         const isListed = findRosterFile(known, reference) !== undefined
         const isFresh =
-          !isDraft(reference) && Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
+          !isDraft(reference) &&
+          !isAgentAtWork() &&
+          Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
         if (!projectId || (isListed && isFresh)) return known
         const files = await actions.refreshChatFiles(projectId)
         return isListed && !findRosterFile(files, reference) ? known : files
@@ -112,7 +126,7 @@ export const sidePane = ({
     /** The list of files stays beside it. */
     async selectBrowseFile({ name, path, kind, size, downloadUrl }: ProjectFileEntry): Promise<void> {
       const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
-      const hasOldAddress = Date.now() - listedAtMs > ROSTER_URL_MAX_AGE_MS
+      const hasOldAddress = isAgentAtWork() || Date.now() - listedAtMs > ROSTER_URL_MAX_AGE_MS
       const isOvertaken = begin({
         ...(needsText && state.paneFile && { file: state.paneFile }),
         files: state.paneFiles,
@@ -132,9 +146,10 @@ export const sidePane = ({
         return
       }
       await awaitWriteBack(state.chatProjectId, { name, path })
-      const freshUrl = isDraft({ name }) && !isOvertaken() ? await findFreshUrl() : undefined
+      const mayBeOutdated = hasOldAddress || isDraft({ name })
+      const freshUrl = mayBeOutdated && !isOvertaken() ? await findFreshUrl() : undefined
       const text = await fetchFileText({
-        downloadUrl: freshUrl ?? downloadUrl,
+        downloadUrl: freshUrl || downloadUrl,
         findFreshUrl,
         isStale: isOvertaken,
       })

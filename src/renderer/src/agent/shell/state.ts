@@ -157,7 +157,7 @@ export const createShellState = () => ({
 
 /** What the files of the store keep for themselves. */
 export type InternalState = {
-  /** Epoch milliseconds at which the list of `chatFiles` was asked for; 0 when never. Their addresses end after a while. */
+  /** Epoch milliseconds at which the list of `chatFiles` was asked for; 0 when due. Their addresses end after a while. */
   chatFilesFetchedAt: number
   todosOpen: boolean
   /** The server has conversations that are older than those of the device. */
