@@ -12,7 +12,7 @@ afterEach(() => {
 
 /** The window starts, and finds this choice on the device. */
 const openStore = async (stored: string | null, isDogfood = true, hasPicker = true) => {
-  openPageBridge({
+  const { push } = openPageBridge({
     userCenter: { getInfo: () => ({ isDogfood }) as UserCenterInfo },
     config: { getDogfoodPrefs: () => ({ 'vedovud-agent-model-selector-enabled': hasPicker }) },
   })
@@ -21,7 +21,7 @@ const openStore = async (stored: string | null, isDogfood = true, hasPicker = tr
   setActivePinia(createPinia())
   // The switches of internal users are loaded once for the life of a window.
   const { effectiveAgentModel, useAgentModelStore } = await import('./agent-model-store.ts')
-  return { effectiveAgentModel, useAgentModelStore }
+  return { effectiveAgentModel, useAgentModelStore, push }
 }
 
 test.for([
@@ -58,6 +58,13 @@ test('a choice counts from the next conversation on, and only once the device ha
   useAgentModelStore().writeSelectedModel('auto')
   expect(await effectiveAgentModel()).toBeUndefined()
   expect(localStorage.getItem('vedovud.agentModel')).toBeNull()
+})
+
+test('a conversation also begins after a change of user, when nothing was heard of the next one', async () => {
+  const { effectiveAgentModel, push } = await openStore('kimi-k2p6')
+  expect(await effectiveAgentModel()).toBe('kimi-k2p6')
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  expect(await effectiveAgentModel()).toBe('kimi-k2p6')
 })
 
 test('each maker has a picture', () => {

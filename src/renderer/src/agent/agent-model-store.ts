@@ -50,6 +50,8 @@ export const effectiveAgentModel = async (): Promise<string | undefined> => {
   const { selectedAgentModel, hasExplicitAgentModelSelection } = useAgentModelStore()
   if (!hasExplicitAgentModelSelection) return undefined
   const { dogfoodLoaded, showModelSelector } = useAgentModelSelector()
+  // Of a user who has signed in after another one, the backend may never tell by itself.
+  if (!dogfoodLoaded.value) void useInternalUser().load()
   await until(dogfoodLoaded).toBe(true)
   return showModelSelector.value ? selectedAgentModel : undefined
 }

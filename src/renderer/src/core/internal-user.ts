@@ -25,5 +25,5 @@ export const useInternalUser = defineStore('internalUser', () => {
   // After every sign-in. When the application has started without a network, that can be late.
   listenToMain(main => main.userCenter?.onInfoArrived(() => void load()))
 
-  return toRefs(state)
+  return { ...toRefs(state), load }
 })
