@@ -4,6 +4,7 @@
 import type { DraftSaveInput, EnqueueResult, OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
+import { showDraftOfSend } from './draft-of-send.ts'
 import { enqueue } from './enqueue.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 
@@ -45,7 +46,9 @@ export const draftSaves = (store: StoreContext) => {
           opId,
           status,
         )
-        return send ? { send, saved: wasSavedSince(send) ? null : enqueueDraftSave(save) } : null
+        if (!send) return null
+        showDraftOfSend(store, send)
+        return { send, saved: wasSavedSince(send) ? null : enqueueDraftSave(save) }
       }),
 
     /** Answers them as they were. */

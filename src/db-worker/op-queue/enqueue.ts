@@ -22,6 +22,7 @@ import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
 import { countedWrite, inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { removeFromFolder } from '../mail-store/threads/thread-moves.ts'
+import { hideDraftOfSend } from './draft-of-send.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { placeAmongStarred } from './starred-place.ts'
 
@@ -44,6 +45,7 @@ export const enqueue = (
   }
   return inCountedTransaction(store, () => {
     placeAmongStarred(store, input)
+    hideDraftOfSend(store, input)
     if (mustNotMerge(store, input, now)) {
       return { opId: insertOp(store, input, now, []), mergedCount: 0, cancelOut: false }
     }

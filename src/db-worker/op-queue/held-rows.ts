@@ -8,6 +8,7 @@ import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
+import { showDraftOfSend } from './draft-of-send.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 
@@ -106,12 +107,14 @@ export const heldRows = (store: StoreContext) => {
       }),
 
     /** Null when it is too late. */
-    discardQueuedSend(opId: string): QueuedOp | null {
-      const row = store.get<QueuedOp>(
-        `DELETE FROM op_queue WHERE id = ? AND status = 'queued' AND op_type = 'send' RETURNING ${QUEUED_OP_COLUMNS}`,
-        opId,
-      )
-      return row ?? null
-    },
+    discardQueuedSend: (opId: string): QueuedOp | null =>
+      inTransaction(store.connection, () => {
+        const send = store.get<QueuedOp>(
+          `DELETE FROM op_queue WHERE id = ? AND status = 'queued' AND op_type = 'send' RETURNING ${QUEUED_OP_COLUMNS}`,
+          opId,
+        )
+        if (send) showDraftOfSend(store, send)
+        return send ?? null
+      }),
   }
 }

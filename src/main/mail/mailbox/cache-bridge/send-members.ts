@@ -20,7 +20,8 @@ export const sendMembers = (mailbox: MailboxContext) =>
       const storage = leaseStorage(mailbox, accountId)
       const draft = await storage?.().getEmail(emailId)
       if (!storage || !draft) return false
-      await storage().markEmailSending(emailId, new Date(mailbox.now()).toISOString())
+      if (draft.draftState !== 'sending')
+        await storage().markEmailSending(emailId, new Date(mailbox.now()).toISOString())
       emitAccountAndOutbox(mailbox, accountId)
       trackEvent('mail_send_submitted', {
         provider: isOutlookAccountId(accountId) ? 'outlook' : 'google',
@@ -31,8 +32,9 @@ export const sendMembers = (mailbox: MailboxContext) =>
     },
 
     async clearSendingMark(emailId, accountId) {
-      if (await leaseStorage(mailbox, accountId)?.().clearEmailSending(emailId))
-        emitAccountAndOutbox(mailbox, accountId)
+      // The queue may have cleared it already, together with the row of the message.
+      await leaseStorage(mailbox, accountId)?.().clearEmailSending(emailId)
+      emitAccountAndOutbox(mailbox, accountId)
     },
 
     async setDraftState(emailId, accountId, state) {

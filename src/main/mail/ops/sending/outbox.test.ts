@@ -42,6 +42,14 @@ test.each([
   },
 )
 
+test('a message that is taken back is in Drafts, also when the application ends right then', async () => {
+  const { ops, upload, message, bridge, shownDrafts } = await openComposer()
+  const opId = await ops.queueSend(message('whole', { emailId: await upload('half') }), held())
+  bridge.clearSendingMark = () => Promise.reject(new Error('ended'))
+  await ops.discardHeldSend(opId)
+  expect(await shownDrafts()).toEqual(['whole'])
+})
+
 test('a send that is taken back leaves a later edit of its draft alone', async () => {
   const { ops, upload, message, queue, onServer, untilSettled } = await openComposer('outlook')
   const emailId = await upload('one')
@@ -446,9 +454,9 @@ test('a send stays in the queue when its draft cannot be stored', async () => {
 
 test('an account that is removed while its send is prepared gets no row', async () => {
   const { ops, message, bridge, cache, accountId } = await openComposer()
-  bridge.markSendingIfEligible = async () => {
+  bridge.readUnsavedVersions = async () => {
     cache.invalidateAccount(accountId)
-    return false
+    return null
   }
   await expect(ops.queueSend(message('whole', { emailId: 'draft' }))).rejects.toThrow('lease expired')
   expect(await ops.listOutbox()).toEqual([])

@@ -258,10 +258,11 @@ test('a cache that fails after an accepted send sends nothing more', async () =>
   expect(logLines.filter(line => line.includes('step:upsert'))).toEqual([])
 })
 
-test('a send that cannot be stored leaves its draft in the list', async () => {
-  const { ops, upload, message, query, shownDrafts } = await openComposer()
+test('a send that cannot be stored leaves its draft in the list, also when the application ends there', async () => {
+  const { ops, upload, message, query, shownDrafts, bridge } = await openComposer()
   const emailId = await upload('one')
   query(`CREATE TRIGGER full BEFORE INSERT ON op_queue BEGIN SELECT raise(ABORT, 'disk full'); END`)
+  bridge.clearSendingMark = fail
   await expect(ops.queueSend(message('final', { emailId }))).rejects.toThrow('disk full')
   expect(await shownDrafts()).toEqual(['one'])
 })

@@ -64,20 +64,12 @@ const queueSendOfDraft = async (
   const unsaved = await tryOrWarn(log, `readUnsavedVersions failed email_id:${emailId} reason:`, () =>
     cache?.readUnsavedVersions(emailId, data),
   )
-  const isMarked = await hideDraft(context, run, data)
-  try {
-    assertLease(lease)
-    const opId = await enqueueSend(context, run, data, options, unsaved)
-    if (isMarked) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
-    await removeFailedSends(context, emailId, accountId)
-    return opId
-  } catch (error) {
-    if (isMarked)
-      await tryOrWarn(log, `clearSendingMark failed email_id:${emailId} reason:`, () =>
-        cache?.clearSendingMark(emailId, accountId),
-      )
-    throw error
-  }
+  assertLease(lease)
+  const opId = await enqueueSend(context, run, data, options, unsaved)
+  // The draft has been hidden together with the new row. The windows hear of it here.
+  if (await hideDraft(context, run, data)) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
+  await removeFailedSends(context, emailId, accountId)
+  return opId
 }
 
 /**
