@@ -108,7 +108,7 @@ test('an e-mail that opens beside the mail leaves the agent’s own screen, wher
   expect([shell.paneOpen, modal.file?.content]).toEqual([false, 'as it is'])
 })
 
-test('what cannot be shown goes to the browser, and without an address the user is told', async () => {
+test('what cannot be shown goes to the browser, and without one or an address the user is told', async () => {
   const { main, window, open, failures } = await openFiles({ embedded: true }, null)
   const openUrl = 'https://files.example/photos.zip'
   await open({ name: 'photos.zip', path: 'photos.zip', openUrl })
@@ -116,12 +116,15 @@ test('what cannot be shown goes to the browser, and without an address the user 
   await open({ name: 'photos.zip', path: 'photos.zip' })
   await open({ name: 'notes.md', path: 'notes.md' })
   await open(DRAFT)
+  main.intercept('openFile', () => ({ success: false, error: { message: 'No browser' } }))
+  await open({ name: 'plans.zip', path: 'plans.zip', openUrl })
   expect(failures()).toMatchObject([
     { reason: 'no_url' },
     { reason: 'unavailable' },
     { reason: 'unavailable' },
+    { reason: 'unavailable' },
   ])
-  expect(window.toastTexts()).toHaveLength(3)
+  expect(window.toastTexts()).toHaveLength(4)
 })
 
 test('a delivered skill is added once, from the place where this conversation has it, until it comes again', async () => {

@@ -40,7 +40,10 @@ export const createFileActions = (
     if (inputs.embedded) modal.open(file, agentReceiver.value, isInCalendar())
     else shell.openFile(file)
   }
-  const openInBrowser = (url: string): void => void callMain(main => main.nativeAgent?.openFile({ url }))
+  const openInBrowser = async (url: string): Promise<boolean> => {
+    const { success } = await callMain(main => main.nativeAgent?.openFile({ url }))
+    return success
+  }
 
   /** Of two cards of one e-mail, that on the agent's own screen would keep the older text, and send it. */
   const closeInSidePane = async (name: string): Promise<void> => {
@@ -69,8 +72,7 @@ export const createFileActions = (
     const { name, path, kind, content, previewable, openUrl } = file
     if (!previewable) {
       if (!openUrl) return 'no_url'
-      openInBrowser(openUrl)
-      return undefined
+      return (await openInBrowser(openUrl)) ? undefined : 'unavailable'
     }
     const outcome = kind && !projectId.value ? 'unavailable' : await openInHost(file)
     if (outcome === 'opened' || outcome === 'superseded') return undefined
@@ -121,7 +123,7 @@ export const createFileActions = (
       sendEvent('ai_agent_render_card_previewed', { kind })
       showFile(deckFile(deck))
     },
-    openRenderResult: ({ url }) => openInBrowser(url),
+    openRenderResult: ({ url }) => void openInBrowser(url),
   }
 }
 
