@@ -55,6 +55,25 @@ test('what the agent says stands above a message that waits for the end of the t
   expect(transcript?.blocks.value.at(-1)).toMatchObject({ type: 'user', content: 'hello' })
 })
 
+test('a sandbox that has not told its first step yet leaves the sign that the agent works', async () => {
+  const { agent, open } = await openConversations()
+  const started = Promise.withResolvers<void>()
+  agent.scenes.push({
+    name: 'slow start',
+    async play(turn) {
+      turn.setField('session_state.qev_boot', { ask_id: turn.askId, mode: 'cold', phases: [] })
+      await started.promise
+    },
+  })
+  const conversation = open()
+  const transcript = useTranscriptOf(conversation)
+  conversation.startNew('slow start')
+  await waitFor('the start', () => conversation.boot.value)
+  expect(transcript?.progress.value).toBe('dots')
+  started.resolve()
+  await conversation.untilIdle()
+})
+
 const target = {
   ownerId: 'ada',
   agentId: 'agent_studio_computer',

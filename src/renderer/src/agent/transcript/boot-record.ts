@@ -19,8 +19,9 @@ type Translate = (key: string, values?: Record<string, unknown>) => string
 export const isBootShown = (boot: QevBootRecord, now: number): boolean =>
   boot.phases.length > 0 && (!boot.completed_at_ms || now - boot.completed_at_ms < STALE_TTL_MS)
 
-export const isColdBootRunning = (boot: QevBootRecord): boolean =>
-  boot.mode === 'cold' && !boot.completed_at_ms
+/** Before its first step there is nothing to show of it. */
+export const isColdBootRunning = ({ mode, phases, completed_at_ms }: QevBootRecord): boolean =>
+  mode === 'cold' && phases.length > 0 && !completed_at_ms
 
 export const hasBootFailed = (boot: QevBootRecord): boolean =>
   boot.phases.some(({ status }) => status === 'error')
