@@ -32,3 +32,23 @@ test('what guests may do is kept for new events and forgotten again, with the ke
   await expect.element(page.getByRole('checkbox', { name: 'Change the event' })).toHaveFocus()
   expect(page.getByRole('button').elements()).toEqual([])
 })
+
+test('guests who may change an event may do the rest too, whatever its calendar says of that', async () => {
+  openPageBridge({})
+  showComponent({
+    setup() {
+      const card = useCard(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', ACCOUNT.id))
+      const guestPermissions = { ...card.state.guestPermissions, guestsCanModify: true }
+      Object.assign(card.state, {
+        account: ACCOUNT,
+        guestPermissions: { ...guestPermissions, guestsCanInviteOthers: false },
+      })
+      return () => h(PermissionsSection, { card })
+    },
+  })
+  const mayInvite = page.getByRole('checkbox', { name: 'Invite others' })
+  await expect.element(mayInvite).toBeChecked()
+  await expect.element(mayInvite).toBeDisabled()
+  await page.getByRole('checkbox', { name: 'Change the event' }).click()
+  await expect.element(mayInvite).not.toBeChecked()
+})
