@@ -28,6 +28,9 @@ const log = getLogger('VoiceInput')
 /** Stays until the next attempt, also when that is made in another field. */
 let failureToast = ''
 
+/** Behind what is written already, also on a new line that the user has begun. */
+export const addSpoken = (written: string, words: string): string => written.replace(/(?<=\S)$/, ' ') + words
+
 /** Ends with the component that uses it. */
 export const useVoiceInput = ({
   insertText,

@@ -315,6 +315,7 @@ test('nobody else puts words into the box while the user dictates, and Enter sen
   })
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   const { composer } = await open()
+  await box.fill('Today:\n')
   await page.getByRole('button', { name: 'Dictate' }).click()
   expect(composer.getPrefillState()).toBe('blocked')
   const sessionId = await begun.promise
@@ -332,7 +333,7 @@ test('nobody else puts words into the box while the user dictates, and Enter sen
   push('voice', 'onEvent', { type: 'finish', sessionId })
   await expect.element(box).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  expect(submitted).toMatchObject([{ text: 'Call Ada' }])
+  expect(submitted).toMatchObject([{ text: 'Today:\nCall Ada' }])
 })
 
 test('whoever has answered the question, or stopped the agent, goes on in the box', async () => {
