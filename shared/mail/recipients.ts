@@ -89,13 +89,14 @@ export const piecesOf = (list: string): readonly string[] => {
 
 /**
  * The recipients of a header or an input field. A piece without an address is the first half of a name that an
- * unquoted comma has split ("Lovelace, Ada <ada@example.org>"); it waits for its address.
+ * unquoted comma has split ("Lovelace, Ada <ada@example.org>", "Ada @ Engines, Inc <ada@example.org>"); it waits for
+ * its address.
  */
 export const splitAddressList = (list: string | null | undefined): readonly string[] => {
   const recipients: string[] = []
   let nameParts: string[] = []
   for (const piece of piecesOf(textOf(list))) {
-    if (!piece.includes('@')) {
+    if (!/\S@|@\S/.test(piece)) {
       nameParts.push(piece)
       continue
     }

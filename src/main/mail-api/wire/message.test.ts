@@ -125,7 +125,7 @@ test('fields are found under the names and forms of every provider', () => {
     '"Lee, Ann" <a@x.example>',
     'b@x.example',
   ])
-  const several = ['Ann', 'Lee, Ann <a@x.example>', 'b@x.example, Cy <c@x.example>']
+  const several = ['Ann', 'Ann @ Shop, Inc <a@x.example>', 'b@x.example, Cy <c@x.example>']
   expect(readRecipients({ to: several }, 'to')).toEqual([
     ...several.slice(0, 2),
     'b@x.example',
