@@ -356,11 +356,22 @@ test('a file without a readable scope asks for it, and one without an event has 
   const file = (lines: readonly string[]) =>
     lines.map(line => line.replace(/^(\S+) (.*)$/, '<qorcal-$1>$2</qorcal-$1>')).join('\n')
   const change = ['action modify', 'provider google', 'event-id event', 'summary Lunch', 'scope every']
-  const { server } = await openCard({ content: file(change) })
+  const { server } = await openCard({ content: file(change) }, { recurring: true })
   await expect.element(save).toBeDisabled()
   await page.getByRole('radio', { name: 'The whole series' }).click()
   await save.click()
   await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', title: 'Lunch' }])
+})
+
+test.for([
+  ['create', { scope: '' }, create],
+  ['respond', { response: 'accepted', scope: 'none' }, page.getByRole('button', { name: 'Send answer' })],
+] as const)('a file to %s an event works also when it says %j', async ([action, values, confirm]) => {
+  const stated = { action, provider: 'google', 'event-id': 'event', summary: 'Lunch', ...values }
+  const tags = Object.entries(stated).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server } = await openCard({ content: tags.join('\n') })
+  await confirm.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ action, platform: 'google' }])
 })
 
 test.for(['delete', 'respond'])(

@@ -63,7 +63,7 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
 const isScopeSettled = (card: Card): boolean => {
   const { state } = card
   const { action, agentScopeDetail, isAgentScopeDetailLoading, isScopeEdited } = state
-  if (action?.scope === null && !isScopeEdited) return false
+  if (action?.scope === null && !isScopeEdited && asksScope(card)) return false
   if (isAgentScopeDetailLoading) return false
   if (needsAgentScopeDetail(card) && !agentScopeDetail) return false
   if (needsAgentScopeDetail(card) && isModify(card) && !agentScopeDetail?.capabilities?.canEdit) return false
