@@ -128,6 +128,13 @@ test.for([
   expect(card.value?.hasUnsavedChanges()).toBe(false)
 })
 
+test('a proposal for a single event can say that it is for this one alone', async () => {
+  const { propose } = await openReview({ source: 'caldav' })
+  await untilRead()
+  expect(propose({ provider: 'caldav', summary: 'Theirs', scope: 'single' })).toBe(true)
+  await expect.element(title).toHaveValue('Theirs')
+})
+
 test('a proposal that comes while the event is read waits for it', async () => {
   const late = Promise.withResolvers<void>()
   const { propose } = await openReview({ description: 'Old' }, { background: late.promise })

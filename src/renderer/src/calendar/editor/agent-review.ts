@@ -16,7 +16,7 @@ import { isChangedByUser, isFilledIn, isSameValue, readValue, writeValue } from 
 import { type Card, platformOf } from './rules/card-mode.ts'
 import { showsMeetingSwitch } from './rules/confirm-rules.ts'
 import { readSeriesMeeting } from './rules/event-details.ts'
-import { offeredScopes } from './rules/scopes.ts'
+import { asksScope, offeredScopes } from './rules/scopes.ts'
 
 type Place = Readonly<{
   calendarEvent: () => CalendarEvent | null | undefined
@@ -101,7 +101,9 @@ const concernsEvent = (card: Card, file: QorcalAction, event: CalendarEvent | nu
 }
 
 const isSupported = (card: Card, { scope, onlineMeeting }: QorcalAction): boolean => {
-  const isScopeOffered = scope === undefined || (scope !== null && offeredScopes(card).includes(scope))
+  // What is said of the scope of a single event means nothing, and its calendar may offer none.
+  const isScopeOffered =
+    scope === undefined || (scope !== null && (!asksScope(card) || offeredScopes(card).includes(scope)))
   const isMeetingSwitched =
     onlineMeeting !== null && onlineMeeting !== readUserValue(card.state, 'onlineMeeting')
   return isScopeOffered && (!isMeetingSwitched || showsMeetingSwitch(card))

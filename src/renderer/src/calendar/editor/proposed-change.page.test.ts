@@ -106,3 +106,20 @@ test.each([true, false])('how much of a series is meant is asked only of one (%s
     .poll(() => server.confirmed.map(({ scope }) => scope))
     .toEqual([recurring ? 'single' : undefined])
 })
+
+test.each([
+  ['modify', 'single', save],
+  ['modify', 'none', save],
+  ['delete', 'single', page.getByRole('button', { name: 'Delete event' })],
+] as const)(
+  'a file can %s a single event whatever it says of a series (%s)',
+  async (action, scope, confirm) => {
+    const { server } = await openCard(
+      { content: fileOf({ action, provider: 'caldav', scope }) },
+      { source: 'caldav', calendarId: 'team', capabilities: { canEdit: true } },
+    )
+    await confirm.click()
+    await expect.poll(() => server.confirmed).toMatchObject([{ action, platform: 'caldav' }])
+    expect(server.confirmed[0]).not.toHaveProperty('scope')
+  },
+)

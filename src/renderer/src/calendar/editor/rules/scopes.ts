@@ -10,7 +10,7 @@ import { actionOf, type Card, isModify, platformOf } from './card-mode.ts'
 export const asksScope = (card: Card): boolean => {
   const action = actionOf(card)
   if (!action) return false
-  const { action: name, recurring, scope, deleteMode, attendeeForward, forwardInPlace } = action
+  const { action: name, recurring, deleteMode, attendeeForward, forwardInPlace } = action
   if (attendeeForward) return forwardInPlace === true && recurring === true
   const isOwnPart = name === 'respond' || name === 'delete'
   const reachesOthers =
@@ -20,7 +20,7 @@ export const asksScope = (card: Card): boolean => {
   // A proposal does not know whether its event repeats. The event itself tells, once it is read.
   const { namedEvent, isNamedEventLoading } = card.state
   const mayRepeat = recurring ?? namedEvent?.recurring ?? !isNamedEventLoading
-  return reachesOthers && (mayRepeat || scope !== undefined)
+  return reachesOthers && mayRepeat
 }
 
 export const offeredScopes = (card: Card): readonly RecurringScope[] => {
