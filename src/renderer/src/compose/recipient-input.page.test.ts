@@ -258,7 +258,9 @@ test('behind a semicolon the next person is searched, and a name before it waits
   expect([rows.to, toField.value?.openName]).toEqual([['Mira Okafor <mira@x.test>', A], 'nobody'])
   await userEvent.keyboard('zo')
   await expect.element(page.getByRole('option', { name: /Zoe Baker/ })).toBeVisible()
-  expect(toField.value?.openName).toBe('nobody, zo')
+  expect(toField.value?.openName).toBe('nobody; zo')
+  await userEvent.keyboard('{Escape}{Enter}b')
+  await expect.element(input).toHaveValue('nobody; b')
 })
 
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {

@@ -3,7 +3,6 @@
 import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { RecipientField } from '../recipients/chip-moves.ts'
-import { namesWithoutAddress } from '../recipients/recipient-text.ts'
 
 type Needed =
   | 'attachmentsForPayload'
@@ -16,7 +15,7 @@ type Needed =
 export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
   const { inputs, state, recipientRows, recipientsOf, actions } = composer
   const openNamesIn = (field: RecipientField) =>
-    namesWithoutAddress(recipientRows[field].value?.openName ?? '')
+    (recipientRows[field].value?.openName ?? '').split('; ').filter(Boolean)
   return {
     /** Plain copies: they cross to the main process. */
     snapshot(): ComposeDraftSnapshot {

@@ -148,11 +148,11 @@ test.for([
 test('each name that nobody has waits in its row, once, behind what the user has typed there', async () => {
   const { accept } = await openComposer()
   const to = page.getByRole('combobox', { name: 'To', exact: true })
-  await userEvent.fill(to, 'Max')
+  await userEvent.fill(to, 'Lee, Max')
   accept({ metadata: { to: 'Ben, Zoe' } })
-  await expect.element(to).toHaveValue('Max; Ben; Zoe')
+  await expect.element(to).toHaveValue('Lee, Max; Ben; Zoe')
   accept({ metadata: { to: 'Zoe, Eva' } })
-  await expect.element(to).toHaveValue('Max; Ben; Zoe; Eva')
+  await expect.element(to).toHaveValue('Lee, Max; Ben; Zoe; Eva')
 })
 
 test('whoever writes on while a name is looked up keeps the focus and what they type', async () => {

@@ -79,7 +79,7 @@ export const createAiWriteAccept = (
     const row = recipientRows[field].value
     if (row && !(hasTyped() && row.hasFocus())) {
       row.flush()
-      const names = new Set([...row.openName.split(', '), ...unresolved].filter(Boolean))
+      const names = new Set([...row.openName.split('; '), ...unresolved].filter(Boolean))
       // It takes the focus, and the place of what stands in the row.
       if (names.size === 1 && !hasTyped()) row.prefill(first)
       else row.leaveNames([...names])
