@@ -327,6 +327,8 @@ test('the end of the address takes what is typed at the caret', async () => {
   await expect.element(slug).toHaveValue('tea-')
   await saveButton.click()
   await expect.element(slug).toHaveValue('tea')
+  // The link has no name yet.
+  await expect.element(page.getByRole('alert')).toBeVisible()
   await expect.element(page.getByRole('group', { name: 'Who hosts' })).toBeVisible()
 })
 

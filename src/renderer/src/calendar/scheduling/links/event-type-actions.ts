@@ -162,9 +162,14 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
 
   /** What is wrong with the draft, as the user was told. */
   let toldFault = ''
-  watch([() => eventTypeDraftError(editor.draft), () => editor.draft.slug], () => {
-    if (state.error === toldFault) state.error = ''
-  })
+  watch(
+    [() => eventTypeDraftError(editor.draft), () => editor.draft.slug],
+    () => {
+      if (state.error === toldFault) state.error = ''
+    },
+    // The form finishes the address just before it is saved, and what is told then must stay.
+    { flush: 'sync' },
+  )
 
   const saveType = async (continueToHosts = false): Promise<void> => {
     if (state.savingType || state.hostMutationBusy) return
