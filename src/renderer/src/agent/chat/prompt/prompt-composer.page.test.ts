@@ -167,6 +167,18 @@ test('a prompt that waits for its files stays when one fails, or when the user w
   expect(submitted).toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
 })
 
+test('who writes on while a file uploads, and sends again, has all of it sent', async () => {
+  await open()
+  await userEvent.fill(box, 'Look')
+  await paste('a.png')
+  await userEvent.click(box)
+  await userEvent.keyboard('{Enter} at this{Enter}')
+  finish('a.png')
+  await expect
+    .poll(() => submitted)
+    .toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
+})
+
 test('a file that is still being uploaded stays in the box of the home while a request about a to-do leaves from there', async () => {
   const { composer } = await open()
   await box.fill('Look at this')

@@ -108,21 +108,23 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     else commit(options, resolved)
   }
 
-  let areFilesAwaited = false
+  /** How the user has last sent what waits for its files: they may write on, and send it again. */
+  let awaited: SubmitOptions | null = null
   let hasLeftScreen = false
   tryOnScopeDispose(() => {
     hasLeftScreen = true
   })
   /** What the user asks about a file is of no use without it. */
   const submitOnceUploaded = async (options: SubmitOptions): Promise<void> => {
-    if (areFilesAwaited) return
-    areFilesAwaited = true
+    const latest = { ...options }
+    awaited = latest
     dictation.commit()
     const [written, failures] = [text.value, countFailed()]
     await until(isUploading).toBe(false)
-    areFilesAwaited = false
+    if (awaited !== latest) return
+    awaited = null
     // Who has written on is not done yet, and whether it may leave without a file that has failed is for the user to say.
-    if (!hasLeftScreen && text.value === written && countFailed() <= failures) submit(options)
+    if (!hasLeftScreen && text.value === written && countFailed() <= failures) submit(latest)
   }
 
   const submit = (options: SubmitOptions = {}): boolean => {
@@ -138,7 +140,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     isTooLong,
     waitsForTurn,
     isDestinationAwaited: computed(() => awaitedDestination.value !== null),
-    isLeaving: (): boolean => areFilesAwaited || awaitedDestination.value !== null,
+    isLeaving: (): boolean => awaited !== null || awaitedDestination.value !== null,
     /** Answers whether it is sent, or will be once its files are uploaded and its destination is found. */
     submit,
   }
