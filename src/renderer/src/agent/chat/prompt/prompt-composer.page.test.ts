@@ -179,6 +179,21 @@ test('who writes on while a file uploads, and sends again, has all of it sent', 
     .toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
 })
 
+test('a picture that is sent without a word leaves once it is uploaded, and stays when that fails', async () => {
+  await open()
+  const isUploading = () => document.querySelector('li[aria-busy="true"]') !== null
+  await paste('a.png')
+  await userEvent.click(box)
+  await userEvent.keyboard('{Enter}')
+  uploads.get('a.png')?.({ success: false, error: { message: 'offline' } })
+  await expect.poll(isUploading).toBe(false)
+  await paste('b.png')
+  await userEvent.keyboard('{Enter}')
+  expect(submitted).toEqual([])
+  finish('b.png')
+  await expect.poll(() => submitted).toMatchObject([{ text: '', images: ['https://files.example/b.png'] }])
+})
+
 test('a file that is still being uploaded stays in the box of the home while a request about a to-do leaves from there', async () => {
   const { composer } = await open()
   await box.fill('Look at this')
@@ -390,7 +405,6 @@ test.each<[string, AgentPromptComposerProps, (composer: AgentPromptComposer) => 
   ['blanks', {}, composer => composer.setText(' \n'), false],
   ['a word', {}, composer => composer.setText('a'), true],
   ['a word while the host can take none', { submitBlocked: true }, composer => composer.setText('a'), false],
-  ['a picture that is still on its way', {}, () => paste('a.png'), false],
   ['a picture', {}, () => paste('a.png').then(() => finish('a.png')), true],
   ['an event', {}, composer => composer.setAttachContext(EVENT), false],
   ['an event where that is enough', { allowContextOnly: true }, c => c.setAttachContext(EVENT), true],
@@ -401,5 +415,5 @@ test.each<[string, AgentPromptComposerProps, (composer: AgentPromptComposer) => 
   await fill(composer)
   await expect.element(sendButton).toHaveAttribute('aria-disabled', String(!canBeSent))
   composer.submit()
-  expect(submitted.length).toBe(canBeSent ? 1 : 0)
+  await expect.poll(() => submitted.length).toBe(canBeSent ? 1 : 0)
 })

@@ -47,7 +47,8 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
   })
 
   const hasWords = computed(() => (text.value + dictation.interimText.value).trim() !== '')
-  const hasUploaded = computed(() => attachments.value.some(({ uploading, failed }) => !uploading && !failed))
+  /** What is still being uploaded is waited for. */
+  const hasFiles = computed(() => attachments.value.some(({ failed }) => !failed))
   const isUploading = computed(() => attachments.value.some(({ uploading }) => uploading))
   const countFailed = (): number => attachments.value.filter(({ failed }) => failed).length
 
@@ -61,7 +62,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
       awaitedSkill.value === null &&
       !isTooLong.value &&
       (hasWords.value ||
-        (hasUploaded.value && !inputs.textOnly) ||
+        (hasFiles.value && !inputs.textOnly) ||
         // A turn that runs already takes neither of them: alone they would send it an empty message.
         (!inputs.running &&
           (skill.value !== null || (context.value !== null && inputs.allowContextOnly === true)))),
