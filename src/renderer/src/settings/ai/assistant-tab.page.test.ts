@@ -8,6 +8,7 @@ import { mapToBindings } from '#renderer/core/keymap/stored-bindings.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AgentLanguageState } from '#shared/types/session.ts'
+import type { KeybindingOverride } from '#shared/types/user-config.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useAgentLanguageChoice } from './agent-language-choice.ts'
@@ -126,12 +127,14 @@ test('an older answer never replaces a newer language', async () => {
 
 test('the keys of the assistant can be changed while no message is being written', async () => {
   onTestFinished(() => setUserOverrides([]))
+  const stored: Record<string, KeybindingOverride> = {}
   openPageBridge({
     agentLanguage: { get: () => ({ agentLanguage: 'fr-FR', source: 'default' }) },
     aiShortcuts: { list: () => ({ success: true, data: [] }) },
     keymap: {
       setOne(id, combo) {
-        setUserOverrides(mapToBindings({ [id]: combo }))
+        stored[id] = combo
+        setUserOverrides(mapToBindings(stored))
         return true
       },
     },
@@ -147,4 +150,12 @@ test('the keys of the assistant can be changed while no message is being written
   await page.getByRole('button', { name: 'Save' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(pressesFor(CommandId.ComposeAiWrite)).toEqual([['J']])
+
+  // Two commands with the same keys: one of them would never run.
+  await page.getByRole('button', { name: 'Change keys: Dictate' }).click()
+  await userEvent.keyboard('j')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect([CommandId.ComposeAiWrite, CommandId.ComposeToggleVoiceInput].map(pressesFor)).toEqual([[], [['J']]])
 })

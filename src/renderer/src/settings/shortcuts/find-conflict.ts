@@ -1,6 +1,7 @@
+import { describeFormatCommands } from '#renderer/compose/format-shortcuts.ts'
 import { bindingsFor } from '#renderer/core/keymap/bindings.ts'
 import { parseCombo, signatureOf } from '#renderer/core/keymap/combo.ts'
-import { getCommandsRef, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
+import { getCommand, getCommandsRef, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
 
 /**
  * The first other command that has these keys, or a sequence that begins with them. That the two may never be available
@@ -11,7 +12,9 @@ export const findConflict = (chord: string, editedId: string): ShortcutCommand |
   if (!wanted.key) return undefined
   const beginsWithWanted = ([first = '']: readonly string[]) =>
     signatureOf(parseCombo(first)) === signatureOf(wanted)
-  return [...getCommandsRef().value.values()].find(
+  // A key for writing can be changed while nobody writes. Then the others for it are not registered either.
+  const others = getCommand(editedId) ? [] : describeFormatCommands()
+  return [...getCommandsRef().value.values(), ...others].find(
     ({ id }) => id !== editedId && bindingsFor(id).some(({ combo }) => beginsWithWanted([combo].flat())),
   )
 }

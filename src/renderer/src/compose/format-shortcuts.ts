@@ -3,7 +3,7 @@
 import { onScopeDispose } from 'vue'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { registerCommands, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
-import { FORMAT_ITEMS } from './format-items.ts'
+import { FORMAT_ITEMS } from './format/format-items.ts'
 
 type FormatTarget = Readonly<{
   hasFocus(): boolean
@@ -21,7 +21,7 @@ let removeCommands = () => {}
 
 /** Until the calling scope ends. */
 export const offerFormatShortcuts = (target: FormatTarget): void => {
-  if (targets.size === 0) removeCommands = registerCommands(describeCommands())
+  if (targets.size === 0) removeCommands = registerCommands(describeFormatCommands())
   targets.add(target)
   onScopeDispose(() => {
     targets.delete(target)
@@ -37,7 +37,8 @@ const findDismissal = (): (() => void) | undefined => {
   return (focused ? [focused] : [...targets]).flatMap(target => target.dismissAiWrite() ?? [])[0]
 }
 
-const describeCommands = (): readonly ShortcutCommand[] => {
+/** They are registered only while somebody writes. */
+export const describeFormatCommands = (): readonly ShortcutCommand[] => {
   const when = () => focusedTarget() !== undefined
   const formats = FORMAT_ITEMS.flatMap(({ shortcut: id, command, labelKey: titleKey }): ShortcutCommand[] =>
     id ? [{ id, category: 'fmt', titleKey, when, run: () => focusedTarget()?.exec(command) }] : [],
