@@ -20,6 +20,11 @@ test.each([
 
 test('an address counts once, however it is written', () => {
   expect(parseEmails(' Ann@x.com;\tbob@x.com,, ann@X.com\n')).toEqual(['Ann@x.com', 'bob@x.com'])
+  expect(parseEmails('<ann@x.com>, mailto:bob@x.com "ANN@x.com" cy@x.com.')).toEqual([
+    'ann@x.com',
+    'bob@x.com',
+    'cy@x.com.',
+  ])
 
   const before = { readPermissions: ['tom@x.com', 'Ann@x.com'], writePermissions: ['ann@x.com', 'bob@x.com'] }
   expect(peopleWithAccess(before)).toEqual([

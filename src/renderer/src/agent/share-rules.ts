@@ -1,5 +1,6 @@
 // Who may see a conversation of the agent. Each change makes the two whole lists that the server is to store.
 
+import { plainAddress } from '#renderer/compose/typed-addresses.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { ProjectSharing } from '#shared/types/agent-home.ts'
@@ -50,9 +51,16 @@ export const permissionsAfterRoleChange = (
     ? permissionsAfterInvite(permissionsAfterRemove(current, email), [email], role)
     : current
 
-/** What somebody has typed between white space, commas and semicolons, each once. */
+/** What somebody has typed between white space, commas and semicolons, each once, without what was copied along. */
 export const parseEmails = (text: string): readonly string[] =>
-  firstOfEach(text.split(/[\s,;]+/).filter(Boolean), toKey)
+  firstOfEach(
+    text
+      .split(/[\s,;<>]+/)
+      // At a dot the rest can be missing, as in "ann@x.com.au".
+      .map(word => (word.endsWith('.') ? word : plainAddress(word)))
+      .filter(Boolean),
+    toKey,
+  )
 
 /** Whether an address is one of these, in whatever case. */
 export const isAmong = (emails: readonly string[]): ((email: string) => boolean) => {
