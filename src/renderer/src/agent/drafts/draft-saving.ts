@@ -1,6 +1,7 @@
 // Saves the draft of the card in the mailbox and in the agent's file, and throws it away.
 
 import { nextTick, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -165,6 +166,15 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   )
   const saveUnsaved = () => saveDraft({ manual: false })
   const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
+
+  /** Without another change the words would stay on this device for as long as the card is open. */
+  const saveFailed = async (): Promise<void> => {
+    if (state.saveState !== 'error' || openDrafts.isTakenOver(scope, saveUnsaved)) return
+    // The user may have gone on in Drafts on another device.
+    await actions.followServer()
+    await saveDraft({ manual: false, isRetry: true })
+  }
+  whenServersAnswerAgain(() => void saveFailed())
 
   const saveAgain = async (): Promise<void> => {
     const options = { manual: false, isRetry: true }
