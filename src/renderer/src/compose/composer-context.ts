@@ -133,8 +133,8 @@ export type ComposerEvents = {
   /** From the account that writes here. */
   'compose-to': [address: string, fill: MailtoFill]
   'continue-in-agent': [handoff: AiWriteAgentHandoff | SendCheckAgentHandoff]
-  /** The user has changed something. */
-  dirty: []
+  /** Something has changed. A picture of the signature or the quote comes by itself, and not by the user. */
+  dirty: [isByUser: boolean]
   /** Two seconds after the last change. */
   autosave: []
   /** The user sends from another account now. */

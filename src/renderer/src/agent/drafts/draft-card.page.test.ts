@@ -56,6 +56,7 @@ const showCard = (path: string, file = FILE) => {
         uploads.push(upload)
         return upload.promise
       },
+      uploadInlineImage: () => ok({ fileWrapperUrl: 'https://viriroro.example/api/files/s/logo' }),
     },
     sendCheck: {
       review(requestId) {
@@ -116,6 +117,25 @@ test('a draft of the agent waits for the person whom it names without an address
   await to.fill('ada@mail.test')
   await send.click()
   await expect.poll(() => sent).toMatchObject([{ to: ['bo@mail.test', 'ada@mail.test'] }])
+})
+
+test('a draft of the agent that was only looked at is in no mailbox, also when a picture in it was uploaded', async () => {
+  const picture = '<img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">'
+  const plan = `<vedovud-attachment>
+<vedovud-attachment-name>plan.pdf</vedovud-attachment-name>
+<vedovud-attachment-origin-message-id>o1</vedovud-attachment-origin-message-id>
+<vedovud-attachment-origin-attachment-id>a1</vedovud-attachment-origin-attachment-id>
+</vedovud-attachment>
+`
+  const file = FILE.replace(', Ada', '').replace('ready.', `ready. ${picture}`) + plan
+  const { wouldQuitLoseWords, saved } = showCard('out/Picture.vedovud', file)
+  await expect.poll(() => document.querySelector('.editor img[data-cid]')).toBeTruthy()
+  await wouldQuitLoseWords()
+  expect(saved).toEqual([])
+
+  await page.getByRole('button', { name: 'Remove attachment: plan.pdf' }).click()
+  await wouldQuitLoseWords()
+  expect(saved.map(({ attachments }) => attachments?.map(({ isInline }) => isInline))).toEqual([[true]])
 })
 
 test('a name without an address that was taken out of a draft of the agent does not come back', async () => {

@@ -29,22 +29,28 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
   }
   let isAutosaveHeld = false
 
-  const reportChange = (): void => {
+  const reportChange = (isByUser: boolean): void => {
     if (state.priming) return
-    emit('dirty')
+    emit('dirty', isByUser)
     if (!inputs.disableAutoSave && !state.isSending) startTimers()
   }
   const reportEdit = (): void => {
     // Not earlier: it would make a draft of an answer that nobody has touched.
     if (!state.priming) actions.keepGroupInCopy()
-    reportChange()
+    reportChange(true)
   }
-  const reportFiles = (): void => {
-    if (state.suppressAttachmentsWatch) return
-    // The pictures of signature and quote come by themselves.
-    if (state.attachments.some(({ isInline }) => !isInline)) reportEdit()
-    else reportChange()
-  }
+  const describeFiles = (areInText: boolean): string =>
+    state.attachments
+      .filter(({ isInline = false }) => isInline === areInText)
+      .map(({ clientId, status }) => `${clientId} ${status}`)
+      .join()
+  /** The list can change for the server and for the user in one go. */
+  const watchFiles = (areInText: boolean, report: () => void) =>
+    watch(
+      () => describeFiles(areInText),
+      () => state.suppressAttachmentsWatch || report(),
+      { flush: 'sync' },
+    )
 
   /** By address: a name that the address book adds is no change by the user. */
   const describeHeader = () => [
@@ -53,12 +59,9 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
     state.fromIdentityKey,
   ]
   watch(() => JSON.stringify(describeHeader()), reportEdit)
-  watch(
-    () => state.attachments.map(({ clientId, status }) => `${clientId} ${status}`).join(),
-    reportFiles,
-    // The list can change for the server and for the user in one go.
-    { flush: 'sync' },
-  )
+  watchFiles(false, reportEdit)
+  // The pictures of signature and quote come by themselves. One that the user adds changes the text as well.
+  watchFiles(true, () => reportChange(false))
 
   return {
     onBodyEdited(): void {
