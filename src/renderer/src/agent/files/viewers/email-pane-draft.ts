@@ -14,7 +14,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { listenToCancelledSends, startSave } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
-import { keepOpenNames } from '#renderer/mail/open-names.ts'
+import { forgetOpenNames, keepOpenNames } from '#renderer/mail/open-names.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -75,6 +75,12 @@ export const useAnswerDraft = (
     if (openNames && stored.value && !hasEnded && isSameUser()) keepOpenNames(stored.value.emailId, openNames)
   }
 
+  /** Or scheduled. Taken back it is a draft again, in which everybody has an address. */
+  const noteSent = (): void => {
+    hasEnded = true
+    if (stored.value) forgetOpenNames(stored.value.emailId)
+  }
+
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
     const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored.value))
     if (stored.value) startSave(stored.value.emailId, request)
@@ -113,7 +119,7 @@ export const useAnswerDraft = (
     const isWanted = (isDirty || running.value !== null) && !isUnedited(snapshot)
     if (isSending.value || shown.isSendUnderReview) {
       if (isSending.value && (await shown.untilSendEnds())) {
-        hasEnded = true
+        noteSent()
         return true
       }
       // The composer that would have said so is gone. Before a quit it is still there, and may go on sending.
@@ -182,6 +188,7 @@ export const useAnswerDraft = (
     noteChange(): void {
       isDirty = true
     },
+    noteSent,
     forget(): void {
       hasEnded = true
     },

@@ -188,6 +188,21 @@ test('whom an answer names without an address is known in Drafts, also while the
   expect(saves).toHaveLength(1)
 })
 
+test('whom an answer has named without an address is not asked for again once it was sent', async () => {
+  const { open, sent } = await openDialog()
+  useAccountsStore().userId = 'user'
+  open('m1')
+  await answer('Yes')
+  const to = dialog.getByRole('combobox', { name: 'To', exact: true })
+  await to.fill('Mira')
+  await button('Save draft').click()
+  await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Mira'])
+  await to.fill('mira@mail.test')
+  await button('Send').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect([sent.length, findOpenNames('draft')]).toEqual([1, undefined])
+})
+
 test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
   const { open, saves, sent, answers } = await openDialog()
   const held = Promise.withResolvers<void>()
