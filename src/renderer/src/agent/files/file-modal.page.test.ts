@@ -44,6 +44,7 @@ test('each kind of file shows in its own way, and one without a way can be downl
     [{ name: 'out/data.tsv', content: 'a\tb' }, 'th + th'],
     [{ name: 'data.json', content: '{"a": 1}' }, '.hljs-attr'],
     [{ name: 'empty.txt', content: '' }, '.empty'],
+    [{ name: 'budget.ods', content: 'PK\u0003\u0004\0', downloadUrl }, '.empty .button'],
     [{ name: 'page.html', content: '' }, 'iframe'],
   ]
   for (const [file, selector] of cases) {

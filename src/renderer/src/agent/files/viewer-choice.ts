@@ -107,7 +107,8 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ content, name }) => ({ content, filename: name }),
   },
   {
-    suits: ({ content }) => content !== '',
+    // With an ending that is not in the list, a spreadsheet or a picture is opened as text as well.
+    suits: ({ content }) => content !== '' && !content.includes('\0'),
     component: PlainText,
     inputs: ({ content }) => ({ text: content, class: 'whole-text' }),
   },
