@@ -366,6 +366,7 @@ test('a file without a readable scope asks for it, and one without an event has 
 test.for([
   ['create', { scope: '' }, create],
   ['respond', { response: 'accepted', scope: 'none' }, page.getByRole('button', { name: 'Send answer' })],
+  ['modify', { provider: 'Gmail' }, save],
 ] as const)('a file to %s an event works also when it says %j', async ([action, values, confirm]) => {
   const stated = { action, provider: 'google', 'event-id': 'event', summary: 'Lunch', ...values }
   const tags = Object.entries(stated).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

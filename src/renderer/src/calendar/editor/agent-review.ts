@@ -13,7 +13,7 @@ import { isEditForm } from './confirm-request.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
 import type { ReviewChange, ReviewField } from './review-change.ts'
 import { isChangedByUser, isFilledIn, isSameValue, readValue, writeValue } from './review-fields.ts'
-import { type Card, platformOf } from './rules/card-mode.ts'
+import { type Card, calendarPlatformOf, platformOf } from './rules/card-mode.ts'
 import { showsMeetingSwitch } from './rules/confirm-rules.ts'
 import { readSeriesMeeting } from './rules/event-details.ts'
 import { asksScope, offeredScopes } from './rules/scopes.ts'
@@ -89,11 +89,10 @@ const concernsEvent = (card: Card, file: QorcalAction, event: CalendarEvent | nu
   const { action } = card.state
   const isOneOf = (stated: string | null, known: readonly (string | null | undefined)[]): boolean =>
     !stated || known.some(value => value?.toLowerCase() === stated.toLowerCase())
-  const provider = file.provider?.toLowerCase() === 'gmail' ? 'google' : file.provider
   return (
     file.action === 'modify' &&
     file.eventId === action?.eventId &&
-    isOneOf(provider, [platformOf(card)]) &&
+    isOneOf(calendarPlatformOf(file.provider), [platformOf(card)]) &&
     // Read on its own, the event can name its calendar otherwise than the list does.
     isOneOf(file.calendarId, [action?.calendarId, event?.calendarId]) &&
     isOneOf(file.account, [action?.account, action?.accountEmail, event?.accountId, event?.accountEmail])

@@ -42,10 +42,14 @@ export const verbOf = ({ state: { action } }: Pick<Card, 'state'>): QorcalAction
 
 const CALENDAR_PLATFORMS = { gmail: 'google', outlook: 'outlook', imap: 'caldav' } as const
 
-const platformOfAccount = ({ calendar }: Card, { id, platform }: Account): string => {
-  const kind = canonicalPlatform(platform)
-  return calendar.calendarAccountFor(id)?.platform ?? (kind ? CALENDAR_PLATFORMS[kind] : '')
+/** Files of the assistant, too, can name the provider as mailboxes do. */
+export const calendarPlatformOf = (provider: string | null | undefined): string => {
+  const kind = canonicalPlatform(provider)
+  return kind ? CALENDAR_PLATFORMS[kind] : (provider?.toLowerCase() ?? '')
 }
+
+const platformOfAccount = ({ calendar }: Card, { id, platform }: Account): string =>
+  calendar.calendarAccountFor(id)?.platform ?? calendarPlatformOf(platform)
 
 /** The calendar of a subscription in which the event will be created. */
 export const targetCalDavCalendar = (card: Card): WritableCalDavCalendar | undefined =>
@@ -57,7 +61,7 @@ export const targetCalDavCalendar = (card: Card): WritableCalDavCalendar | undef
 
 export const platformOf = (card: Card): string => {
   const { action, account } = card.state
-  const stated = action?.provider?.toLowerCase() ?? ''
+  const stated = calendarPlatformOf(action?.provider)
   if (!isCreate(card)) return stated || (account ? platformOfAccount(card, account) : '')
   if (targetCalDavCalendar(card)) return 'caldav'
   return account ? platformOfAccount(card, account) : stated
