@@ -406,6 +406,15 @@ test.for([
   expect(failure.elements()).toEqual([])
 })
 
+test('an event that is proposed for the calendar of a mailbox goes into the main one', async () => {
+  const ben = { ...ACCOUNT, id: 'outlook-b', email: 'ben@example.com', platform: 'outlook' } as const
+  const values = { action: 'create', summary: 'Lunch', account: ben.email, 'calendar-id': ben.email }
+  const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+  const { server } = await openCard({ content: tags.join('\n') }, { accounts: [ACCOUNT, ben] })
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ account: ben.email, calendarId: null }])
+})
+
 test('a proposal for a calendar that is gone from its own server can go to that of a mailbox', async () => {
   const values = { action: 'create', provider: 'caldav', 'calendar-id': 'gone', summary: 'Lunch' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

@@ -72,6 +72,9 @@ export const readBackground = async (card: Card): Promise<void> => {
     })
   }
   await accountLookup
+  // Only Google names the main calendar by the address of its mailbox; the assistant may do so for any.
+  if (isCreate(card) && isSameMailbox(state.targetCalendarId, state.account?.email))
+    state.targetCalendarId = ''
   state.isAccountLookupDone = true
   useSavedPermissions(card)
 }
