@@ -34,7 +34,7 @@ test('each kind of file shows in its own way, and one without a way can be downl
   const downloadUrl = 'https://storage.example/file'
   const cases: readonly (readonly [AgentPaneFile, string])[] = [
     [{ name: 'out/Logo.PNG', content: PICTURE }, 'img[alt="Logo.PNG"]'],
-    [{ name: 'notes.md', content: '# Plan' }, '.markdown h1'],
+    [{ name: 'notes.md', content: '\uFEFF# Plan' }, '.markdown h1'],
     [{ name: 'clip.mp4', downloadUrl }, '[role=alert]'],
     [{ name: 'song.mp3' }, '.empty'],
     [{ name: 'plan.pdf', content: 'text of a PDF' }, 'pre'],

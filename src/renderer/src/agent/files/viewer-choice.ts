@@ -81,7 +81,8 @@ const VIEWERS: readonly Viewer[] = [
     suits: ({ type }) => type === 'markdown',
     component: defineAsyncComponent(() => import('#renderer/components/documents/markdown-view.vue')),
     inputs: ({ content }) => ({
-      text: content,
+      // Behind a byte order mark the first heading would be none.
+      text: content.replace(/^\uFEFF/, ''),
       // As in the answers of the assistant, which has written it.
       blockRemoteImages: !appPreferences.autoLoadRemoteImages,
     }),
