@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, nextTick } from 'vue'
 import MainShell from '#renderer/app/shell/main-shell.vue'
@@ -141,8 +141,13 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   const allow = button('Allow contacts')
   await allow.click()
   await expect.element(allow).toHaveAttribute('aria-busy', 'true')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   await userEvent.keyboard('{Enter}')
   opened.resolve()
+  // The browser is started, but does not show yet.
+  await userEvent.keyboard('{Enter}')
+  await vi.advanceTimersByTimeAsync(2000)
   await expect.element(allow).toHaveAttribute('aria-busy', 'false')
   await expect.element(allow).toHaveFocus()
   expect(grants.calls).toHaveLength(1)

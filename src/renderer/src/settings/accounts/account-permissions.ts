@@ -14,6 +14,7 @@ import {
   mailProviderForAccount,
   missingMailScopes,
 } from '#renderer/mail/account-rules.ts'
+import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 
@@ -55,6 +56,7 @@ export const useAccountPermissions = () => {
     const missingScopes = missingMailScopes(account)
     const scopes = buildIncrementalOauthScopes(platform, missingScopes)
     const answer = await callMain(main => main.calendar?.startConnect({ platform, scopes, missingScopes }))
+    if (answer.success) await untilBrowserShows()
     if (calendarBusyAccountId.value === account.id) calendarBusyAccountId.value = null
     if (answer.success) return
     const reason = answer.error.message || 'startConnect returned fail without error'

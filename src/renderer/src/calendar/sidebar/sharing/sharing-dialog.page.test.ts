@@ -210,7 +210,7 @@ test('a list that the user may not change can only be read', async () => {
 
 test('an account without permission is connected again', async () => {
   const { startConnect, server, push } = await openDialog(refusal('missing_scope'))
-  await page.getByRole('button', { name: 'Connect again' }).click()
+  await page.getByRole('button', { name: 'Connect again' }).dblClick()
   expect(startConnect).toHaveBeenCalledExactlyOnceWith({
     platform: 'outlook',
     scopes: 'email,calendar',
