@@ -50,7 +50,7 @@ const drawQuestion = ({ toolCall, resultMessage: message }: InteractiveBlock, ch
         callId: id,
         setup,
         onConnected: (address: string) => chat.tellConnected(id, address),
-        onHandedBack: (address: string, facts: string) => chat.tellHandedBack(id, address, facts),
+        onHandedBack: chat.tellHandedBack,
       }),
   ]
 }

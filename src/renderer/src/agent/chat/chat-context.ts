@@ -152,5 +152,5 @@ export type SkillActions = Readonly<{
 /** The agent hears of a mailbox that was connected, or could not be, after its question was answered. */
 export type ImapNotices = Readonly<{
   tellConnected: (callId: string, address: string) => void
-  tellHandedBack: (callId: string, address: string, facts: string) => void
+  tellHandedBack: (address: string, facts: string) => void
 }>

@@ -7,7 +7,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { loadConnectAgainTold } from '../cards/card-records.ts'
 import { useImapNotices } from './imap-notices.ts'
 
-test('the agent hears of mailboxes one after the other, and never while it works', async () => {
+const openAtWork = async () => {
   const { agent, open } = await openConversations()
   vi.stubGlobal('sessionStorage', createMemoryStorage())
   const ended = Promise.withResolvers<void>()
@@ -18,21 +18,35 @@ test('the agent hears of mailboxes one after the other, and never while it works
   const notices = scope.run(() => useImapNotices({ conversation, scrollToEnd() {} }))
   conversation.startNew('work')
   await waitFor('the turn', () => conversation.canInteract.value)
+  const prompts = () =>
+    conversation.messages.value.flatMap(({ role, content }) => (role === 'user' ? content : []))
+  return { conversation, notices, prompts, endWork: ended.resolve }
+}
 
+const FACTS = 'address: bo@firm.example\nerror: auth_failed'
+const HELP = `The mailbox could not be connected. Please help me with it.\n\n${FACTS}`
+
+test('the agent hears of mailboxes one after the other, and never while it works', async () => {
+  const { conversation, notices, prompts, endWork } = await openAtWork()
   notices?.tellConnected('c1', 'ann@firm.example')
   notices?.tellConnected('c1', 'ann@firm.example')
-  notices?.tellHandedBack('c2', 'bo@firm.example', 'address: bo@firm.example\nerror: auth_failed')
-  expect([conversation.messages.value.length, loadConnectAgainTold('c1')]).toEqual([1, false])
-  ended.resolve()
-  const prompts = () => conversation.messages.value.filter(({ role }) => role === 'user')
+  notices?.tellHandedBack('bo@firm.example', FACTS)
+  expect([prompts(), loadConnectAgainTold('c1')]).toEqual([['work', HELP], false])
+  expect(conversation.waitingMessageIds.value).toHaveLength(1)
+  endWork()
   await waitFor('both', () => prompts().length === 3 && !conversation.busy.value)
-  expect(prompts().map(({ content }) => content)).toEqual([
-    'work',
-    'The mailbox is connected now.\n\naddress: ann@firm.example',
-    'The mailbox could not be connected. Please help me with it.\n\naddress: bo@firm.example\nerror: auth_failed',
-  ])
+  expect(prompts()).toEqual(['work', HELP, 'The mailbox is connected now.\n\naddress: ann@firm.example'])
   expect(conversation.lines().map(line => line.split(':')[0])).toEqual([
     ...['user', 'user', 'assistant', 'user', 'assistant'],
   ])
-  expect([loadConnectAgainTold('c1'), loadConnectAgainTold('c2')]).toEqual([true, false])
+  expect(loadConnectAgainTold('c1')).toBe(true)
+})
+
+test('a request for help with a mailbox that still waits when the view closes goes back to the composer, whole', async () => {
+  const { conversation, notices } = await openAtWork()
+  notices?.tellConnected('c1', 'ann@firm.example')
+  notices?.tellHandedBack('bo@firm.example', FACTS)
+  expect(conversation.readUnsent().text).toBe(HELP)
+  conversation.dispose()
+  expect(conversation.returned).toEqual([HELP])
 })

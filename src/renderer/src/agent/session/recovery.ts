@@ -150,7 +150,7 @@ const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
     .map(({ prompt, images, files, extras }) => {
       const words = stripAgentPromptMetadata(prompt)
       return {
-        prompt: words && (extras.displayText || words),
+        prompt: words && ((!extras.returnsWhole && extras.displayText) || words),
         images,
         files,
         destination: extras.dezarudDestination,

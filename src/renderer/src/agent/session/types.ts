@@ -135,6 +135,8 @@ export type SendExtras = Readonly<{
   clientMessageId?: string
   /** A button has written it, and can do so again. Its text never goes into the composer. */
   byButton?: boolean
+  /** Back in the composer, it has all that the agent needs, and not only what its bubble shows. */
+  returnsWhole?: boolean
 }>
 
 /** What the user has written and attached. */
