@@ -3,6 +3,7 @@
 
 import { tryOnScopeDispose, useTimeoutFn } from '@vueuse/core'
 import { reactive, shallowRef } from 'vue'
+import { bareAddresses } from '#renderer/compose/typed-addresses.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { SchedulingCohostLookup, SchedulingHost } from '#shared/types/scheduling.ts'
@@ -23,13 +24,19 @@ export type HostLookup =
 
 const COHOST_LOOKUP_DELAY_MS = 400
 
+/** Without what was copied along, such as brackets. */
+export const typedAddressOf = (typed: string): string => {
+  const [address = typed, ...others] = bareAddresses(typed)
+  return foldAddress(others.length > 0 ? typed : address)
+}
+
 export const lookupHostInput = (
   typed: string,
   hosts: readonly SchedulingHost[],
   draft: RosterDraft,
   ownAddresses: readonly string[],
 ): HostLookup => {
-  const email = foldAddress(typed)
+  const email = typedAddressOf(typed)
   if (!looksLikeEmail(email)) return { kind: 'none' }
   const isOwn = ownAddresses.some(address => foldAddress(address) === email)
   if (isOwn || findHostByAddress(hosts.slice(0, 1), email)) return { kind: 'self' }

@@ -108,7 +108,8 @@ test('an address is told apart by what the window knows, and then by what the se
     ['ada', 'own@x.example', 'MARA@x.example', 'ada@x.example', 'old@x.example', 'new@x.example'].map(kindOf),
   ).toEqual(['none', 'self', 'self', 'duplicate', 'duplicate', 'duplicate'])
 
-  const local = lookupHostInput('bo@x.example', hosts, draft, [])
+  const local = lookupHostInput('Bo <bo@x.example>', hosts, draft, [])
+  expect(local).toEqual({ kind: 'add', email: 'bo@x.example' })
   const answer = { address: 'bo@x.example', result: 'sharing', displayName: 'Bo' } as const
   expect(withServerLookup(local, answer)).toMatchObject({ kind: 'known', relationship: 'external' })
   expect(withServerLookup(local, { ...answer, result: 'other' }).kind).toBe('outside')
