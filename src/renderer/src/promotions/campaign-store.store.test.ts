@@ -298,13 +298,20 @@ test('the buttons lead to the invitations or to the plans, and say when nothing 
   expect(eventsOf('modal_dismissed')).toHaveLength(1)
 })
 
-test('the banner asks nobody to invite people who has no invitation left', async () => {
+test('nobody is asked to invite people who has no invitation left', async () => {
   const { backend, start } = openCampaign()
   const store = start()
-  for (const remaining of [1, 0]) {
+  // The user has no benefit of their own.
+  backend.status = () => refusal(false)
+  for (const remaining of [0, 1, 0]) {
     backend.overview = () => given(exampleOverview({ remaining }))
     await store.refresh()
-    expect([store.variant, store.bannerVisible]).toEqual(['inviter', remaining > 0])
+    expect([store.variant, store.bannerVisible, store.modalOpen]).toEqual([
+      'inviter',
+      remaining > 0,
+      remaining > 0,
+    ])
+    store.closeModal()
   }
   // Nor before the first answer after a start.
   backend.status = () => refusal(true)

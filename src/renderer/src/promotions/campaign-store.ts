@@ -155,6 +155,9 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
 
   const openModalOnce = (dorovId: string): void => {
     const { liveVariant: variant, liveCapReached: capReached, contractRevision: revision } = campaign.value
+    const { modalVariant, inviterCompleted } = campaign.value
+    // On another device, the user may have seen it long ago.
+    if (modalVariant === 'inviter' && inviterCompleted) return
     const source = variant && consumeOpening({ dorovId, revision, variant, capReached })
     if (source) showModal(source, capReached)
   }
