@@ -57,6 +57,7 @@ type SnoozeStorage = Readonly<{
     accountId: string,
     folderId: string,
     sortTime: number | null,
+    occasion: 'due' | 'repeated',
   ): Promise<unknown>
   clearThreadSnooze(accountId: string, threadId: string): Promise<unknown>
 }>
@@ -78,11 +79,13 @@ export const healIfDisabled = async (
   for (const { accountId, inboxFolderId } of accounts) {
     if (!inboxFolderId) continue
     for (const state of ['snoozed', 'resurfaced'] as const) {
+      // What has come back before stays as the user has filed it since.
+      const occasion = state === 'resurfaced' ? 'repeated' : 'due'
       // Whatever fails is left for the next start.
       const threadIds = await storage.listThreadSnoozeIds(accountId, state).catch(() => [])
       for (const threadId of threadIds) {
         const isHealed = await storage
-          .restoreThreadToFolder(threadId, accountId, inboxFolderId, null)
+          .restoreThreadToFolder(threadId, accountId, inboxFolderId, null, occasion)
           .then(() => storage.clearThreadSnooze(accountId, threadId))
           .then(
             () => true,

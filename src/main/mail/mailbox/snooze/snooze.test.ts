@@ -12,6 +12,7 @@ import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { SYNC_CONFIG } from '../../tuning.ts'
 import { removeAccount } from '../accounts/remove-account.ts'
+import { healSnoozeIfDisabled } from '../accounts/snooze-heal.ts'
 import { fetchAbsentSnoozes } from './absent-snoozes.ts'
 import { _reconcileSnoozeProjection } from './projection-repair.ts'
 import { acknowledgeSnooze, snoozeThread, unsnoozeThread } from './snooze.ts'
@@ -115,6 +116,22 @@ test.each([
     expect(await list()).toEqual([newer.id])
   },
 )
+
+test('archived after its return, a conversation stays in the archive when snooze is switched off', async () => {
+  const { call, mailbox, thread, older, newer, inboxId, list, sync, bringBack, untilSettled, query } =
+    await openInbox()
+  const { accountId } = thread
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  bringBack()
+  await sync()
+  await dataOf(call.archive({ accountId, emailId: older.id, folderId: inboxId }))
+  await untilSettled()
+  // Days later nothing is left of the change.
+  query('DELETE FROM op_queue')
+
+  switchSnooze(false)
+  expect([await healSnoozeIfDisabled(mailbox), await list()]).toEqual([1, [newer.id]])
+})
 
 test('ended by the user, a snooze leaves the conversation where its date puts it', async () => {
   const { call, thread, older, newer, list, sync } = await openInbox()
