@@ -108,6 +108,15 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   await send(reader)
   await reader.getByText('Forwarded to Lunch').waitFor()
   expect(posts('Lunch')).toEqual([expect.stringContaining('Who comes along?')])
+
+  // The words do not go with the mailbox either.
+  await open(reader)
+  await dialogIn(reader).getByRole('textbox', { name: 'Your note' }).click()
+  await reader.keyboard.type('Bring a friend')
+  const removal = { email: outlook.owner.address, platform: 'outlook' }
+  await main.evaluate(asked => void vedovudBridge.mail.removeAccount(asked), removal)
+  await stay()
   await reader.evaluate(() => void vedovudBridge.window.close())
+  await question.getByRole('button', { name: 'Close' }).click()
   await expect.poll(() => app.process().windows().length).toBe(1)
 })

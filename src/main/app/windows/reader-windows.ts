@@ -7,7 +7,7 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
-import { closeIfWanted, setCloseRule } from './close-rules.ts'
+import { closeIfWanted, requestClose, setCloseRule } from './close-rules.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 import { attachWindowStateTracker, loadDetailWindowOptions } from './window-bounds.ts'
 import {
@@ -56,12 +56,16 @@ export class EmailDetailWindowRegistry {
   }
 
   /** Answers how many there were. Each goes from here when it has closed. */
-  closeWhere(reason: CloseReason, accepts: (entry: Readonly<Entry>) => boolean = () => true): number {
+  closeWhere(
+    reason: CloseReason,
+    accepts: (entry: Readonly<Entry>) => boolean = () => true,
+    close: (window: PlatformWindow) => Promise<void> = window => window.close(),
+  ): number {
     const entries = [...this.#entries].filter(([, entry]) => accepts(entry))
     for (const [key, entry] of entries) {
       entry.closeReason = reason
       if (entry.window.isClosed()) this.#entries.delete(key)
-      else void entry.window.close()
+      else void close(entry.window)
     }
     return entries.length
   }
@@ -123,8 +127,11 @@ export class ReaderWindows {
     this.#registry.closeWhere('logout')
   }
 
+  /** Something may be half written there when the mailbox goes. Its user is asked once, and may keep the window. */
   closeUnknownAccounts(): void {
-    this.#registry.closeWhere('account_removed', ({ accountId }) => !this.#needs.isAccountKnown(accountId))
+    const isLeft = ({ accountId, closeReason }: Readonly<Entry>) =>
+      closeReason !== 'account_removed' && !this.#needs.isAccountKnown(accountId)
+    this.#registry.closeWhere('account_removed', isLeft, requestClose)
   }
 
   #focus(init: EmailDetailInit, source: string): PlatformWindow | undefined {
