@@ -16,6 +16,7 @@ export const fakeOpsCache = (members: Partial<OpsCacheBridge> = {}) => {
     captureAccountLease: () => () => true,
     resolveAccountEmail: () => null,
     emitFolderRefresh: () => undefined,
+    reassertSnoozes: async () => undefined,
     unreadCorrections: holds,
     ...members,
   } as OpsCacheBridge

@@ -126,6 +126,8 @@ type MessageWrites = Readonly<{
     sourceFolderId?: string,
     movedEmails?: Readonly<Record<string, MovedEmail>>,
   ): Promise<void>
+  /** After mail was put back into the inbox: it is hidden, or stands on top, as its snooze has it. Never fails. */
+  reassertSnoozes(accountId: string): Promise<void>
   repairFolderReadOnFuse(accountId: string, folderId: string): Promise<void>
   onFolderReadConfirmed(accountId: string, folderId: string): void
   /** The to-do counted as done with a change of its mail, made at that time. */

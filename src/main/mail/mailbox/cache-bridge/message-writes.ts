@@ -22,6 +22,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
     applyLocalStarUpdate: (emailId, accountId, isStarred) =>
       applyLocalStarUpdate(mailbox, emailId, accountId, isStarred),
     emitFolderRefresh: (accountId, folderId) => _emitAccountEmails(mailbox, accountId, folderId),
+    reassertSnoozes: accountId => reassertSnoozes(mailbox, accountId, 'ops_undo_removal'),
 
     async removeEmailFromFolder(emailId, accountId, folderId) {
       await leaseStorage(mailbox, accountId)?.().removeEmailFromFolder(emailId, accountId, folderId)
@@ -97,12 +98,19 @@ const announceArrival = async (
   folderId: string,
   context: string,
 ): Promise<void> => {
-  if (folderId === _resolveInboxFolderId(mailbox, accountId)) {
-    // The user may have snoozed the conversation since.
-    await reassertSnoozeHides(mailbox, accountId)
-    await _reassertResurfaceFloors(mailbox, accountId, context)
-  }
+  if (folderId === _resolveInboxFolderId(mailbox, accountId))
+    await reassertSnoozes(mailbox, accountId, context)
   _emitAccountEmails(mailbox, accountId, folderId)
+}
+
+/** The user may have snoozed the conversation since, or it had come back from a snooze before. */
+const reassertSnoozes = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  context: string,
+): Promise<void> => {
+  await reassertSnoozeHides(mailbox, accountId)
+  await _reassertResurfaceFloors(mailbox, accountId, context)
 }
 
 /** The id of an IMAP message names its folder, so whoever has kept the old one must follow. */

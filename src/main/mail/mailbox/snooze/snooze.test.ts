@@ -117,6 +117,26 @@ test.each([
   },
 )
 
+test('archived after its return, a conversation is back on top at once when that is undone', async () => {
+  const { call, backend, thread, older, newer, inboxId, list, sync, bringBack, untilSettled } =
+    await openInbox()
+  const { accountId } = thread
+  await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))
+  bringBack()
+  await sync()
+  const { opIds } = await dataOf(call.archive({ accountId, emailId: older.id, folderId: inboxId }))
+  await untilSettled()
+  expect(await list()).toEqual([newer.id])
+
+  const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
+  backend.faults.plan('POST /api/vu-zodar/emails/move-to-inbox', { heldUntil })
+  await dataOf(call.undoRemoval({ kind: 'archive', opIds }))
+  expect(await list()).toEqual([older.id, newer.id])
+  release()
+  await untilSettled()
+  expect(await list()).toEqual([older.id, newer.id])
+})
+
 test('archived after its return, a conversation stays in the archive when snooze is switched off', async () => {
   const { call, mailbox, thread, older, newer, inboxId, list, sync, bringBack, untilSettled, query } =
     await openInbox()

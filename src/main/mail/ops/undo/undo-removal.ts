@@ -53,6 +53,10 @@ export const undoRemoval = async (
         await bookUndoneRemoval(context, cache, { row, reversed: stored, wasCommitSkipped })
     }),
   )
+  const returned = takenBack.flatMap(({ row, stored }) =>
+    row && stored.outcome === 'reversed' ? row.accountId : [],
+  )
+  await Promise.all([...new Set(returned)].map(accountId => cache?.reassertSnoozes(accountId)))
   showTakenBack(context, run, takenBack)
   return report(context, request, takenBack)
 }
