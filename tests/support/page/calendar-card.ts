@@ -97,6 +97,8 @@ export const openCard = async (
         answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {
         server.updates.push(change)
+        if (change.etag && change.etag !== event.etag)
+          return { success: false, error: { message: 'refused', code: 'conflict' } }
         return { success: true, data: { eventId: 'event', htmlLink: '', event: { ...event, etag: '"2"' } } }
       },
     },

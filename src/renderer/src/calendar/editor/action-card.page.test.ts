@@ -215,6 +215,35 @@ test('a refusal is told in a sentence, the edits stay, and the next attempt is t
   expect(server.confirmed).toHaveLength(3)
 })
 
+test.each([
+  ['whose guests have answered meanwhile is saved all the same', exampleEvent().title, ['"1"', '"2"']],
+  ['that somebody else has changed meanwhile is not written over', 'Dinner', ['"1"']],
+])('an event %s', async (_, titleNow, etags) => {
+  const late = Promise.withResolvers<void>()
+  const { server } = await openCard(
+    { event: edit() },
+    { title: titleNow, etag: '"2"', background: late.promise },
+  )
+  await title.fill('Lunch')
+  server.refusal = 'conflict'
+  await save.click()
+  await expect.poll(() => server.confirmed).toHaveLength(1)
+  server.refusal = ''
+  late.resolve()
+  await expect.poll(() => page.getByRole('button', { name: 'Saving…' }).elements()).toEqual([])
+  expect(server.confirmed.map(({ etag }) => etag)).toEqual(etags)
+})
+
+test('the time that a guest proposes can be accepted also after another guest has answered', async () => {
+  const proposed = { proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' }
+  const attendees = [{ email: 'ben@example.com', optional: false, ...proposed }]
+  const { server } = await openCard({ event: edit({ attendees }) }, { attendees, etag: '"2"' })
+  const accept = page.getByRole('button', { name: 'Accept this time' })
+  await accept.click()
+  await expect.element(accept).not.toBeInTheDocument()
+  expect(server.updates.map(({ etag }) => etag)).toEqual(['"1"', '"2"'])
+})
+
 test('whoever is faster than the server loses nothing, and saves to the right account', async () => {
   const late = Promise.withResolvers<void>()
   const text = { description: 'Old', descriptionHtml: '<b>Old</b>' }

@@ -1,5 +1,5 @@
 import { CONFIRM_ERROR_FALLBACK_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
-import type { IpcError } from '#shared/types/ipc-result.ts'
+import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 /** By the code with which a change of an event was refused. */
 export const CONFIRM_ERROR_KEYS: ReadonlyMap<string, string> = new Map([
@@ -38,3 +38,7 @@ export const selectConfirmFailureMessage = (
   error: Pick<IpcError, 'code'> | null | undefined,
   t: (key: string) => string,
 ): string => t(CONFIRM_ERROR_KEYS.get(error?.code ?? '') ?? CONFIRM_ERROR_FALLBACK_KEY)
+
+/** The event has changed since it was read, if only by the answer of a guest. */
+export const isConflict = (answer: IpcResult<unknown>): boolean =>
+  !answer.success && /(^|_)conflict$/.test(answer.error.code ?? '')

@@ -7,6 +7,7 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent, CalendarMutationResult, GetEventParams } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { isConflict } from '../editor/confirm-errors.ts'
 import { hasSameDescription, saysTheSame } from '../editor/host/event-fingerprints.ts'
 import type { CalendarContext } from './context.ts'
 import { seriesKeyOf } from './series-key.ts'
@@ -168,6 +169,3 @@ const isSameDate = (
   const startMs = calendarTimeMs(startTime ?? '', timezone ?? 'UTC')
   return Boolean(changed.recurringEventId) && startMs !== null && startMs === Date.parse(changed.startTime)
 }
-
-const isConflict = (answer: Answer): boolean =>
-  !answer.success && /(^|_)conflict$/.test(answer.error.code ?? '')

@@ -135,7 +135,7 @@ const fallbackAccount = (card: Card): Account | null =>
 type EventRequest = Omit<GetEventParams, 'platform' | 'accountEmail'>
 
 /** Null also when it could not be read. */
-const readEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> => {
+export const readEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> => {
   const accountEmail = actionOf(card)?.accountEmail ?? card.state.account?.email
   const event = omitUndefined({ ...request, platform: platformOf(card), accountEmail })
   const answer = await callMain(main => main.calendar?.getEvent(event))

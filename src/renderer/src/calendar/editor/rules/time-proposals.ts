@@ -7,6 +7,7 @@ import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { trackCard } from '../card-telemetry.ts'
 import { actionOf, type Card, isModify, platformOf } from './card-mode.ts'
+import { sendForNewest } from './newest-version.ts'
 
 const keyOf = (card: Card, { email, proposedStart, proposedEnd }: AttendeeProposal): string =>
   [actionOf(card)?.eventId, email, proposedStart, proposedEnd].join('::')
@@ -27,19 +28,18 @@ export const acceptProposal = async (card: Card, proposal: AttendeeProposal): Pr
   if (!action?.eventId || state.acceptingProposal || platform === 'ics' || !startMs || !endMs) return
   const { eventId, calendarId, accountEmail } = action
   Object.assign(state, { acceptingProposal: proposal, errorText: '' })
-  const answer = await callMain(main =>
-    main.calendar?.updateEvent(
-      omitUndefined({
-        eventId,
-        platform,
-        etag: state.etag ?? undefined,
-        calendarId: calendarId ?? undefined,
-        accountEmail: state.account?.email ?? accountEmail,
-        startTime: new Date(startMs).toISOString(),
-        endTime: new Date(endMs).toISOString(),
-        timezone: 'UTC',
-      }),
-    ),
+  const change = omitUndefined({
+    eventId,
+    platform,
+    etag: state.etag ?? undefined,
+    calendarId: calendarId ?? undefined,
+    accountEmail: state.account?.email ?? accountEmail,
+    startTime: new Date(startMs).toISOString(),
+    endTime: new Date(endMs).toISOString(),
+    timezone: 'UTC',
+  })
+  const answer = await sendForNewest(card, change, newest =>
+    callMain(main => main.calendar?.updateEvent(newest)),
   )
   state.acceptingProposal = null
   const use = { surface: 'edit_form', provider: platform }

@@ -1,0 +1,48 @@
+// Each answer of a guest makes a new version of the event. What the user has asked for then holds for that one too, as long
+// as the event still says what they have seen.
+
+import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { isConflict } from '../confirm-errors.ts'
+import { isRecurrenceChanged } from '../confirm-request.ts'
+import { normalizeAttendeeEmail } from '../guests.ts'
+import { hasSameDescription } from '../host/event-fingerprints.ts'
+import { calendarEventToQorcal } from '../seeds.ts'
+import type { Card } from './card-mode.ts'
+import { readEvent } from './event-details.ts'
+
+type VersionedRequest = Readonly<{ eventId?: string | null | undefined; etag?: string | null | undefined }>
+
+/** `send` is called again when only the version was out of date. */
+export const sendForNewest = async <Data, Sent extends VersionedRequest>(
+  card: Card,
+  request: Sent,
+  send: (request: Sent) => Promise<IpcResult<Data>>,
+): Promise<IpcResult<Data>> => {
+  const answer = await send(request)
+  const { eventId, etag } = request
+  if (!eventId || !etag || !isConflict(answer)) return answer
+  const { calendarId } = card.state.action ?? {}
+  const now = await readEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
+  const isNewer = now?.etag && now.etag !== etag && saysWhatWasSeen(card, now)
+  return isNewer ? send({ ...request, etag: now.etag }) : answer
+}
+
+const saysWhatWasSeen = ({ state }: Card, now: CalendarEvent): boolean => {
+  const { action, namedEvent } = state
+  // Another rule may have come with the new version, and lists of events tell none.
+  if (!action || isRecurrenceChanged(state)) return false
+  const zone = action.timeZone ?? undefined
+  const seen = namedEvent ? calendarEventToQorcal(namedEvent, action.action, zone) : action
+  const content = contentOf(calendarEventToQorcal(now, action.action, zone))
+  return content === contentOf(seen) && hasSameDescription(now, seen)
+}
+
+const contentOf = (action: QorcalAction): string => {
+  const { summary, startTime, endTime, allDay, location, onlineMeeting } = action
+  const guests = [action.attendees, action.optionalAttendees ?? []].map(people =>
+    people.map(normalizeAttendeeEmail).sort(),
+  )
+  return JSON.stringify([summary, startTime, endTime, allDay, location, onlineMeeting, guests])
+}
