@@ -100,6 +100,19 @@ test('a search keeps to its folder, dates and filters', () => {
   expect(found('keeper', { filters: { fromMe: true } })).toBe('')
 })
 
+test('what is being deleted for good is found nowhere, and mail on its way to the trash is', () => {
+  opened.queue.enqueue(
+    change('delete-permanent', { folderWellKnownName: 'trash' }, { emailId: 'eve', sourceFolder: 'TRASH' }),
+  )
+  opened.queue.enqueue(
+    change('delete-soft', { folderWellKnownName: 'inbox' }, { emailId: 'html', sourceFolder: 'INBOX' }),
+  )
+  expect([found('keeper'), found('keeper', { accountId: 'a' })]).toEqual(['html', 'html'])
+  expect(found('', { filters: { fromSender: 'eve@post.example' } })).toBe('')
+  opened.store.connection.exec(`UPDATE op_queue SET status = 'failed'`)
+  expect(found('keeper')).toBe('eve html')
+})
+
 test('of mail of the same time the better match comes first, also where only one is shown', () => {
   put('text', 7, { textBody: 'a harbour' })
   put('subject', 7, { subject: 'harbour' })

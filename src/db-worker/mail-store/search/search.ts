@@ -9,6 +9,7 @@ import { serializeError } from '../../serialize-error.ts'
 import { recipientParticipantClause, senderIs } from '../core/address-matching.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
+import { OVERLAY_ACTIVE_STATUSES } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
 import { clamp } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -191,6 +192,14 @@ const RECENT_IDS = `
   UNION SELECT lone.id FROM emails lone INDEXED BY idx_emails_account_date WHERE lone.date >= :sinceIso
     AND NOT EXISTS (SELECT 1 FROM email_folders held WHERE held.email_id = lone.id)`
 
+/** SQLite lists them once a search, however much matches. */
+const NOT_DELETED: Condition = {
+  sql: `e.id NOT IN (
+    SELECT live.email_id FROM op_queue live
+    WHERE live.op_type IN ('delete-permanent', 'delete-server-draft') AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+      AND live.email_id IS NOT NULL)`,
+}
+
 /** Null when nothing can match. Starts from whatever leaves the fewest messages to look at. */
 const planSearchSource = (
   store: StoreContext,
@@ -215,6 +224,7 @@ const planSearchSource = (
       : 'email_folders ef CROSS JOIN emails e ON e.id = ef.email_id'
     return { source, conditions }
   }
+  conditions.push(NOT_DELETED)
   if (accountId) conditions.push({ sql: HELD_BY_ACCOUNT, values: { account: accountId } })
   if (since === null) return { source: matches ?? 'emails e', conditions }
   const values = { since, sinceIso: new Date(since).toISOString() }
