@@ -65,6 +65,18 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   expect(range.endLocal).toBe('2025-03-10T18:00')
 })
 
+test('what is no time stays marked while the event moves here, until a time comes from elsewhere', async () => {
+  const range = showEditor()
+  await end.click()
+  await userEvent.keyboard('25{Enter}')
+  await start.click()
+  await userEvent.keyboard('4{Enter}')
+  await expect.element(end).toHaveValue('4:30 PM')
+  await expect.element(end).toHaveAttribute('aria-invalid', 'true')
+  Object.assign(range, { startLocal: '2025-03-10T09:00', endLocal: '2025-03-10T09:30' })
+  await expect.element(end).toHaveAttribute('aria-invalid', 'false')
+})
+
 test('a day is chosen with the keys, and whole days remember the times', async () => {
   const range = showEditor()
   await page.getByRole('button', { name: /^Start date/ }).click()
