@@ -221,6 +221,25 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
+test('a draft that could not be saved does not come back when the server tells of its end before it answers the card', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const emailId = await world.upload('Uploaded')
+  world.backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+  await world.save('Unsaved', emailId)
+  await world.untilSettled()
+  const told = Promise.withResolvers<void>()
+  const answer = ok({ sent: true, message_id: 'm1' })
+  world.backend.faults.plan(SEND_ROUTE, { heldUntil: told.promise, answer })
+  const sending = world.send({ emailId })
+  await world.backend.requests.waitFor(SEND_ROUTE)
+  world.mail.of('gmail').remove(emailId)
+  await world.sync('drafts')
+  told.resolve()
+  await dataOf(sending)
+  await world.untilSettled()
+  expect([world.onServer('drafts'), await world.shown('drafts')]).toEqual([[], []])
+})
+
 test('a Gmail draft stays on the screen while a save of the agent’s card gives it another message', async () => {
   const world = addAgent(await openSending('gmail'))
   const { accountId } = world

@@ -20,11 +20,23 @@ export const _prepareDirectDispatch = async (
   data: ComposeEmailData,
 ): Promise<DirectDispatch> => {
   try {
-    return await queue.prepareDirectDispatch(data.emailId, data.accountId)
+    const dispatch = await queue.prepareDirectDispatch(data.emailId, data.accountId)
+    if (dispatch.emailId) await replaceFailedSave(mailbox, dispatch.emailId, data.accountId)
+    return dispatch
   } catch (error) {
     await _requeueDroppedSave(mailbox, data)
     throw error
   }
+}
+
+/** What leaves now is newer than those words. They need no draft of their own when the server's one goes with it. */
+const replaceFailedSave = async (
+  { storage }: MailboxContext,
+  emailId: string,
+  accountId: string,
+): Promise<void> => {
+  const unsaved = await storage?.getPendingDraft(emailId)
+  if (unsaved?.failedAt) await storage?.setPendingDraft(emailId, accountId, unsaved.payload)
 }
 
 /** For a step that is on the draft's chain already. */
