@@ -77,6 +77,7 @@ test('the inbox tabs become the same only after a question, and stay as the serv
   isUp = true
   await accept()
   await expect.element(tabs).toBeChecked()
+  expect(toastTexts()).toEqual([])
   await tabs.click()
   await expect.element(tabs).not.toBeChecked()
   expect(changes).toEqual([true, true, false])

@@ -5,6 +5,7 @@ import { ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import type { UserScope } from '#renderer/core/user-scope.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -54,9 +55,10 @@ export const useAgentHelp = (wizard: Wizard) => {
     return isOffered && step !== 'checking' ? lastFailure : null
   }
 
+  let failureToast = ''
   const showError = (key: 'agentHelpLimit' | 'agentHelpFailed'): void => {
     const logKey = `${KEYS}.${key}`
-    user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+    failureToast = user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
   }
 
   return {
@@ -93,6 +95,7 @@ export const useAgentHelp = (wizard: Wizard) => {
 
       const request = ++lastRequest
       const position = wizard.position()
+      dismissToast(failureToast)
       isStarting.value = true
       try {
         const { email } = attempt

@@ -237,9 +237,12 @@ test('a free chat takes over a failed set-up, unless the user has moved on', asy
   expect(dialog.openedChat).toBe('')
 
   await failOnce()
+  backend.faults.plan(handoff, { answer: setupFailure(500, 'internal', 'Down') })
+  await host.askAgent('')
+  expect(main.toastTexts()).toHaveLength(1)
   backend.faults.plan(handoff, { answer: json({ project_id: 'chat' }) })
   await host.askAgent('')
-  expect([dialog.openedChat, host.showImapSmtpForm.value]).toEqual(['chat', false])
+  expect([dialog.openedChat, host.showImapSmtpForm.value, main.toastTexts()]).toEqual(['chat', false, []])
 
   await failOnce()
   backend.faults.plan(handoff, { answer: setupFailure(409, 'agent_handoff_limit', 'Used up') })

@@ -5,7 +5,7 @@ import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { showToast, type ToastTone } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast, type ToastTone } from '#renderer/core/toasts.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -22,9 +22,11 @@ export const useSignatureImport = () => {
   const tellCount = (tone: ToastTone, logKey: string, count: number) =>
     showToast({ tone, text: t(logKey, { count }, count), logKey })
 
+  let failureToast = ''
   const importFrom = async ({ id, email, platform }: Account): Promise<void> => {
     const provider = canonicalPlatform(platform)
     if (!email || importing.value || provider !== 'gmail') return
+    dismissToast(failureToast)
     importing.value = true
     importEmpty.value = false
     track('mail_signature_sync_started', { provider })
@@ -38,7 +40,7 @@ export const useSignatureImport = () => {
       track('mail_signature_sync_failed', { provider, reason: failureReason(error) })
       const logKey = 'mail.signature.importFailed'
       const text = localizedFailure(messageOf(error), t(logKey), '[Signatures] import', errorNameOf(error))
-      showToast({ tone: 'error', text, logKey })
+      failureToast = showToast({ tone: 'error', text, logKey })
     } finally {
       importing.value = false
     }

@@ -40,7 +40,7 @@ test('an import says how many signatures came, were here already, or that there 
   expect(main.toastTexts()[0]).toBe('The signatures were not imported. Try again.')
   main.intercept('syncGmailSignatures', () => ({ success: true, data: { signatures: [], count: 0 } }))
   await importAll('gmail')
-  expect([main.toastTexts().length, importEmpty.value, importing.value]).toEqual([3, true, false])
+  expect([main.toastTexts().length, importEmpty.value, importing.value]).toEqual([2, true, false])
 })
 
 test('before the line goes altogether the campaign asks, also when the last mailbox loses it', async () => {
