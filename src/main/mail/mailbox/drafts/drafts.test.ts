@@ -237,10 +237,15 @@ test.each([
 
     await sync('sent')
     await sync('drafts')
-    await untilSettled()
     const drafts = end === 'saved' ? ['Laptop', 'Phone'] : ['Laptop']
-    expect([onServer('drafts').toSorted(), (await shown('drafts')).toSorted()]).toEqual([drafts, drafts])
-    expect(await shown('sent')).toEqual(end === 'sent' ? ['Phone'] : [])
+    // Outlook's folders are only asked again once the server has told of a change.
+    await expect
+      .poll(async () => [
+        onServer('drafts').toSorted(),
+        (await shown('drafts')).toSorted(),
+        await shown('sent'),
+      ])
+      .toEqual([drafts, drafts, end === 'sent' ? ['Phone'] : []])
   },
 )
 
