@@ -56,7 +56,7 @@ export const undoRemoval = async (
   const returned = takenBack.flatMap(({ row, stored }) =>
     row && stored.outcome === 'reversed' ? row.accountId : [],
   )
-  await Promise.all([...new Set(returned)].map(accountId => cache?.reassertSnoozes(accountId)))
+  await Promise.all([...new Set(returned)].map(async accountId => cache?.reassertSnoozes(accountId)))
   showTakenBack(context, run, takenBack)
   return report(context, request, takenBack)
 }
