@@ -6,10 +6,13 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { openMessageBus } from './message-bus.ts'
-import { createShell } from './shell.ts'
+import { createShell, type ShellOptions } from './shell.ts'
 
 /** A machine whose browser is a program that notes each of its arguments on a line. */
-const openWorld = (busAddress = 'unix:path=/nowhere') => {
+const openWorld = (
+  busAddress = 'unix:path=/nowhere',
+  system: Pick<ShellOptions, 'platform' | 'ask'> = {},
+) => {
   const folder = temporaryFolder()
   const browser = join(folder, 'browser')
   const notes = join(folder, 'notes')
@@ -27,7 +30,8 @@ const openWorld = (busAddress = 'unix:path=/nowhere') => {
   const note = (line: string) => lines.push(line)
   const sessionBus = openMessageBus({ busAddress })
   afterUse(() => sessionBus.close())
-  const shell = createShell({ sessionBus, log: { debug: note, info: note, warn: note, error: note } })
+  const log = { debug: note, info: note, warn: note, error: note }
+  const shell = createShell({ sessionBus, log, ...system })
   return {
     folder,
     lines,
@@ -73,6 +77,13 @@ test('tells when nothing could take over', async () => {
   await expect(shell.openAddress('https://viriroro.example')).rejects.toThrow('xdg-open failed')
   await expect(shell.openFile(join(folder, 'missing.pdf'))).rejects.toThrow('xdg-open failed')
   await expect(shell.openFile('--version')).rejects.toThrow('full path')
+})
+
+test('tells on Windows that nothing opens a meeting, which the browser can join as well', async () => {
+  const openMeeting = (registered: string) =>
+    openWorld(undefined, { platform: 'win32', ask: async () => registered }).shell.openAddress('msteams:/l/x')
+  await expect(openMeeting('')).rejects.toThrow('No program opens this address')
+  await expect(openMeeting('HKEY_CLASSES_ROOT\\msteams')).rejects.toThrow('rundll32')
 })
 
 test('shows a file in its folder', async () => {

@@ -5,6 +5,7 @@ import { dirname, isAbsolute } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { Log } from '#shared/types/log.ts'
+import { type AskProgram, askProgram } from './ask-program.ts'
 import type { MessageBus } from './message-bus.ts'
 
 /** Each settles when the other program has taken over, and rejects when it cannot. */
@@ -16,7 +17,12 @@ export type Shell = Readonly<{
   showInFolder(path: string): Promise<void>
 }>
 
-export type ShellOptions = Readonly<{ sessionBus: MessageBus; log: Log; platform?: NodeJS.Platform }>
+export type ShellOptions = Readonly<{
+  sessionBus: MessageBus
+  log: Log
+  platform?: NodeJS.Platform
+  ask?: AskProgram
+}>
 
 type Command = readonly [program: string, words: readonly string[], options?: SpawnOptions]
 
@@ -28,7 +34,12 @@ const CONTROL_CHARACTER = /\p{Cc}/u
 /** Some systems wait with the answer until the other program ends. */
 const HAND_OVER_MS = 2000
 
-export const createShell = ({ sessionBus, log, platform = process.platform }: ShellOptions): Shell => {
+export const createShell = ({
+  sessionBus,
+  log,
+  platform = process.platform,
+  ask = askProgram,
+}: ShellOptions): Shell => {
   const open = (target: string) => handOver(openCommand(target, platform))
   return {
     openAddress: async address => {
@@ -40,6 +51,10 @@ export const createShell = ({ sessionBus, log, platform = process.platform }: Sh
         )
         throw new Error('This kind of address is not opened')
       }
+      const isMeeting = url.protocol === 'msteams:'
+      // Windows would offer to look for a program in its store, and call that a success.
+      if (platform === 'win32' && isMeeting && !(await ask('reg', 'query', 'HKCR\\msteams')))
+        throw new Error('No program opens this address')
       await open(url.href)
     },
     openFile: async path => open(absolute(path)),
