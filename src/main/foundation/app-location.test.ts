@@ -11,6 +11,7 @@ type Setting = Readonly<{
   writable?: boolean
   conflict?: MoveConflict
   moveFails?: boolean
+  staysForUnsavedWords?: boolean
 }>
 
 const setUp = (setting: Setting, changes: Partial<LocationSurroundings> = {}) => {
@@ -44,7 +45,10 @@ const setUp = (setting: Setting, changes: Partial<LocationSurroundings> = {}) =>
     log: quiet,
     ...changes,
   })
-  location.quitAfterMove(() => void events.push('quit'))
+  location.quitAfterMove(
+    () => void events.push('quit'),
+    async () => !setting.staysForUnsavedWords,
+  )
   return { location, events, choices }
 }
 
@@ -103,7 +107,9 @@ test('a move that does not happen says why', async () => {
   const failing = setUp({ bundlePath: '/Volumes/V/V.app', moveFails: true })
   expect(await failing.location.moveToApplications(box)).toEqual({ moved: false, reason: 'error' })
   expect(box.mock.calls.map(([options]) => options.kind)).toEqual(['warning', 'error'])
-  expect([...kept.events, ...failing.events]).not.toContain('quit')
+  const writing = setUp({ bundlePath: '/Volumes/V/V.app', staysForUnsavedWords: true })
+  expect(await writing.location.moveToApplications(box)).toEqual({ moved: false, reason: 'cancelled' })
+  expect([...kept.events, ...failing.events, ...writing.events]).not.toContain('quit')
   const elsewhere = setUp({ bundlePath: '' }, { folder: undefined })
   expect(elsewhere.location.probeAppLocation()).toMatchObject({ readOnly: false, resolved: true })
   expect(await elsewhere.location.moveToApplications(box)).toEqual({ moved: false, reason: 'unsupported' })

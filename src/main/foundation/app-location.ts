@@ -58,6 +58,7 @@ export class AppLocation {
   #state: AppLocationState = { readOnly: false, family: 'unknown', resolved: false }
   #detectionReported = false
   #quit: (() => void) | undefined
+  #mayQuit = async (): Promise<boolean> => true
 
   constructor(surroundings: LocationSurroundings) {
     this.#surroundings = surroundings
@@ -73,9 +74,10 @@ export class AppLocation {
     return this.#surroundings.folder !== undefined
   }
 
-  /** The moved copy has been started, and runs once this process has ended. */
-  quitAfterMove(quit: () => void): void {
+  /** The moved copy has been started, and runs once this process has ended. So `mayQuit` is asked before the move. */
+  quitAfterMove(quit: () => void, mayQuit: () => Promise<boolean>): void {
     this.#quit = quit
+    this.#mayQuit = mayQuit
   }
 
   /** Once at the start, before the updater asks. */
@@ -152,7 +154,7 @@ export class AppLocation {
       return !declined
     }
     try {
-      if (!(await folder.moveApplication(replaces))) {
+      if (!(await this.#mayQuit()) || !(await folder.moveApplication(replaces))) {
         const reason = declined ? 'conflict_declined' : 'cancelled'
         this.#log.warn(`[AppLocation] Move not performed reason:${reason}`)
         return this.#notMoved(reason)

@@ -8,7 +8,10 @@ const log = getLogger('main')
 
 /** What belongs to this copy of the application, whoever is signed in. */
 export const createInstallation = ({ appWindows, device, lifecycle }: Core) => {
-  appLocation.quitAfterMove(() => void lifecycle.quit())
+  appLocation.quitAfterMove(
+    () => void lifecycle.quit(),
+    () => appWindows.mayEnd(),
+  )
   appWindows.events.once('mainFirstShown', window => {
     appLocation
       .offerMoveToApplications(appWindows.showMessageBox, window)
