@@ -63,7 +63,7 @@ export const isNoReplyAddress = (text: string | null | undefined): boolean => {
   return isService || /(^|\.)no-?reply\./.test(domain)
 }
 
-const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/
+const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|windowslive|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/
 
 /** Whether an Outlook mailbox is one that Microsoft gives to private people. */
 export const isConsumerMsaAddress = (

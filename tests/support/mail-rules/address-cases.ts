@@ -43,10 +43,11 @@ export const addressCases: Cases = {
       'a@HOTMAIL.co.uk',
       'a@live.fr',
       'a@msn.com.br',
+      'a@windowslive.com',
       'a@outlook.example',
       'a@my-live.com',
     ].map(email => isConsumerMsaAddress({ email })),
-    [true, true, true, true, false, false],
+    [true, true, true, true, true, false, false],
   ],
   'the shown address decides what kind of mailbox it is': [
     isConsumerMsaAddress({ email: 'a@outlook.com', displayEmail: 'ann@firm.example' }),
