@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { sessions } from '#local-backend/sessions.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { followPage, openAuthWorld } from '#tests/support/auth-world.ts'
@@ -100,6 +101,18 @@ test.each([
     expect(await handled).toBe(true)
   },
 )
+
+test('a token that no verifier vouches for is asked about, also while a provider page is open', async () => {
+  const { start, backend, forge } = await openWorld()
+  const app = start()
+  void app.auth.startLogin()
+  await waitFor('the browser', () => app.pages[0])
+  backend.faults.plan('GET /api/auth', { answer: json(forge()) })
+  const handled = app.auth.handleCallback({ token: "a stranger's" })
+  await waitFor('a question or a session', () => app.questions[0] ?? app.auth.getSession())
+  app.questions[0]?.answer(NO)
+  expect([await handled, app.auth.isLoggedIn()]).toEqual([false, false])
+})
 
 test('a session id that would add a cookie is never sent', async () => {
   const { start, backend } = await openWorld()

@@ -87,7 +87,7 @@ const isAnswerOfAttempt = (
   hasVerifier: boolean,
 ): boolean => {
   if (sessionId) return false
-  if (!code) return isUnderWay(attempt) || hasVerifier
+  if (!code) return hasVerifier
   const { awaitedCode } = attempt
   if (!awaitedCode || !isUnderWay(attempt)) return false
   return awaitedCode.state === undefined || awaitedCode.state === state
