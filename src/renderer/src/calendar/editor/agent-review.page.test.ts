@@ -120,7 +120,7 @@ test.for([
   ['an end before the start', { 'end-time': '2024-05-06T01:00' }, 'Enter a time such as 9:30'],
   ['an unknown zone', { 'time-zone-name': 'Mars' }, 'Enter a time such as 9:30'],
 ] as const)('a proposal for %s changes nothing', async ([, values, message]) => {
-  const { propose, card } = await openReview()
+  const { propose, card } = await openReview({ recurring: 'scope' in values })
   await untilRead()
   expect(propose({ summary: 'Theirs', ...values })).toBe(true)
   await expect.element(page.getByRole('alert')).toHaveTextContent(message)
@@ -128,10 +128,10 @@ test.for([
   expect(card.value?.hasUnsavedChanges()).toBe(false)
 })
 
-test('a proposal for a single event can say that it is for this one alone', async () => {
+test.for(['single', 'none'])('a proposal for a single event is taken with the scope %s', async scope => {
   const { propose } = await openReview({ source: 'caldav' })
   await untilRead()
-  expect(propose({ provider: 'caldav', summary: 'Theirs', scope: 'single' })).toBe(true)
+  expect(propose({ provider: 'caldav', summary: 'Theirs', scope })).toBe(true)
   await expect.element(title).toHaveValue('Theirs')
 })
 

@@ -102,7 +102,7 @@ const concernsEvent = (card: Card, file: QorcalAction, event: CalendarEvent | nu
 const isSupported = (card: Card, { scope, onlineMeeting }: QorcalAction): boolean => {
   // What is said of the scope of a single event means nothing, and its calendar may offer none.
   const isScopeOffered =
-    scope === undefined || (scope !== null && (!asksScope(card) || offeredScopes(card).includes(scope)))
+    scope === undefined || !asksScope(card) || (scope !== null && offeredScopes(card).includes(scope))
   const isMeetingSwitched =
     onlineMeeting !== null && onlineMeeting !== readUserValue(card.state, 'onlineMeeting')
   return isScopeOffered && (!isMeetingSwitched || showsMeetingSwitch(card))
