@@ -258,6 +258,28 @@ test('a Gmail draft stays on the screen while a save of the agent’s card gives
   expect(world.pushed('onEmailRemoved')).toEqual([{ accountId, emailId: messageId }])
 })
 
+test('a Gmail draft that could not be saved stays one when the card saves it, whichever is told first', async () => {
+  const world = addAgent(await openSending('gmail'))
+  const { accountId } = world
+  const emailId = await world.upload('Uploaded')
+  const draftId = (await world.list('drafts'))[0]?.draftId ?? null
+  world.backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+  await world.save('Unsaved', emailId)
+  await world.untilSettled()
+  const held = Promise.withResolvers<void>()
+  world.backend.faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+  const knownSaves = world.backend.requests.to(SAVE_ROUTE).length
+  const saving = world.saveDraft({ emailId, draftId })
+  await expect.poll(() => world.backend.requests.to(SAVE_ROUTE).length).toBeGreaterThan(knownSaves)
+  const told = world.stores().syncManager.context.hooks.beforeDeletion?.(emailId, accountId)
+  // Long enough for a copy of the older words.
+  for (let reads = 0; reads < 20; reads++) await world.shown('drafts')
+  held.resolve()
+  await Promise.all([told, saving])
+  await world.untilSettled()
+  expect([world.onServer('drafts'), await world.shown('drafts')]).toEqual([['Final'], ['Final']])
+})
+
 test('a Gmail draft that another device has saved is found by its own id', async () => {
   const world = addAgent(await openSending('gmail'))
   const { accountId } = world
