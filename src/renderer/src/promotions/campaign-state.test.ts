@@ -24,6 +24,8 @@ const SNAPSHOT: CampaignSnapshot = {
 
 test('the answers say which face of the campaign shows, and the snapshot where they are missing', () => {
   const inviter = exampleOverview()
+  const formerInviter = exampleOverview({ canInvite: false, remaining: 0 })
+  const paid = (usage_state?: string) => exampleStatus({ entitlement: 'paid', usage_state })
   const cases: [
     Partial<CampaignFacts>,
     variant: string | null,
@@ -39,7 +41,9 @@ test('the answers say which face of the campaign shows, and the snapshot where t
     [{ referralOverview: exampleOverview({ state: 'ended' }) }, null, null, false],
     [{ referralOverview: exampleOverview({ canInvite: false }) }, 'inviter', 'inviter', false],
     [{ referralOverview: exampleOverview({ canInvite: false, accepted: 0 }) }, null, null, false],
-    [{ status: exampleStatus({ entitlement: 'paid' }), referralOverview: inviter }, 'inviter', 'paid', true],
+    [{ status: paid(), referralOverview: inviter }, 'inviter', 'paid', true],
+    [{ status: paid(), referralOverview: formerInviter }, 'inviter', 'paid', false],
+    [{ status: paid('cap_reached'), referralOverview: formerInviter }, 'inviter', 'paid', true],
   ]
   for (const [known, variant, modalVariant, modalIncludesReferral] of cases)
     expect(derive(known)).toMatchObject({

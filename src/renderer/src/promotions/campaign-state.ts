@@ -43,12 +43,17 @@ export const deriveCampaign = (facts: CampaignFacts) => {
   const benefitEndsAt = status?.campaign.ends_at ?? ''
   const endsAt = liveVariant ? liveEndOf(facts, liveVariant) : (snapshot?.endsAt ?? '')
 
+  const inviterCompleted = overview
+    ? isInviter && overview.quota.remaining === 0
+    : snapshot?.inviterCompleted === true
+
   return {
     liveVariant,
     variant,
     /** Whoever has a benefit and can invite sees the benefit, with the offer to invite added. */
     modalVariant: benefitVariant ?? variant,
-    modalIncludesReferral: benefitVariant !== null && isInviter,
+    /** Whoever has invited everybody sees how that went, once their credits are used up. */
+    modalIncludesReferral: benefitVariant !== null && isInviter && (!inviterCompleted || liveCapReached),
     modalRewardCardActive: claimableTotalEnabled && inviterAvailable && Boolean(claimableReferralCredits),
     modalEndsAt: benefitVariant ? benefitEndsAt : endsAt,
     entryVisible: variant !== null,
@@ -64,9 +69,7 @@ export const deriveCampaign = (facts: CampaignFacts) => {
 
     rewardPerInvite,
     inviterAvailable,
-    inviterCompleted: overview
-      ? isInviter && overview.quota.remaining === 0
-      : snapshot?.inviterCompleted === true,
+    inviterCompleted,
     inviterNeverSent: overview?.settlement.state === 'never_sent',
     /** The words of the banner that are tried with this user. */
     inviterCopyVariant: filledText(overview?.content.copy_variant) ?? null,
