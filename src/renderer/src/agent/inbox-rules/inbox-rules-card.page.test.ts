@@ -66,10 +66,12 @@ const show = (rules: readonly object[]) => {
       results: request.rules.map(({ id }) => ({ id, status: 'created' })),
     }),
   )
+  const reauthorize = vi.fn(async () => true)
   const events: unknown[] = []
   showComponent({
     setup() {
-      const state = useInboxRules({ scope: crypto.randomUUID(), messages, streaming: false, create })
+      const scope = crypto.randomUUID()
+      const state = useInboxRules({ scope, messages, streaming: false, create, reauthorize })
       return () =>
         h(InboxRulesCard, {
           inline: true,
@@ -79,7 +81,7 @@ const show = (rules: readonly object[]) => {
         })
     },
   })
-  return { create, events, card: page.getByRole('region', { name: 'Rules for your mailbox' }) }
+  return { create, reauthorize, events, card: page.getByRole('region', { name: 'Rules for your mailbox' }) }
 }
 
 test('the keyboard alone chooses rules, opens a sample, and creates what is ticked', async () => {
@@ -139,6 +141,20 @@ test('whoever does not see the receipt hears the same, also of what went wrong',
   await expect
     .element(card.getByRole('status'))
     .toHaveTextContent('Not every rule could be applied to the mail that was there already')
+})
+
+test('a double click on the button for a missing permission opens the browser once', async () => {
+  const { create, reauthorize, card } = show([
+    { id: 'a', conditions: { from: ['a@x.test'] }, actions: { archive: true } },
+  ])
+  create.mockImplementationOnce(async ({ rules }) => ({
+    kind: 'done',
+    results: rules.map(({ id }) => ({ id, status: 'permission_denied' })),
+    reauth: { platform: 'google', scopes: 'gmail,rules' },
+  }))
+  await card.getByRole('button', { name: 'Create 1 rule' }).click()
+  await card.getByRole('alert').getByRole('button').dblClick()
+  expect(reauthorize).toHaveBeenCalledOnce()
 })
 
 test('a receipt says what became of each rule, and of the mail that was there', async () => {
