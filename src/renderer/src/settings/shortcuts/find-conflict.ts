@@ -12,8 +12,9 @@ export const findConflict = (chord: string, editedId: string): ShortcutCommand |
   if (!wanted.key) return undefined
   const beginsWithWanted = ([first = '']: readonly string[]) =>
     signatureOf(parseCombo(first)) === signatureOf(wanted)
-  // A key for writing can be changed while nobody writes. Then the others for it are not registered either.
-  const others = getCommand(editedId) ? [] : describeFormatCommands()
+  // The keys for writing are registered only while somebody writes. These commands run then, too.
+  const runsWhileWriting = [undefined, 'compose', 'global'].includes(getCommand(editedId)?.category)
+  const others = runsWhileWriting ? describeFormatCommands() : []
   return [...getCommandsRef().value.values(), ...others].find(
     ({ id }) => id !== editedId && bindingsFor(id).some(({ combo }) => beginsWithWanted([combo].flat())),
   )
