@@ -9,16 +9,19 @@ const log = getLogger('OpenLink')
 /** One notice says it for all links that did not open. */
 let lastNotice = ''
 
+export const tellBrowserDidNotOpen = (): void => {
+  const logKey = 'auth.browserDidNotOpen'
+  dismissToast(lastNotice)
+  lastNotice = showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+}
+
 /** Opens an address outside the application. The main process refuses unsafe ones. */
 export const openBodyLink = async (address: string): Promise<void> => {
   const answer = await callMain(main => main.shell?.openExternal(address))
   if (answer.success) return
   log.warn('[OpenLink] The link did not open')
   // Any other address is refused, or has no program on this system.
-  if (!/^https?:$/.test(URL.parse(address)?.protocol ?? '')) return
-  const logKey = 'auth.browserDidNotOpen'
-  dismissToast(lastNotice)
-  lastNotice = showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+  if (/^https?:$/.test(URL.parse(address)?.protocol ?? '')) tellBrowserDidNotOpen()
 }
 
 /** For the `click` and `auxclick` of foreign text: a link in it never leads the window away. */

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -20,7 +21,7 @@ const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
     nativeAgent: {
       openFile(file) {
         openFile(file)
-        return { success: true, data: true }
+        return { success: false, error: { message: 'No browser' } }
       },
     },
   })
@@ -58,7 +59,7 @@ test('a page in the storage of this run is shown', async () => {
   await expect.poll(() => frames().length).toBe(1)
 })
 
-test('a page from elsewhere opens in the browser', async () => {
+test('a page from elsewhere opens in the browser, and without one the user is told', async () => {
   const { frames, events, openFile } = show(1, ELSEWHERE)
   await page.getByRole('button', { name: 'Open this page in your browser' }).click()
   expect(openFile).toHaveBeenCalledExactlyOnceWith({ url: ELSEWHERE })
@@ -68,4 +69,7 @@ test('a page from elsewhere opens in the browser', async () => {
     ['ai_artifact_open_clicked', { ...tool, surface: 'fallback' }],
   ])
   expect(frames()).toEqual([])
+  await expect
+    .poll(() => useAppToast().toasts.value)
+    .toMatchObject([{ text: expect.stringContaining('Your browser could not be opened') }])
 })
