@@ -15,6 +15,7 @@ import { requestSettings, requestWorkspace } from '#renderer/core/shell-requests
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
+import type { FeedbackResult } from '#shared/types/feedback.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -344,6 +345,33 @@ test('a report that is half written makes way for another screen, and is there a
   await entry('Send feedback').click()
   await expect.element(report).toBeVisible()
   await expect.element(report).toHaveValue('The list jumps')
+})
+
+test('the thanks for a report make way for the next one, and for what the user is led to', async () => {
+  const answer = Promise.withResolvers<FeedbackResult>()
+  openPageBridge({ feedback: { submit: () => answer.promise } })
+  showComponent(MainShell, { screens: { settings } })
+  const report = page.getByLabelText('What has happened?')
+  const thanks = page.getByText('Thank you')
+  const askForForm = async () => {
+    await entry('Account').click()
+    await entry('Send feedback').click()
+  }
+  await askForForm()
+  await report.fill('The list jumps')
+  await entry('Send').click()
+  requestWorkspace('brain')
+  answer.resolve({ success: true, logs: 'attached' })
+  await expect.element(thanks).toBeInTheDocument()
+  await expect.element(thanks).not.toBeVisible()
+  await askForForm()
+  await expect.element(report).toHaveValue('')
+
+  await report.fill('It jumps again')
+  await entry('Send').click()
+  await expect.element(thanks).toBeVisible()
+  requestWorkspace('mail')
+  await expect.element(thanks).not.toBeInTheDocument()
 })
 
 test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
