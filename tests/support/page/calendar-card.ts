@@ -64,6 +64,8 @@ export const openCard = async (
     /** So many requests for the event fail before it comes. */
     failedReads,
     refusal: '',
+    /** Of the event by now, if somebody has changed it since. A confirm for another version is refused. */
+    newestEtag: '',
     /** Confirms are answered after it. */
     whileConfirming: Promise.resolve(),
     confirmed: [] as QorcalConfirmPayload[],
@@ -76,7 +78,7 @@ export const openCard = async (
     return { success: true, data } as const
   }
   const unanswered = { success: false, error: { message: 'No connection' } } as const
-  const event = exampleEvent({ etag: '"1"', ...detail })
+  let event = exampleEvent({ etag: '"1"', ...detail })
   const tracked = recordCalls()
   const { push, wouldQuitLoseWords } = openPageBridge({
     tracking: { event: tracked.answer },
@@ -92,13 +94,18 @@ export const openCard = async (
       },
       getNotificationSettings: () =>
         server.isOut ? unanswered : answer({ defaultReminderMinutes: 10 as const, enabled: true }),
-      getEvent: () => (server.isOut || server.failedReads-- > 0 ? unanswered : answer(event)),
+      getEvent: () =>
+        server.isOut || server.failedReads-- > 0
+          ? unanswered
+          : answer({ ...event, ...(server.newestEtag && { etag: server.newestEtag }) }),
       uploadAttachment: () =>
         answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {
         server.updates.push(change)
         if (change.etag && change.etag !== event.etag)
           return { success: false, error: { message: 'refused', code: 'conflict' } }
+        const { startTime = event.startTime, endTime = event.endTime } = change
+        event = { ...event, startTime, endTime }
         return { success: true, data: { eventId: 'event', htmlLink: '', event: { ...event, etag: '"2"' } } }
       },
     },
@@ -120,8 +127,10 @@ export const openCard = async (
       calendarConfirm: async request => {
         server.confirmed.push(request)
         await server.whileConfirming
-        return server.refusal
-          ? { success: false, error: { message: 'refused', code: server.refusal } }
+        const isOutdated = server.newestEtag !== '' && request.etag !== server.newestEtag
+        const code = isOutdated ? 'conflict' : server.refusal
+        return code
+          ? { success: false, error: { message: 'refused', code } }
           : { success: true, data: { eventId: request.eventId ?? 'new', htmlLink: '' } }
       },
     },

@@ -242,6 +242,11 @@ test('the time that a guest proposes can be accepted also after another guest ha
   await accept.click()
   await expect.element(accept).not.toBeInTheDocument()
   expect(server.updates.map(({ etag }) => etag)).toEqual(['"1"', '"2"'])
+  // The guests answer to the new time.
+  server.newestEtag = '"3"'
+  await title.fill('Lunch')
+  await save.click()
+  await expect.poll(() => server.confirmed.map(({ etag }) => etag)).toEqual(['"2"', '"3"'])
 })
 
 test('whoever is faster than the server loses nothing, and saves to the right account', async () => {

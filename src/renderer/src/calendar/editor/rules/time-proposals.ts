@@ -6,6 +6,7 @@ import type { AttendeeProposal } from '#shared/agent/calendar-action-file.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { trackCard } from '../card-telemetry.ts'
+import { calendarEventToQorcal } from '../seeds.ts'
 import { actionOf, type Card, isModify, platformOf } from './card-mode.ts'
 import { sendForNewest } from './newest-version.ts'
 
@@ -26,7 +27,7 @@ export const acceptProposal = async (card: Card, proposal: AttendeeProposal): Pr
   const times = [proposal.proposedStart, proposal.proposedEnd].map(time => calendarTimeMs(time, zone))
   const [startMs, endMs] = times
   if (!action?.eventId || state.acceptingProposal || platform === 'ics' || !startMs || !endMs) return
-  const { eventId, calendarId, accountEmail } = action
+  const { eventId, calendarId, accountEmail, timeZone } = action
   Object.assign(state, { acceptingProposal: proposal, errorText: '' })
   const change = omitUndefined({
     eventId,
@@ -51,7 +52,12 @@ export const acceptProposal = async (card: Card, proposal: AttendeeProposal): Pr
   const { event } = answer.data
   // With the old one, the next save would run into a conflict with this.
   state.etag = event?.etag ?? state.etag
-  if (event) calendar.mergeMutationEvent(event)
+  if (event) {
+    calendar.mergeMutationEvent(event)
+    // What stands in the card stays. Its next save has to know this time as the event's own.
+    const { startTime, endTime, allDay } = calendarEventToQorcal(event, 'modify', timeZone ?? undefined)
+    state.action = state.action && { ...state.action, startTime, endTime, allDay }
+  }
   state.acceptedProposals = new Set(state.acceptedProposals).add(keyOf(card, proposal))
   trackCard('calendar_proposal_accept_succeeded', use)
 }
