@@ -87,8 +87,11 @@ test('a to-do follows its moved message, and the own user has none', async () =>
 test('a lifelike user has to-dos for mail, meetings and automations, and each leads somewhere', async () => {
   const { origins, store } = await startBackend({ messagesPerMailbox: 50, isLifelike: true })
   const headers = { cookie: `session_id=${store.of(sessions).open()}` }
-  const answer = await fetch(`${origins.default}${AGENT}/suggested-todos?arrival_days=14`, { headers })
-  const { todos } = (await answer.json()) as { todos: SuggestedTodo[] }
+  const readTodos = async () => {
+    const answer = await fetch(`${origins.default}${AGENT}/suggested-todos?arrival_days=14`, { headers })
+    return ((await answer.json()) as { todos: SuggestedTodo[] }).todos
+  }
+  const todos = await readTodos()
   const byKind = Object.groupBy(todos, ({ kind }) => kind)
   expect(byKind.mail).toHaveLength(SAMPLE_TODOS.length)
   expect(byKind.calendar).toHaveLength(3)
@@ -109,6 +112,12 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
     last_user_action_at: expect.stringMatching(/./),
   })
   expect(meetings.map(({ id }) => id)).not.toContain(`meeting-${gone.id}`)
+  // One that is entered later joins them, here before all others.
+  const longAgo = { start: '2020-01-01T00:00:00', lengthMs: 1e13, rule: undefined }
+  calendars.put({ ...gone.event, ...longAgo, id: 'entered' })
+  const statuses = new Map((await readTodos()).map(({ id, status }) => [id, status]))
+  expect(statuses.get('meeting-entered')).toBe('active')
+  expect(statuses.get(`meeting-${moved.id}`)).toBe('completed')
 
   for (const { project_id: id } of byKind.scheduled_skill ?? [])
     expect(store.of(scriptedAgent).projects.get(`${id}`)?.origin).toBe('scheduled_run')

@@ -147,12 +147,11 @@ export const suggestedTodos = (store: UserStore): SuggestedTodos => {
   return todos
 }
 
-/** Ends when the to-dos for meetings are there, and never again takes time. */
+/** Ends when the to-dos for meetings follow the calendar, and never again takes time. */
 const meetings = (store: UserStore) => {
-  const enter = async (): Promise<void> => {
+  const follow = async (): Promise<void> => {
     if (!store.sample?.isLifelike) return
     const todos = store.of(suggestedTodos)
-    for (const todo of await createMeetingTodos(store)) todos.put(todo)
     const { calendars } = await openCalendar(store)
     calendars.onChange(() => {
       for (const todo of todos.list().filter(({ kind }) => kind === 'calendar')) {
@@ -162,10 +161,19 @@ const meetings = (store: UserStore) => {
       }
     })
   }
-  return { entered: enter() }
+  return { followed: follow() }
+}
+
+/** For each request: once a meeting is over another one comes next, and the user plans new ones. */
+const enterNextMeetings = async (store: UserStore): Promise<void> => {
+  if (!store.sample?.isLifelike) return
+  const todos = store.of(suggestedTodos)
+  // What the user has answered stays so.
+  for (const todo of await createMeetingTodos(store)) if (!todos.get(todo.id)) todos.put(todo)
 }
 
 export const openSuggestedTodos = async (store: UserStore): Promise<SuggestedTodos> => {
-  await store.of(meetings).entered
+  await store.of(meetings).followed
+  await enterNextMeetings(store)
   return store.of(suggestedTodos)
 }
