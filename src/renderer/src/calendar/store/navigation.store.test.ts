@@ -203,6 +203,21 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   expect(inView(calendar)).toBe(expected)
 })
 
+test('from an agenda that was left open overnight, the other views open on the new day', async () => {
+  const { calendar } = openCalendarAt('2027-09-30T23:59Z')
+  calendar.setDaysShown(1)
+  calendar.setViewMode('agenda')
+  vi.advanceTimersByTime(60_000)
+  await nextTick()
+  calendar.setViewMode('week')
+  expect(inView(calendar)).toBe('week from 2027-10-01, day 0')
+  // Now the user has chosen that day.
+  calendar.setViewMode('agenda')
+  calendar.goToDay(2027, 9, 30)
+  calendar.setViewMode('week')
+  expect(inView(calendar)).toBe('week from 2027-09-30, day 0')
+})
+
 test('after a night asleep, the calendar shows the new day within seconds', () => {
   const { calendar } = openCalendarAt('2027-09-01T18:00:05Z')
   vi.setSystemTime('2027-09-02T08:00:05Z')

@@ -22,7 +22,11 @@ export const navigation = ({
     state.monthFirstDay = firstOfMonth(day)
   }
 
+  /** The first day of the agenda, if that was today at the time and has passed since. */
+  let formerToday: string | null = null
+
   const showInAgenda = (day: string): void => {
+    formerToday = null
     state.agendaFirstDay = day
     state.agendaDaysLoaded = AGENDA_PAGE_DAYS
     state.agendaStarts++
@@ -46,6 +50,7 @@ export const navigation = ({
     [() => dayOf(new Date(window.now), settings.referenceTz), () => settings.referenceTz],
     ([day, zone], [dayBefore, zoneBefore]) => {
       if (zone !== zoneBefore) return
+      if (state.agendaFirstDay === dayBefore) formerToday = dayBefore
       if (isInView(dayBefore) && !isInView(day)) show(day)
       // The chosen day is the one that shows when the user goes from the week to a single day.
       else if (state.plannerDateOffset === actions.columnOfDay(dayBefore) && actions.columnOfDay(day) >= 0)
@@ -56,7 +61,7 @@ export const navigation = ({
   /** Today if the view shows it, else the day with which the view begins. */
   const dayToShowIn = (next: CalendarViewMode): string => {
     const { rangeFirstDay, monthFirstDay, agendaFirstDay } = state
-    if (settings.viewMode === 'agenda') return agendaFirstDay
+    if (settings.viewMode === 'agenda') return agendaFirstDay === formerToday ? today() : agendaFirstDay
     if (settings.viewMode === 'month')
       return firstOfMonth(today()) === monthFirstDay ? today() : monthFirstDay
     if (actions.columnOfDay(today()) >= 0) return today()
