@@ -107,6 +107,30 @@ export const useAnswerDraft = (
     return saving
   }
 
+  /** For as long as the main process holds the message back. */
+  const offerUndo = ({ opId, undoUntil = 0, subject }: SentMessage): void => {
+    const leftMs = undoUntil - Date.now()
+    if (!opId || leftMs <= 0) return
+    const { t } = i18n.global
+    const takeBack = async (): Promise<void> => {
+      const isTakenBack = await mail.opsDiscardHeldSend(opId).catch(() => false)
+      const logKey = isTakenBack ? 'mail.toast.undoSendDone' : 'mail.toast.undoSendTooLate'
+      if (isSameUser())
+        openDrafts.showToast({ tone: isTakenBack ? 'success' : 'warn', text: t(logKey), logKey })
+    }
+    const toastId = openDrafts.showToast({
+      text: t('mail.toast.undoSendPending'),
+      logKey: 'mail.toast.undoSendPending',
+      duration: leftMs,
+      ...(subject && { subtext: subject }),
+      action: { label: t('mail.toast.undoSend'), onClick: takeBack },
+    })
+    const stopHearing = listenToCancelledSends(cancelledId => {
+      if (cancelledId === opId) dismissToast(toastId)
+    })
+    setTimeout(stopHearing, leftMs)
+  }
+
   /**
    * Reads the composer before it waits, because that may go. A save that runs may lack the last words. False when words
    * would be lost.
@@ -118,7 +142,10 @@ export const useAnswerDraft = (
     const snapshot = shown.snapshot()
     const isWanted = (isDirty || running.value !== null) && !isUnedited(snapshot)
     if (isSending.value || shown.isSendUnderReview) {
-      if (isSending.value && (await shown.untilSendEnds())) {
+      const departure = isSending.value && (await shown.untilSendEnds())
+      if (departure) {
+        // A composer that has gone meanwhile does not tell.
+        if (!hasEnded && departure.kind === 'sent' && isSameUser()) offerUndo(departure.message)
         noteSent()
         return true
       }
@@ -193,28 +220,11 @@ export const useAnswerDraft = (
       hasEnded = true
     },
 
-    /** For as long as the main process holds the message back. */
-    offerUndo({ opId, undoUntil = 0, subject }: SentMessage): void {
-      const leftMs = undoUntil - Date.now()
-      if (!opId || leftMs <= 0) return
-      const { t } = i18n.global
-      const takeBack = async (): Promise<void> => {
-        const isTakenBack = await mail.opsDiscardHeldSend(opId).catch(() => false)
-        const logKey = isTakenBack ? 'mail.toast.undoSendDone' : 'mail.toast.undoSendTooLate'
-        if (isSameUser())
-          openDrafts.showToast({ tone: isTakenBack ? 'success' : 'warn', text: t(logKey), logKey })
-      }
-      const toastId = openDrafts.showToast({
-        text: t('mail.toast.undoSendPending'),
-        logKey: 'mail.toast.undoSendPending',
-        duration: leftMs,
-        ...(subject && { subtext: subject }),
-        action: { label: t('mail.toast.undoSend'), onClick: takeBack },
-      })
-      const stopHearing = listenToCancelledSends(cancelledId => {
-        if (cancelledId === opId) dismissToast(toastId)
-      })
-      setTimeout(stopHearing, leftMs)
+    offerUndo,
+
+    /** The composer has gone before it could send. Who has thrown the answer away knows. */
+    reportNotSent(subject: string): void {
+      if (!hasEnded) reportFailure('mail.toast.sendFailed', subject)
     },
 
     /** However it ends. */

@@ -50,6 +50,7 @@ const openDialog = async (signature?: string) => {
   const answers: {
     read?: (id: string) => IpcResult<EmailRow> | Promise<IpcResult<EmailRow>>
     save?: () => Promise<unknown>
+    send?: () => Promise<unknown>
     review?: () => Promise<IpcResult<SendCheckResult>>
   } = {}
   const takenBack: string[] = []
@@ -76,8 +77,9 @@ const openDialog = async (signature?: string) => {
         await answers.save?.()
         return { success: true, data: { emailId: 'draft', draftId: null } }
       },
-      send(message) {
+      async send(message) {
         sent.push(message)
+        await answers.send?.()
         const held = { opId: 'op', undoUntil: Date.now() + 60_000 }
         return { success: true, data: { messageId: '', platform: 'gmail', queued: true, ...held } }
       },
@@ -240,6 +242,38 @@ test('an answer can be taken back while it is held', async () => {
   await toast?.action?.onClick()
   expect(takenBack).toEqual(['op'])
   expect(useAppToast().toasts.value[0]?.text).toMatch(/^Not sent/)
+})
+
+test('an answer can be taken back also when it closes before the queue has it', async () => {
+  const { modal, open, sent, answers } = await openDialog()
+  const held = Promise.withResolvers<void>()
+  answers.send = () => held.promise
+  open('m1')
+  await answer('Yes')
+  await button('Send').click()
+  await expect.poll(() => sent.length).toBe(1)
+  modal.close()
+  await expect.element(dialog).not.toBeInTheDocument()
+  held.resolve()
+  await expect.poll(() => useAppToast().toasts.value).toMatchObject([{ text: 'Sending…' }])
+})
+
+test('who closes an answer that waits for its draft before it leaves hears that it was not sent', async () => {
+  const { modal, open, saves, sent, answers } = await openDialog()
+  const held = Promise.withResolvers<void>()
+  answers.save = () => held.promise
+  open('m1')
+  await answer('Yes')
+  await button('Save draft').click()
+  await expect.poll(() => saves.length).toBe(1)
+  await button('Send').click()
+  modal.close()
+  await expect.element(dialog).not.toBeInTheDocument()
+  held.resolve()
+  await expect
+    .poll(() => useAppToast().toasts.value.map(({ text }) => text))
+    .toContain('“RE: About m1” was not sent')
+  expect(sent).toEqual([])
 })
 
 test('an answer that was cancelled in the sidebar is not offered to be taken back', async () => {
