@@ -1,12 +1,11 @@
 // Saves the draft of the card in the mailbox and in the agent's file, and throws it away.
 
-import { nextTick, watch } from 'vue'
+import { nextTick } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { resolveAccountForEmailContext } from '#renderer/mail/account-for-email.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -45,7 +44,6 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
   let saveBarrier: Promise<unknown> = Promise.resolve()
-  let failureToast = ''
   /** Of a text from Drafts that only the agent's file lacks. */
   let unrecordedKey: string | null = null
 
@@ -53,13 +51,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     if (!isSameUser()) return
     const failure = error instanceof Error ? error : String(error)
     const text = localizedFailure(failure, t('compose.errSaveFailed'), '[AgentComposerHost]', stage)
-    // Automatic saves go on failing for as long as the reason lasts.
-    dismissToast(failureToast)
-    failureToast = openDrafts.showToast({ tone: 'error', text, logKey: 'compose.errSaveFailed' })
+    openDrafts.showFailure(scope, 'save', text, 'compose.errSaveFailed')
   }
-
-  // What has left needs no saving any more.
-  watch(isClosed, () => dismissToast(failureToast))
 
   const platformOf = (email: string): string => {
     const { accounts, activeAccountId } = state
@@ -109,7 +102,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       await actions.verifyIdentity()
       const saved = await actions.draftPersistence.save({ ...params, autoSave: !manual })
       state.saveBaseline = saveKeyOf(saved)
-      dismissToast(failureToast)
+      openDrafts.withdrawFailure(scope, 'save')
       if (!manual) return
       actions.recordCommittedAgentDraftEdit(params, 'save', before)
       reportManualSave(params)
@@ -167,15 +160,6 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const saveUnsaved = () => saveDraft({ manual: false })
   const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
 
-  /** Without another change the words would stay on this device for as long as the card is open. */
-  const saveFailed = async (): Promise<void> => {
-    if (state.saveState !== 'error' || openDrafts.isTakenOver(scope, saveUnsaved)) return
-    // The user may have gone on in Drafts on another device.
-    await actions.followServer()
-    await saveDraft({ manual: false, isRetry: true })
-  }
-  whenServersAnswerAgain(() => void saveFailed())
-
   const saveAgain = async (): Promise<void> => {
     const options = { manual: false, isRetry: true }
     if (openDrafts.isLatest(scope, saveUnsaved)) return saveDraft(options)
@@ -186,14 +170,20 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     writeVedovudDraftBinding(scope, present)
   }
 
+  const retrySave = async (): Promise<void> => {
+    // The user may have gone on in Drafts since.
+    if (openDrafts.isLatest(scope, saveUnsaved)) await actions.followServer()
+    if (isSameUser() && !openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
+  }
+  // Without another change the words would stay on this device for as long as the card is open.
+  whenServersAnswerAgain(() => void (state.saveState === 'error' && retrySave()))
+
   /** The agent may write the file anew, and then nothing else has the user's words. */
   const saveLater = (pauseMs = FIRST_RETRY_MS): void => {
     // The next user has no such draft, and it may have been sent or thrown away since.
     if (!isSameUser() || !readUnsaved({ manual: false })) return
     const tryAgain = async (): Promise<void> => {
-      // The user may have gone on in Drafts since the card went.
-      if (openDrafts.isLatest(scope, saveUnsaved)) await actions.followServer()
-      if (isSameUser() && !openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
+      await retrySave()
       if (state.saveState === 'error') saveLater(Math.min(2 * pauseMs, MAX_RETRY_MS))
     }
     openDrafts.tryLater(scope, tryAgain, pauseMs)

@@ -280,6 +280,28 @@ test.for([
   },
 )
 
+test('nothing says any more that a draft was not sent or saved once another card of it has done that', async () => {
+  const { card, errors, openAgain } = await openCard()
+  errors.send = { message: 'refused' }
+  errors.save = { message: 'refused' }
+  await card.send()
+  await card.send()
+  await card.saveDraft()
+  expect(toasts()).toEqual([
+    'The draft could not be saved. Try again.',
+    'The message was not sent. Try again.',
+  ])
+  const next = openAgain()
+  await next.setUp()
+  next.composer = card.composer
+  delete errors.save
+  await next.saveDraft()
+  expect(toasts()).toEqual(['Draft saved', 'The message was not sent. Try again.'])
+  delete errors.send
+  await next.send()
+  expect(toasts()).toEqual(['“Samples” was sent', 'Draft saved'])
+})
+
 test('a file that cannot be written neither stops a send nor makes the draft look open', async () => {
   const { card, errors, sent } = await openCard()
   errors.file = { message: 'full' }
@@ -403,7 +425,7 @@ test('a draft tells what has become of it when the application ended while it wa
   const unclear = '“Samples” may be scheduled already. Look into Scheduled before you send it again.'
   expect(outcomes).toEqual([
     [undefined, unclear],
-    ['scheduled', unclear],
+    ['scheduled', undefined],
   ])
   await expect
     .poll(() => parseVedovudFile(project.text))

@@ -42,7 +42,10 @@ type ErrorKey =
   'compose.errNoAccount' | 'compose.errNoRecipient' | 'compose.scheduleTimePassed' | 'sendCheck.stale'
 
 type OutcomeKey =
-  'agent.vedovud.scheduleOutcomeUnknown' | 'compose.errSendFailed' | 'mail.toast.sendOutcomeUnknown'
+  | 'agent.vedovud.scheduleOutcomeUnknown'
+  | 'compose.errSendFailed'
+  | 'mail.toast.sendFailed'
+  | 'mail.toast.sendOutcomeUnknown'
 
 const REFUSAL_MS = 6000
 const SUCCESS_MS = 4000
@@ -99,6 +102,9 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   const named = (subject: string | undefined) => ({ subject: subject || t('mail.toast.untitledSubject') })
 
+  const tellOutcome = (logKey: OutcomeKey, subject: string | undefined): void =>
+    openDrafts.showFailure(scope, 'send', t(logKey, named(subject)), logKey)
+
   const describeFailure = (error: unknown, { subject }: AgentDraftParams, stage: string): string => {
     if (error instanceof MailIpcError && error.code === 'send_outcome_unknown') {
       const isPartlySent = error.reason === 'recipients_refused'
@@ -114,7 +120,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (!isSameUser()) return
     const text = describeFailure(error, params, stage)
     isTold ||= mayHaveLeft(error, stage)
-    openDrafts.showToast({ tone: 'error', text, logKey: 'compose.errSendFailed' })
+    openDrafts.showFailure(scope, 'send', text, 'compose.errSendFailed')
     // The server can have put the draft away, so the next save must bring it back, also when nothing has changed since.
     Object.assign(state, { isEdited: true, saveBaseline: null })
     if (hasLeftScreen) await actions.saveDraft({ manual: false })
@@ -135,8 +141,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     const hasLeft = await actions.noticeLeaving().catch(() => false)
     if (!hasLeft || isTold) return false
     state.sendState = 'idle'
-    const logKey = 'mail.toast.sendOutcomeUnknown'
-    if (isSameUser()) openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
+    if (isSameUser()) tellOutcome('mail.toast.sendOutcomeUnknown', subject)
     return true
   }
 
@@ -222,8 +227,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (await composer.value?.reviewBeforeSend(intent)) return sendNow(true)
     // Who has pressed Send and leaves while the message is still reviewed believes it sent.
     if (intent === 'check' || !hasLeftScreen || !isSameUser()) return
-    const logKey = 'mail.toast.sendFailed'
-    openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
+    tellOutcome('mail.toast.sendFailed', subject)
   }
 
   const describeScheduled = (params: AgentDraftParams, target: Date, intentId: string): ComposeEmailData => {
@@ -281,20 +285,17 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     state.sendState = 'idle'
   }
 
-  const tellOutcome = (logKey: OutcomeKey, { subject }: BegunSend): void =>
-    void openDrafts.showToast({ tone: 'error', text: t(logKey, named(subject)), logKey })
-
   /** The server's list says whether it has got the message. */
   const findCutOffSchedule = async (begun: BegunSend, scheduledAt: string): Promise<void> => {
     const { accountId } = begun
     const waiting = await mail.listScheduled({ accountId }).catch(() => null)
     if (!isSameUser()) return
     // The next card asks again.
-    if (!waiting) return tellOutcome('agent.vedovud.scheduleOutcomeUnknown', begun)
+    if (!waiting) return tellOutcome('agent.vedovud.scheduleOutcomeUnknown', begun.subject)
     const found = findScheduled(waiting, { ...begun, scheduledAt })
     const isAhead = Date.parse(scheduledAt) > Date.now()
     if (found) void runLogged(() => recordSchedule(describeWaiting(found, accountId), found))
-    else tellOutcome(isAhead ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun)
+    else tellOutcome(isAhead ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun.subject)
     markBeingSent(scope, null)
   }
 
@@ -308,7 +309,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       isTold = true
       if (begun.scheduledAt) return findCutOffSchedule(begun, begun.scheduledAt)
       markBeingSent(scope, null)
-      tellOutcome('mail.toast.sendOutcomeUnknown', begun)
+      tellOutcome('mail.toast.sendOutcomeUnknown', begun.subject)
     },
 
     async send(): Promise<void> {

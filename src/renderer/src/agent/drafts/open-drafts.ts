@@ -2,6 +2,7 @@
 
 import { defineStore } from 'pinia'
 import { listenToMain } from '#renderer/core/bridge.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { VedovudFileScope } from './draft-binding.ts'
 
@@ -26,6 +27,8 @@ type OpenCard = Readonly<{
   /** It begins with what an earlier card could not save. */
   hasEarlierWords: boolean
 }>
+
+type FailedStep = 'save' | 'send'
 
 export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   const user = useUserScope()
@@ -56,10 +59,21 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   /** The last send of each file. */
   const sends = new Map<string, Promise<void>>()
 
+  const failureToasts = new Map<string, string>()
+  const withdrawFailure = (scope: VedovudFileScope, step: FailedStep): void =>
+    dismissToast(failureToasts.get(`${step}:${keyOf(scope)}`) ?? '')
+
   return {
     fence: user.fence,
     showToast: user.showToast,
     finishBeforeQuit,
+
+    /** The notice stays until that step, by whichever card of the file, has worked, or fails again. */
+    showFailure(scope: VedovudFileScope, step: FailedStep, text: string, logKey: string): void {
+      withdrawFailure(scope, step)
+      failureToasts.set(`${step}:${keyOf(scope)}`, user.showToast({ tone: 'error', text, logKey }))
+    },
+    withdrawFailure,
 
     /** The user is asked before a quit ends them. */
     followUploads(uploading: Promise<unknown>): void {
@@ -85,6 +99,8 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     /** The side pane and the dialog can show the same draft, which must not be sent from both. */
     endOf: (scope: VedovudFileScope): DraftEnd | undefined => state.ends.get(keyOf(scope)),
     tellEnd(scope: VedovudFileScope, end: DraftEnd): void {
+      withdrawFailure(scope, 'save')
+      withdrawFailure(scope, 'send')
       if (scope.projectId && scope.path) state.ends = new Map(state.ends).set(keyOf(scope), end)
     },
 
