@@ -173,12 +173,14 @@ test('the undo of a snooze brings the conversation back at once', async () => {
 test.each([
   ['has passed', -MINUTE_MS, 'This time has already passed. Choose a later one.'],
   ['is too far ahead', 400 * 24 * 60 * MINUTE_MS, 'This time is too far ahead. Choose one within a year.'],
-])('a time that %s is refused, and the open message stays', async (_name, aheadMs, text) => {
+])('a time that %s is refused, and the message stays until one is taken', async (_name, aheadMs, text) => {
   const { main, store, workspace, rowOf, snooze } = await openInbox()
   await workspace.selectEmail(rowOf('Later'))
   await snooze(rowOf('Later'), aheadMs)
   expect(main.toastTexts()).toEqual([text])
   expect([store.detail?.subject, store.emails.length]).toEqual(['Later', 2])
+  await snooze(rowOf('Later'), 60 * MINUTE_MS)
+  await expect.poll(() => main.toastTexts()).toEqual([expect.stringMatching(/^Snoozed/)])
 })
 
 test('what another device snoozes is found under Snoozed, and leaves that view when it is back', async () => {
