@@ -36,6 +36,7 @@ const openFiles = async (inputs: ChatViewProps, project: string | null = PROJECT
     deliver: (path: string, content: string) =>
       backend.store.of(projectFiles).put(PROJECT, { path, content }),
     open: async (file: TurnFile) => files.openProducedFile(describeDeliveredFile(file).file),
+    openRenderResult: files.openRenderResult,
     /** From the line of a step. */
     openStep: (name: string, content?: string) => files.openFile({ name, kind: 'file', content }),
     failures: () =>
@@ -62,6 +63,16 @@ test.for(PLACES)(
     expect(window.toastTexts()).toHaveLength(1)
   },
 )
+
+test('the notice that a file could not be opened goes when it is opened again', async () => {
+  const { shell, window, deliver, open } = await openFiles({})
+  const file = { name: 'Late.md', path: 'notes/Late.md' }
+  await open(file)
+  expect(window.toastTexts()).toEqual(['“Late.md” could not be opened'])
+  deliver(file.path, 'now')
+  await open(file)
+  expect([shell.paneFile?.content, window.toastTexts()]).toEqual(['now', []])
+})
 
 test.for(PLACES)(
   'a step shows its own text $place, but a draft, or what it has no text of, as it is now',
@@ -109,7 +120,7 @@ test('an e-mail that opens beside the mail leaves the agent’s own screen, wher
 })
 
 test('what cannot be shown goes to the browser, and without one or an address the user is told', async () => {
-  const { main, window, open, failures } = await openFiles({ embedded: true }, null)
+  const { main, window, open, openRenderResult, failures } = await openFiles({ embedded: true }, null)
   const openUrl = 'https://files.example/photos.zip'
   await open({ name: 'photos.zip', path: 'photos.zip', openUrl })
   expect(main.callsOf('openFile')).toEqual([{ url: openUrl }])
@@ -125,6 +136,9 @@ test('what cannot be shown goes to the browser, and without one or an address th
     { reason: 'unavailable' },
   ])
   expect(window.toastTexts()).toHaveLength(4)
+
+  openRenderResult({ url: '/agents?id=1', kind: 'slides' })
+  await waitFor('the notice', () => window.toastTexts().some(text => text.includes('default browser')))
 })
 
 test('a delivered skill is added once, from the place where this conversation has it, until it comes again', async () => {

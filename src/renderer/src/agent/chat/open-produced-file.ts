@@ -6,8 +6,9 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { getFileExtension } from '#renderer/core/formats/file-types.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { tellBrowserDidNotOpen } from '#renderer/core/open-link.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { showToast } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -23,6 +24,9 @@ import type { ChatContext, FileActions } from './chat-context.ts'
 type Failure = 'no_url' | 'unavailable' | 'timeout'
 
 const log = getLogger('AgentChat')
+
+/** That a file could not be opened, by its name. They stay until the user tries again. */
+const failureToasts = new Map<string, string>()
 
 export const createFileActions = (
   { inputs, projectId, agentReceiver }: Pick<ChatContext, 'inputs' | 'projectId' | 'agentReceiver'>,
@@ -84,6 +88,7 @@ export const createFileActions = (
 
   const openProducedFile = async (file: ProducedFile, textProjectId = projectId.value): Promise<void> => {
     openingFiles.add(file.name)
+    dismissToast(failureToasts.get(file.name) ?? '')
     const failure = await open(file, textProjectId)
     openingFiles.delete(file.name)
     if (failure && isSameUser()) reportFailure(file, failure)
@@ -123,7 +128,9 @@ export const createFileActions = (
       sendEvent('ai_agent_render_card_previewed', { kind })
       showFile(deckFile(deck))
     },
-    openRenderResult: ({ url }) => void openInBrowser(url),
+    async openRenderResult({ url }) {
+      if (!(await openInBrowser(url))) tellBrowserDidNotOpen()
+    },
   }
 }
 
@@ -135,7 +142,7 @@ const hasOwnText = ({ name, content }: AgentPaneFile): boolean =>
 const reportFailure = (file: ProducedFile, reason: Failure): void => {
   const { name, path } = file
   const logKey = 'agent.qev.openFailed'
-  showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey })
+  failureToasts.set(name, showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey }))
   const kind = file.kind ?? previewType(name)
   const has_snapshot = Boolean(file.content)
   sendEvent('agent_file_open_failed', { kind, reason, nested: Boolean(path) && path !== name, has_snapshot })
