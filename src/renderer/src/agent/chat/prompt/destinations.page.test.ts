@@ -134,6 +134,7 @@ test('a destination that is gone keeps the text, and one that was taken back get
   await expect.element(box).toHaveValue('news ')
 
   await press('{Enter}')
+  expect(useAppToast().toasts.value).toEqual([])
   await chip('Design').click()
   await press('{Enter}')
   expect(submitted.splice(0)).toMatchObject([{ text: 'news', dezarudDestination: null }])

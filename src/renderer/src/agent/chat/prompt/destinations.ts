@@ -6,6 +6,7 @@ import { type CaretRect, measureCaretRect } from '#renderer/composables/caret-re
 import { findMentionTrigger, type MentionTrigger } from '#renderer/composables/mention-token.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { toPlainDezarudSelection } from '../../dezarud/destination.ts'
@@ -102,6 +103,10 @@ export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Co
   }
 }
 
+let failureToast = ''
+/** For when the user sends again, perhaps to somebody else. */
+export const withdrawDestinationFailure = (): void => dismissToast(failureToast)
+
 /** Finds the channel that the prompt goes to. Null when there is none any more, which the user is told. */
 export const resolveDezarudDestination = async (
   selection: DezarudSelection,
@@ -113,6 +118,6 @@ export const resolveDezarudDestination = async (
   if (answer.success) return answer.data
   const name = selection.agent?.displayName || `#${channelLabel(selection.channelName ?? '')}`
   const logKey = 'agent.dezarud.destinationFailed'
-  showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey })
+  failureToast = showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey })
   return null
 }

@@ -11,7 +11,7 @@ import type {
   AttachContext,
   SubmitOptions,
 } from './composer-state.ts'
-import { resolveDezarudDestination } from './destinations.ts'
+import { resolveDezarudDestination, withdrawDestinationFailure } from './destinations.ts'
 import type { PromptContent } from './prompt-content.ts'
 
 /** Agents of a team take no longer messages. */
@@ -130,6 +130,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
 
   const submit = (options: SubmitOptions = {}): boolean => {
     if (!canSubmit.value) return false
+    withdrawDestinationFailure()
     if (isUploading.value) void submitOnceUploaded(options)
     else if (destination.value) void submitWithDezarud(options, destination.value)
     else commit(options, null)
