@@ -107,6 +107,7 @@ test('a status that the server refuses does not show; one for a to-do that it ha
   backend.faults.plan(UPDATE, { answer: refusal(404, 'not_found') })
   await feed.toggleTodoDone(todo('two'))
   expect(statuses()).toEqual({ one: 'active', two: 'completed' })
+  expect(window.toastTexts()).toEqual(['The to-do could not be dismissed.'])
 })
 
 test('a to-do whose mail was archived without a network is completed with the next connection, unless reopened', async () => {
@@ -215,10 +216,7 @@ test('a to-do is completed with its archived mail, and stays when that cannot be
   const nowhere = { accountId: 'nobody', folderId: 'Plans', folders: [] }
   expect(await feed.moveTodoToFolder(todo('gone'), nowhere, 'preview')).toBe(false)
   expect([todo('gone').status, feed.isTodoClearing(todo('gone'))]).toEqual(['active', false])
-  expect(window.toastTexts()).toEqual([
-    'The message could not be moved.',
-    'The message could not be archived.',
-  ])
+  expect(window.toastTexts()).toEqual(['The message could not be moved.'])
 
   const calls = main.callsOf('homeCleanupBatch').length
   expect(await feed.archiveTodo({ ...todo('gone'), meta: {} }, 'row')).toBe(false)

@@ -41,19 +41,25 @@ export const todoActions = ({
   const isQuickActionPending = ({ id }: AgentTodo): boolean => state.quickActionPendingIds.has(id)
   const isBusy = (todo: AgentTodo): boolean => isTodoClearing(todo) || state.pendingTodoIds.has(todo.id)
 
-  const failureToasts = new Map<string, string>()
+  const failures = new Map<string, Readonly<{ todoId: string; toastId: string }>>()
   /** One of each kind is enough: it stays until the user closes it, and without a network every try fails. */
   const showFailure = (
     key: QuickAction['failure'] | 'agent.home.todoDoneFailed' | 'agent.home.todoDismissFailed',
+    { id: todoId }: AgentTodo,
   ): void => {
-    dismissToast(failureToasts.get(key) ?? '')
-    failureToasts.set(key, shell.showToast({ tone: 'error', text: t(key), logKey: key }))
+    dismissToast(failures.get(key)?.toastId ?? '')
+    failures.set(key, { todoId, toastId: shell.showToast({ tone: 'error', text: t(key), logKey: key }) })
+  }
+  /** The user tries again, perhaps in another way. */
+  const withdrawFailures = (id: string): void => {
+    for (const { todoId, toastId } of failures.values()) if (todoId === id) dismissToast(toastId)
   }
 
   /** One that the server has no more counts as saved. */
   const saveStatus = async (change: TodoStatusChange) => {
     const startMs = performance.now()
     state.pendingTodoIds = new Set(state.pendingTodoIds).add(change.todoId)
+    withdrawFailures(change.todoId)
     const answer = await callMain(main => main.nativeAgent?.homeTodoUpdate(change))
     state.pendingTodoIds = without(state.pendingTodoIds, change.todoId)
     const isSaved = answer.success || answer.error.status === 404
@@ -81,6 +87,7 @@ export const todoActions = ({
     const startMs = performance.now()
     state.quickActionPendingIds = new Set(state.quickActionPendingIds).add(todo.id)
     clearing.hold(todo.id)
+    withdrawFailures(todo.id)
     const reason = await ask()
     if (reason === undefined) {
       await pause(ROW_EXIT_MS)
@@ -92,7 +99,7 @@ export const todoActions = ({
     state.quickActionPendingIds = without(state.quickActionPendingIds, todo.id)
     if (!isSameUser()) return false
 
-    if (reason !== undefined) showFailure(failure)
+    if (reason !== undefined) showFailure(failure, todo)
     agentTelemetry.todoQuickActionResult({
       surface,
       action,
@@ -120,7 +127,7 @@ export const todoActions = ({
       const showStatus = () =>
         shell.setTodos(shell.todos.map(row => (row.id === todo.id ? { ...row, status } : row)))
       let hasClosedPreview = false
-      if (!isSaved) showFailure('agent.home.todoDoneFailed')
+      if (!isSaved) showFailure('agent.home.todoDoneFailed', todo)
       else if (isCompleting) hasClosedPreview = leave(todo, fallbacks, showStatus)
       else showStatus()
       sendEvent('agent_todo_done_toggled', {
@@ -151,7 +158,7 @@ export const todoActions = ({
         const putBack = (row: AgentTodo): AgentTodo =>
           row.id === todo.id && row.status === 'dismissed' ? { ...row, status: todo.status } : row
         shell.setTodos(shell.todos.map(putBack))
-        showFailure('agent.home.todoDismissFailed')
+        showFailure('agent.home.todoDismissFailed', todo)
       }
       sendEvent('agent_todo_dismissed', {
         source,
