@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -10,7 +10,7 @@ import DraftCard from './draft-card.vue'
 
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
-test('words that could not be saved are in the mailbox once the servers answer, and replace none from another device', async () => {
+test('words that could not be saved are in the mailbox once the servers answer, replace none from another device, and end with a sign-out', async () => {
   const account = exampleAccount('gmail', [])
   const content = `<vedovud-to>bo@mail.test</vedovud-to>
 <vedovud-account>${account.email}</vedovud-account>
@@ -20,19 +20,19 @@ test('words that could not be saved are in the mailbox once the servers answer, 
   const path = 'out/Samples.vedovud'
   const saved: VedovudDraftParams[] = []
   let isOnline = true
-  let htmlBody = '<p>They are ready.</p>'
+  const readStored = vi.fn(async () => '<p>They are ready.</p>')
   const { push } = openPageBridge({
     mail: {
       listAccounts: () => ok([account]),
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
       getPendingDraft: () => ok(null),
-      readEmail: ({ emailId }) =>
+      readEmail: async ({ emailId }) =>
         ok(
           exampleEmail(emailId, '2026-03-12T10:24:00Z', {
             accountId: account.id,
             draftId: 'd1',
             isDraft: true,
-            htmlBody,
+            htmlBody: await readStored(),
           }),
         ),
     },
@@ -51,14 +51,28 @@ test('words that could not be saved are in the mailbox once the servers answer, 
   await page.getByRole('button', { name: 'Save draft' }).click()
   await expect.element(page.getByText('Draft saved')).toBeVisible()
 
-  isOnline = false
-  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('On the train.')
-  await expect.poll(() => document.querySelector('.save-status.has-failed')).toBeTruthy()
-  isOnline = true
-  htmlBody = '<p>Written on the phone.</p>'
+  const writeOffline = async (words: string) => {
+    isOnline = false
+    push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+    await page.getByRole('textbox', { name: 'Message', exact: true }).fill(words)
+    await expect.poll(() => document.querySelector('.save-status.has-failed')).toBeTruthy()
+    isOnline = true
+  }
+  await writeOffline('On the train.')
+  readStored.mockResolvedValue('<p>Written on the phone.</p>')
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => saved.length).toBe(3)
   expect(saved.map(({ draftId }) => draftId ?? null)).toEqual([null, 'd1', null])
   expect(saved.at(-1)?.body).toContain('On the train.')
   await expect.poll(() => document.querySelector('.save-status.has-failed')).toBeNull()
+  await writeOffline('On the plane.')
+  const stored = Promise.withResolvers<string>()
+  readStored.mockClear().mockReturnValue(stored.promise)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => readStored.mock.calls).toHaveLength(1)
+  push('auth', 'onLoggedOut', { reason: 'user_initiated' })
+  stored.resolve('')
+  // All that follows from it has happened by then.
+  await new Promise(resolve => setTimeout(resolve))
+  expect(saved).toHaveLength(4)
 })
