@@ -32,6 +32,7 @@ import type {
   BatchChange,
   BatchOutcome,
   EndingTodo,
+  InboxLabel,
   LateFailure,
   MessageChange,
   MessageRef,
@@ -298,7 +299,10 @@ export const mailTable = {
   archive: operation<[change: MessageRemoval], RemovalReceipt>(),
   remove: operation<[change: MessageRemoval], RemovalReceipt>(),
   /** Without a `folderId` it goes straight to the server. */
-  moveToFolder: operation<[change: MessageRemoval & TargetFolder & EndingTodo & UndoneMove], true>(),
+  moveToFolder: operation<
+    [change: MessageRemoval & TargetFolder & EndingTodo & UndoneMove & InboxLabel],
+    true
+  >(),
   markSpam: operation<[change: MessageRemoval], true>(),
   markNotSpam: operation<[change: MessageRemoval & UndoneReport], true>(),
   reportPhishing: operation<[change: MessageRemoval], true>(),

@@ -41,6 +41,9 @@ export type TargetFolder = Readonly<{ targetFolderId: string }>
 /** Takes an earlier move back. What the user has deleted, snoozed or filed elsewhere since stays where it is. */
 export type UndoneMove = Readonly<{ isUndo?: boolean }>
 
+/** The user's label that a Gmail message has in the inbox. Every move takes it off, also one into the inbox. */
+export type InboxLabel = Readonly<{ inboxLabelId?: string | undefined }>
+
 /** Takes a spam or phishing report back. The message returns to the folder in which it was reported. */
 export type UndoneReport = Readonly<{ restoreFolderId?: string | undefined }>
 

@@ -83,6 +83,7 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
               source,
               todoId,
               isUndo,
+              inboxLabelId: filledText(change.inboxLabelId),
             })
           else await emailApi.moveToFolder({ ...message, folderId: targetFolderId })
         },

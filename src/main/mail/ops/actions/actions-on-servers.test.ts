@@ -517,6 +517,26 @@ test.for([
   },
 )
 
+test('Gmail mail returns to the inbox under its label also when the server is busy at first', async () => {
+  const { ops, mail, backend, pull, skipTime, wakeAll, untilSettled, query } = await openOpsMail()
+  const box = mail.of('gmail')
+  const { accountId } = box
+  const { id: emailId } = box.deliver({ folderIds: ['INBOX', 'Label_1'] })
+  await pull(accountId, 'INBOX', 'Label_1')
+  await ops.move({ accountId, emailId, sourceFolder: 'INBOX', targetFolderId: 'Label_2' })
+  await untilSettled()
+  backend.faults.plan('POST /api/vu-zodar/emails/move-to-folder-batch', { answer: refusal(503, 'busy') })
+  const inbox = { targetFolderId: 'INBOX', inboxLabelId: 'Label_1' }
+  await ops.move({ accountId, emailId, sourceFolder: 'Label_2', ...inbox })
+  await waitFor('the refusal', () => query('SELECT max(attempt_count) FROM op_queue')[0] === 1)
+  skipTime(60_000)
+  wakeAll()
+  await untilSettled()
+  const cached = query('SELECT folder_id FROM email_folders WHERE email_id = ?', emailId)
+  for (const folderIds of [box.find(emailId)?.folderIds, cached])
+    expect(new Set(folderIds)).toEqual(new Set(['INBOX', 'Label_1']))
+})
+
 test('IMAP moves and a spam report are taken back by the ids from before, and the mail shows again', async () => {
   const mail = await openProviderMail('imap')
   const { ops, accountId } = mail

@@ -1,14 +1,15 @@
 // Changes of one message. None of them asks a server: the row in the queue shows the change until its worker has sent it.
 
+import { randomUUID } from 'node:crypto'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
+import type { InboxLabel, RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { hasStableMoveIds } from '../op-families.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _removalUndoContexts } from '../undo/undo-context.ts'
-import { _emitReductionMergedIfNeeded } from './action-log.ts'
+import { _emitReductionMergedIfNeeded, _trackAction } from './action-log.ts'
 import {
   type AccountAction,
   type ActionDetails,
@@ -39,7 +40,8 @@ export type ArchiveInput = MessageInput &
     /** Counts as done with the change, until a server refuses that. */
     todoId?: string | undefined
   }>
-export type MoveInput = ArchiveInput & Readonly<{ targetFolderId: string }>
+/** With a label, the message returns to Gmail's inbox under it. */
+export type MoveInput = ArchiveInput & InboxLabel & Readonly<{ targetFolderId: string }>
 export type DeleteInput = ArchiveInput & Readonly<{ folderWellKnownName?: string | null }>
 export type SpamInput = MessageInput & Readonly<{ sourceFolder?: string }>
 export type NotSpamInput = SpamInput &
@@ -86,7 +88,7 @@ export const archive = async (context: OpsContext, input: ArchiveInput): Promise
 
 /** Also takes the id that an IMAP message had before its last move, which is all that the undo of a move knows. */
 export const move = async (context: OpsContext, input: MoveInput): Promise<void> => {
-  const { accountId, accountEmail, sourceFolder, targetFolderId, source, todoId } = input
+  const { accountId, accountEmail, sourceFolder, targetFolderId, inboxLabelId, source, todoId } = input
   const action = beginAction(context, accountId)
   const emailId = context.movedIds.resolve(input.emailId)
   const opType = 'move'
@@ -94,11 +96,17 @@ export const move = async (context: OpsContext, input: MoveInput): Promise<void>
   await _assertGroupOpSupported(context, guarded)
   await _assertNotSnoozed(context, accountId, [{ emailId }], source)
   await _settleFolderMaskBeforeMoveOut(action, [emailId], accountEmail)
-  await enqueueAndReport(
-    action,
-    { accountId, emailId, accountEmail, sourceFolder, opType, apply: { targetFolderId }, todoId },
-    { source, toFolder: targetFolderId },
-  )
+  const message = { accountId, emailId, accountEmail, sourceFolder }
+  if (inboxLabelId) {
+    await returnWithLabel(action, message, { inboxLabelId, inboxId: targetFolderId })
+    const moved = { action: opType, scope: 'single', count: 1, accountId, folder: sourceFolder } as const
+    _trackAction(context, { ...moved, source, toFolder: targetFolderId })
+  } else
+    await enqueueAndReport(
+      action,
+      { ...message, opType, apply: { targetFolderId }, todoId },
+      { source, toFolder: targetFolderId },
+    )
   refreshAndWake(action, [sourceFolder])
 }
 
@@ -158,6 +166,24 @@ const isFiledApart = ({ run: { cache }, accountId }: AccountAction, folderId: st
   providerKindFromAccountId(accountId) !== 'gmail' &&
   isRestorableFolder(folderId) &&
   folderId !== cache?.resolveWellKnownFolderId(accountId, 'inbox')
+
+/** Only what returns to Gmail's inbox as no spam keeps its label there, so it gets that first. */
+const returnWithLabel = async (
+  { context, run, admit }: AccountAction,
+  message: Pick<EnqueueInput, 'accountId' | 'emailId' | 'accountEmail' | 'sourceFolder'>,
+  { inboxLabelId, inboxId }: Readonly<{ inboxLabelId: string; inboxId: string }>,
+): Promise<void> => {
+  const toInbox = { ...message, sourceFolder: GMAIL_SYNTHETIC_ARCHIVE_ID, opType: 'not-spam' } as const
+  const undoOf = { opId: randomUUID(), createdAt: context.clock.now() }
+  const steps: readonly EnqueueInput[] =
+    message.sourceFolder === inboxLabelId
+      ? [{ ...toInbox, apply: {}, silentSuccess: true }]
+      : [
+          { ...message, opType: 'move', apply: { targetFolderId: inboxLabelId }, undoOf },
+          { ...toInbox, apply: { restoreFolderId: inboxId }, undoOf: { ...undoOf, after: true } },
+        ]
+  await run.opQueueStorage.enqueueAll(steps.map(admit))
+}
 
 const setFlag = async (
   context: OpsContext,

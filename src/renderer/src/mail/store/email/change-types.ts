@@ -2,7 +2,7 @@
 
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { MessageRef, RemovalReceipt } from '#shared/types/mail-changes.ts'
+import type { InboxLabel, MessageRef, RemovalReceipt } from '#shared/types/mail-changes.ts'
 
 /** Where the user has acted, for the usage events. */
 export type ActionSource = 'toolbar' | 'shortcut' | 'context_menu' | 'drag'
@@ -12,7 +12,7 @@ export type ChangeTarget = Readonly<{ row: EmailRow; account: Account }>
 /** `folderId` is the folder that a removal takes the message from. Without one it has no undo. */
 export type BulkMailItem = MessageRef & Readonly<{ draftId?: string; messageId?: string; folderId?: string }>
 
-export type RemovalUndoItem = MessageRef & Readonly<{ restoreFolderId?: string }>
+export type RemovalUndoItem = MessageRef & InboxLabel & Readonly<{ restoreFolderId?: string }>
 
 /** With the folder that the message has left. */
 export type SpamActionItem = MessageRef & Readonly<{ folderId?: string | undefined }>

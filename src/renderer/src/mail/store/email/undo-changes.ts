@@ -41,15 +41,16 @@ export const undoChanges = (
       movedToFolderId: string,
       source = 'unknown',
     ): Promise<boolean> {
-      const moves = undoItems.flatMap(({ emailId, accountId, restoreFolderId }) =>
-        emailId && accountId && restoreFolderId
-          ? { item: { emailId, accountId, folderId: movedToFolderId }, targetFolderId: restoreFolderId }
-          : [],
-      )
+      const moves = undoItems.flatMap(({ emailId, accountId, restoreFolderId, inboxLabelId }) => {
+        const item = { emailId, accountId, folderId: movedToFolderId }
+        return emailId && accountId && restoreFolderId
+          ? { item, targetFolderId: restoreFolderId, inboxLabelId }
+          : []
+      })
       const [targetFolderId, ...otherFolderIds] = new Set(moves.map(move => move.targetFolderId))
       if (!targetFolderId || !movedToFolderId) return false
 
-      if (otherFolderIds.length === 0) {
+      if (otherFolderIds.length === 0 && !moves.some(move => move.inboxLabelId)) {
         const items = moves.map(({ item }) => item)
         const result = await mail.moveToFolderBatch({ targetFolderId, items, source, isUndo: true })
         return (
@@ -59,10 +60,10 @@ export const undoChanges = (
 
       const isSameUser = user.fence()
       let hasFailed = false
-      for (const { item, targetFolderId } of moves) {
+      for (const { item, ...target } of moves) {
         if (
           !(await actions.attemptChange('moveToFolderBatch', () =>
-            mail.moveToFolder({ ...item, targetFolderId, source, isUndo: true }),
+            mail.moveToFolder({ ...item, ...target, source, isUndo: true }),
           ))
         )
           hasFailed = true

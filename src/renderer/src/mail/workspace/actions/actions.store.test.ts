@@ -294,6 +294,9 @@ test.each([
 })
 
 test.each([
+  ['inbox', 'mail there under its label', ['INBOX', 'Label_2']],
+  ['inbox', 'mail that was filed under its own label', ['INBOX', 'Label_1']],
+  ['starred', 'mail in the inbox under its label', ['INBOX', 'Label_2']],
   ['sent', 'mail to oneself in the inbox', ['INBOX', 'SENT']],
   ['sent', 'an answer under its label', ['Label_2', 'SENT']],
   ['starred', 'filed mail under its label', ['Label_2']],
@@ -304,10 +307,33 @@ test.each([
   await sync(gmail, gmail.folderId(view))
   await open('D')
   await workspace.onPrimaryMove('Label_1')
-  await expect.poll(() => foldersOf(mail)).toContain('Label_1')
+  await expect.poll(() => foldersOf(mail)?.filter(id => id !== 'SENT')).toEqual(['Label_1'])
   await undo()
   await expect.poll(() => foldersOf(mail)?.toSorted()).toEqual(folderIds)
 })
+
+test.each([
+  ['message', 'Label_1'],
+  ['conversation', 'Label_1'],
+  ['message', 'TRASH'],
+] as const)(
+  "the undo of a move from a Gmail label's list puts a %s back into the inbox as well: from %s",
+  async (scope, targetFolderId) => {
+    const { workspace, gmail, deliver, sync, settle, open, subjects, foldersOf, undo } = await openFolder()
+    const mail = deliver('D', 0, { folderIds: ['INBOX', 'Label_2'] })
+    workspace.navigateToView(gmail.accountId, 'Label_2')
+    await settle()
+    await sync(gmail, 'Label_2')
+    await open('D')
+    const thread = { threadId: mail.threadId, accountId: gmail.accountId, sourceFolderId: 'Label_2' }
+    if (scope === 'message') await workspace.onPrimaryMove(targetFolderId)
+    else await workspace.onThreadMove({ ...thread, targetFolderId })
+    await expect.poll(() => foldersOf(mail)).toEqual([targetFolderId])
+    await undo()
+    await expect.poll(() => foldersOf(mail)?.toSorted()).toEqual(['INBOX', 'Label_2'])
+    await expect.poll(subjects).toContain('D')
+  },
+)
 
 test('a removal opens nothing when it fails, or when the user has moved on meanwhile', async () => {
   const { workspace, store, main, gmail, deliver, sync, open, settle } = await openFolder()

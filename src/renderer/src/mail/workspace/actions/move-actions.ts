@@ -89,7 +89,8 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       const folderIds = foldersOf(member)
       const place = isGmail ? findGmailPlace(folderIds, sourceFolderId) : sourceFolderId
       const hasMoved = place && place !== targetFolderId && (isGmail || folderIds.includes(place))
-      return hasMoved ? [{ emailId: member.id, accountId, restoreFolderId: place }] : []
+      const inboxLabelId = isGmail ? findInboxLabel(folderIds, sourceFolderId) : undefined
+      return hasMoved ? [{ emailId: member.id, accountId, restoreFolderId: place, inboxLabelId }] : []
     })
   }
 
@@ -125,12 +126,19 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     )
   }
 
-  const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source?: string) =>
-    store.undoMove(
-      items.map(item => ({ ...item, restoreFolderId: findWayBack(item.accountId, item.restoreFolderId) })),
+  const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source?: string) => {
+    // What returns from there has all its labels again.
+    const isFromBin = ['TRASH', 'SPAM'].includes(movedToFolderId)
+    return store.undoMove(
+      items.map(({ inboxLabelId, ...item }) => ({
+        ...item,
+        restoreFolderId: inboxLabelId ? 'INBOX' : findWayBack(item.accountId, item.restoreFolderId),
+        inboxLabelId: isFromBin ? undefined : inboxLabelId,
+      })),
       movedToFolderId,
       source,
     )
+  }
 
   /**
    * Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers. Its sent, starred and
@@ -141,12 +149,13 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     const rows = [store.emails, ...store.threadMessagesCache.values()].flat()
     return store.buildRemovalUndoItems(ids, { includeDrafts: true }).map(item => {
       const { emailId, accountId, restoreFolderId = '' } = item
-      const liesThere = listedIds.has(emailId) && !staysOnMovedGmailMail(restoreFolderId)
-      if (liesThere || providerKindFromAccountId(accountId) !== 'gmail') return item
+      if (providerKindFromAccountId(accountId) !== 'gmail') return item
       const row = rows.find(({ id }) => id === emailId)
       const folderIds = row ? foldersOf(row) : []
-      const place = folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId)
-      return place ? { ...item, restoreFolderId: place } : item
+      const returned = { ...item, inboxLabelId: findInboxLabel(folderIds, restoreFolderId) }
+      const liesThere = listedIds.has(emailId) && !staysOnMovedGmailMail(restoreFolderId)
+      const place = !liesThere && folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId)
+      return place ? { ...returned, restoreFolderId: place } : returned
     })
   }
 
@@ -244,6 +253,12 @@ const findWayBack = (accountId: string, viewedFolderId = ''): string =>
   providerKindFromAccountId(accountId) === 'gmail' && isGmailMarkLabel(viewedFolderId)
     ? 'INBOX'
     : viewedFolderId
+
+/** Of several the one on screen: a move back can give a message one label only. */
+const findInboxLabel = (folderIds: readonly string[], viewedFolderId: string): string | undefined =>
+  folderIds.includes('INBOX')
+    ? [viewedFolderId, ...folderIds].find(id => isGmailUserLabel(id) && folderIds.includes(id))
+    : undefined
 
 /** Where a move back takes a message, which its conversation's move has taken along wherever it lay. Drafts stay. */
 const findGmailPlace = (folderIds: readonly string[], viewedFolderId: string): string | undefined => {
