@@ -128,9 +128,8 @@ export const createFileActions = (
       sendEvent('ai_agent_render_card_previewed', { kind })
       showFile(deckFile(deck))
     },
-    async openRenderResult({ url }) {
-      if (!(await openInBrowser(url))) tellBrowserDidNotOpen()
-    },
+    openRenderResult: ({ url }) =>
+      void openInBrowser(url).then(isOpened => isOpened || tellBrowserDidNotOpen()),
   }
 }
 
