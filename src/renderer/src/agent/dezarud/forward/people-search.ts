@@ -1,5 +1,6 @@
 // Finds people of the team chat while the user types: first those whom the device knows, then those of the server.
 
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { DezarudMember } from '#shared/types/dezarud.ts'
@@ -45,22 +46,30 @@ export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () 
     if (found.people.length > 0 || !found.hasFailed) state.people = found.people
   }
 
+  const search = async (typed: string): Promise<void> => {
+    const words = typed.trim()
+    if (words === lastWords) return
+    const isLatest = begin(words)
+    if (!words) return
+    await whenCached
+    if (!isLatest()) return
+    state.people = members.cachedDezarudMembers(listServerIds(), words, MOST_PEOPLE)
+    await new Promise<void>(resolve => user.setTimeout(resolve, RECIPIENT_SEARCH_DEBOUNCE_MS))
+    if (!isLatest()) return
+    await askServer(words, isLatest)
+    if (isLatest()) state.isSearching = false
+  }
+  const searchAgain = (): void => {
+    const words = lastWords
+    lastWords = ''
+    void search(words)
+  }
+  whenServersAnswerAgain(() => state.hasFailed && searchAgain())
+
   return {
     state,
-
-    async search(typed: string): Promise<void> {
-      const words = typed.trim()
-      if (words === lastWords) return
-      const isLatest = begin(words)
-      if (!words) return
-      await whenCached
-      if (!isLatest()) return
-      state.people = members.cachedDezarudMembers(listServerIds(), words, MOST_PEOPLE)
-      await new Promise<void>(resolve => user.setTimeout(resolve, RECIPIENT_SEARCH_DEBOUNCE_MS))
-      if (!isLatest()) return
-      await askServer(words, isLatest)
-      if (isLatest()) state.isSearching = false
-    },
+    search,
+    searchAgain,
 
     /** An answer that is still to come changes nothing. */
     stop: (): void => void begin(''),

@@ -2,6 +2,7 @@
 
 import { computed, ref, watch } from 'vue'
 import type { ListboxOption } from '#renderer/components/listbox-keys.ts'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { DezarudSelection, DezarudWorkspace } from '#shared/types/dezarud.ts'
 import { buildDezarudNavItems, type DezarudNavItem, selectionOf } from '../destination-items.ts'
@@ -48,6 +49,7 @@ export const useRecipientSearch = (listChosen: () => readonly string[]) => {
     .loadCachedDezarudDirectory()
     .then(() => members.hydrateDezarudMemberSearchCache())
   void whenCached.then(() => refresh())
+  whenServersAnswerAgain(() => void refresh())
 
   const workspaces = computed(
     (): ReadonlyMap<string, DezarudWorkspace> =>
@@ -71,14 +73,10 @@ export const useRecipientSearch = (listChosen: () => readonly string[]) => {
   const query = ref('')
   const search = usePeopleSearch(whenCached, () => serverIds.value)
   watch(query, search.search)
-  const searchAgain = (): void => {
-    search.stop()
-    void search.search(query.value)
-  }
   // A search that has ended before any workspace was known has found nobody.
   watch(
     () => serverIds.value.length > 0,
-    isAnyKnown => isAnyKnown && !search.state.isSearching && searchAgain(),
+    isAnyKnown => isAnyKnown && !search.state.isSearching && search.searchAgain(),
   )
 
   const optionOf = (item: DezarudNavItem): RecipientOption => {
