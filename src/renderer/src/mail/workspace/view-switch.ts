@@ -87,7 +87,7 @@ export const createViewSwitch = (context: Context) => {
     await mail.listAccounts({})
     announceFolder()
     await store.reloadListFromCache()
-    if (hadRows && store.emails.length === 0) loadList()
+    if (hadRows && store.emails.length === 0) void loadList()
   }
   mail.onAccountsChanged(() => {
     refillClearedList().catch(error => log.debug(`[MailWorkspace] refill failed reason:${messageOf(error)}`))
@@ -98,7 +98,7 @@ export const createViewSwitch = (context: Context) => {
     void store.completeScheduledVisibility()
     void store.probeSnoozedVisibility()
     if (store.listError && (store.isScheduledView || store.isSnoozedView))
-      loadBesideOpenMessage(store, loadList)
+      void loadBesideOpenMessage(store, loadList)
   })
 
   const scope = getCurrentScope()
@@ -106,7 +106,7 @@ export const createViewSwitch = (context: Context) => {
     await useAccountsStore().ensureLoaded()
     if (!scope?.active) return
     // The accounts can bring the user's last mailbox with them, and so a switch that has begun to load it.
-    if (!hasLoadedList) loadList()
+    if (!hasLoadedList) void loadList()
     void store.refreshFailedDraftIds()
     hasFirstView.value = true
     const accountProvider = providerOf(store.activeAccountId)
@@ -186,7 +186,12 @@ export const createViewSwitch = (context: Context) => {
   }
 }
 
-const switchView = (context: Context, left: View, options: SwitchOptions, loadList: () => void): void => {
+const switchView = (
+  context: Context,
+  left: View,
+  options: SwitchOptions,
+  loadList: () => Promise<void>,
+): void => {
   const { store, state, actions } = context
   const { accountId, folderKey, folderId } = readView(store)
   if (!options.keepListSearch) store.listSearchTerm = ''
@@ -203,10 +208,10 @@ const switchView = (context: Context, left: View, options: SwitchOptions, loadLi
     : store.recallSelection(accountId, folderKey, folderId)
   store.suppressFolderRestore = false
 
-  if (options.preserveComposer) loadBesideOpenMessage(store, loadList)
+  if (options.preserveComposer) void loadBesideOpenMessage(store, loadList)
   else {
     store.clearSelection()
-    loadList()
+    void loadList()
   }
 
   void store.refreshFailedDraftIds()
