@@ -67,7 +67,9 @@ const TROUBLES: readonly ((world: World, random: SeededRandom) => Trouble)[] = [
   },
   ({ servers }, random) => {
     const stage = random.pick(SMTP_STAGES)
-    const fault = random.pick(['drop', { reply: '451 4.3.0 Try again later' }, { delayMs: 1500 }] as const)
+    // A server that takes a message and refuses it too gets it twice, and rightly so.
+    const refusals = stage === 'receipt' ? [] : [{ reply: '451 4.3.0 Try again later' } as const]
+    const fault = random.pick(['drop', { delayMs: 1500 }, ...refusals] as const)
     servers.smtp.fail(stage, fault, 1)
     return { name: `SMTP ${typeof fault === 'string' ? fault : Object.values(fault)[0]} at ${stage}` }
   },
