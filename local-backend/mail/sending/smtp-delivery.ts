@@ -4,6 +4,7 @@ import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { rawCode } from '#main/mail-api/direct/classify-failure.ts'
 import { sanitizedLoginFailureText } from '#main/mail-api/direct/imap/imap-connect.ts'
 import { createNativeImap } from '#main/mail-api/direct/imap/imap-session.ts'
+import type { NativeImap } from '#main/mail-api/direct/native-imap.ts'
 import { NativeMailError } from '#main/mail-api/direct/native-mail-error.ts'
 import { imapProviderQuirks } from '#main/mail-api/direct/provider-quirks.ts'
 import {
@@ -111,20 +112,20 @@ export const hasSentCopy = async (
   return holdsMessage(store, login, folder, messageId)
 }
 
-/** Reads a file of another message, which may be gone when it is needed. */
-export const readMailAttachment = (login: AccountLogin, messageRef: string, part: string) =>
-  withMailbox(login, imap => imap.attachment(messageRef, part))
-
 export const readOriginalMail = (login: AccountLogin, messageRef: string) =>
   withMailbox(login, imap => readOriginal(imap, messageRef))
 
+/** Whoever opens it also closes it, and keeps the pauses between refused logins. */
+export const openMailbox = (login: AccountLogin): NativeImap => {
+  clearAuthFailures(login.accountId)
+  return createNativeImap(credentialsOf(login, login.password))
+}
+
 const withMailbox = async <Result>(
   login: AccountLogin,
-  work: (imap: ReturnType<typeof createNativeImap>) => Promise<Result>,
+  work: (imap: NativeImap) => Promise<Result>,
 ): Promise<Result> => {
-  // Whoever calls this keeps the pauses between refused logins.
-  clearAuthFailures(login.accountId)
-  const imap = createNativeImap(credentialsOf(login, login.password))
+  const imap = openMailbox(login)
   try {
     return await work(imap)
   } finally {

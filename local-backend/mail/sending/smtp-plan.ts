@@ -2,6 +2,7 @@
 // the mail that it answers or forwards has been moved or deleted.
 
 import { randomUUID } from 'node:crypto'
+import type { NativeImap } from '#main/mail-api/direct/native-imap.ts'
 import { NativeMailError } from '#main/mail-api/direct/native-mail-error.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { Refusal } from '../../answers.ts'
@@ -32,9 +33,10 @@ export const planSmtpSend = async (
   const attachments: SampleAttachment[] = []
   const copiedFileIds: string[] = []
   const messageId = asked.rfc_message_id ?? createMessageId(address)
+  const otherMail = otherMailOf(store, account)
   try {
     for (const entry of asked.attachments ?? []) {
-      const file = await keepFile(store, account, entry)
+      const file = await keepFile(store, otherMail, entry)
       attachments.push(file)
       if (!entry.storage_url) copiedFileIds.push(file.id)
     }
@@ -45,6 +47,8 @@ export const planSmtpSend = async (
   } catch (error) {
     await deleteStoredFiles(store, copiedFileIds)
     throw error
+  } finally {
+    otherMail.close()
   }
   return {
     account: { accountId, provider, address },
@@ -93,13 +97,30 @@ const addOriginal = async (store: UserStore, account: ImapAccount, asked: Outgoi
   }
 }
 
+type OtherMail = ReturnType<typeof otherMailOf>
+
+/** One login for all files: a quote can hold a dozen pictures, and the application does not wait long. */
+const otherMailOf = (store: UserStore, account: ImapAccount) => {
+  let mailbox: NativeImap | undefined
+  return {
+    async readFile(messageRef: string, part: string) {
+      const { openMailbox } = await import('./smtp-delivery.ts')
+      const password = store.of(imapAccounts).passwordOf(account.accountId)
+      if (!password) throw new Error('The keychain is locked')
+      mailbox ??= openMailbox({ ...account, password })
+      return mailbox.attachment(messageRef, part)
+    },
+    close: () => mailbox?.close(),
+  }
+}
+
 const keepFile = async (
   store: UserStore,
-  account: ImapAccount,
+  otherMail: OtherMail,
   entry: AttachmentEntry,
 ): Promise<SampleAttachment> => {
   const { filename, storage_url: address } = entry
-  const file = address ? findStoredFile(store, address) : await copyFromMail(store, account, entry)
+  const file = address ? findStoredFile(store, address) : await copyFromMail(store, otherMail, entry)
   if (!file) throw finalRefusal('attachment_not_found', `The file ${filename} is not there`)
   return {
     ...file,
@@ -113,13 +134,11 @@ const keepFile = async (
 
 const copyFromMail = async (
   store: UserStore,
-  account: ImapAccount,
+  otherMail: OtherMail,
   { source_message_id: messageRef, source_attachment_id: part, filename }: AttachmentEntry,
 ): Promise<SampleAttachment | undefined> => {
-  const password = store.of(imapAccounts).passwordOf(account.accountId)
-  if (!messageRef || !part || !password) return undefined
-  const { readMailAttachment } = await import('./smtp-delivery.ts')
-  const found = await readMailAttachment({ ...account, password }, messageRef, part).catch(error => {
+  if (!messageRef || !part) return undefined
+  const found = await otherMail.readFile(messageRef, part).catch(error => {
     if (error instanceof NativeMailError && error.code === 'not_found') return undefined
     throw new Refusal(503, 'provider_unavailable', 'The mail server could not be asked for a file')
   })

@@ -3,8 +3,11 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { expect, test, vi } from 'vitest'
+import { messageRef } from '#main/mail-api/direct/message-ref.ts'
+import { shortHash } from '#shared/telemetry/values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { afterUse } from '#tests/support/after-use.ts'
+import { captureLog } from '#tests/support/captured-log.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { mailAccount } from '#tests/support/mail-servers/mail-account.ts'
 import { endpointOf, trustTestAuthority } from '#tests/support/mail-servers/mail-credentials.ts'
@@ -17,8 +20,9 @@ import { testKeychain } from '#tests/support/test-keychain.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { Users } from '../../users.ts'
 import { accountTroubles, removeAccount } from '../accounts.ts'
-import { storedFiles } from '../files.ts'
+import { readFileBytes, storedFiles } from '../files.ts'
 import { imapAccounts } from '../imap/imap-accounts.ts'
+import { imapPasswords } from '../imap/imap-passwords.ts'
 import { planSmtpSend } from './smtp-plan.ts'
 import { sendBySmtp } from './smtp-send-now.ts'
 import { smtpSends } from './smtp-sends.ts'
@@ -311,6 +315,47 @@ test('a cancelled message and those of a removed mailbox stay', async () => {
   pass(HOUR_MS)
   await sends.look()
   expect([smtp.commands, sends.listOf(accountId), own.of(storedFiles).all()]).toEqual([[], [], []])
+})
+
+test('the files of other mail are copied with one login, and are not called missing without one', async () => {
+  const { own, account, logIn } = await openScheduled()
+  const client = await connectOtherClient(account)
+  const names = ['one.txt', 'two.txt', 'three.txt']
+  const original = await new MailComposer({
+    from: 'ben@mail.test',
+    subject: 'Plan',
+    text: 'See below.',
+    attachments: names.map(filename => ({ filename, content: filename })),
+  })
+    .compile()
+    .build()
+  const { uid, uidValidity } = (await client.append('INBOX', original)) || {}
+  const mailbox = logIn()
+  const source_message_id = messageRef(mailbox.accountId, 'INBOX', Number(uidValidity), Number(uid))
+  const plan = () =>
+    planSmtpSend(own, mailbox, {
+      to: ['ben@mail.test'],
+      cc: [],
+      bcc: [],
+      subject: 'Re: Plan',
+      body: 'Thanks',
+      content_type: 'text/plain',
+      // The text is the first part.
+      attachments: names.map((filename, index) => ({
+        filename,
+        source_message_id,
+        source_attachment_id: String(index + 2),
+      })),
+    })
+
+  const readLog = captureLog()
+  const { message } = await plan()
+  const contents = await Promise.all(message.attachments.map(file => readFileBytes(own, file)))
+  expect(contents.map(String)).toEqual(names)
+  expect((await readLog()).split(`Connected account_id:${shortHash(mailbox.accountId)} `)).toHaveLength(2)
+
+  own.of(imapPasswords).delete(mailbox.accountId)
+  await expect(plan()).rejects.toMatchObject({ message: 'The mail server could not be asked for a file' })
 })
 
 test('a scheduled message keeps its files and its quote, also those of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
