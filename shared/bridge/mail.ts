@@ -298,10 +298,10 @@ export const mailTable = {
   /** These two need the `folderId`. */
   archive: operation<[change: MessageRemoval], RemovalReceipt>(),
   remove: operation<[change: MessageRemoval], RemovalReceipt>(),
-  /** Without a `folderId` it goes straight to the server. */
+  /** Without a `folderId` it goes straight to the server. False when an undo finds nothing to bring back. */
   moveToFolder: operation<
     [change: MessageRemoval & TargetFolder & EndingTodo & UndoneMove & InboxLabel],
-    true
+    boolean
   >(),
   markSpam: operation<[change: MessageRemoval], true>(),
   markNotSpam: operation<[change: MessageRemoval & UndoneReport], true>(),

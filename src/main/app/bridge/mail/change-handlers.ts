@@ -63,7 +63,7 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
         }),
       ),
     moveToFolder: (_window, change) =>
-      confirmMail(
+      answerMail(
         mailService,
         'moveToFolder',
         async () => {
@@ -76,7 +76,7 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           const todoId = filledText(change.todoId)
           const isUndo = change.isUndo === true
           if (sourceFolder)
-            await moveToFolderViaOps(mailbox, {
+            return moveToFolderViaOps(mailbox, {
               ...message,
               sourceFolder,
               targetFolderId,
@@ -85,7 +85,8 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
               isUndo,
               inboxLabelId: filledText(change.inboxLabelId),
             })
-          else await emailApi.moveToFolder({ ...message, folderId: targetFolderId })
+          await emailApi.moveToFolder({ ...message, folderId: targetFolderId })
+          return true
         },
         `email_id:${change?.emailId}`,
       ),

@@ -9,17 +9,20 @@ import { listMovedMail, listRemainingMail } from './remaining-mail.ts'
 export const archiveViaOps = async (mailbox: MailboxContext, input: ArchiveInput): Promise<RemovalReceipt> =>
   _requireOps(mailbox).archive(input)
 
+/** False when an undo finds nothing to bring back. */
 export const moveToFolderViaOps = async (
   mailbox: MailboxContext,
   { isUndo, ...move }: MoveInput & UndoneMove,
-): Promise<void> => {
+): Promise<boolean> => {
   if (isUndo) {
     const moved = await listMovedMail(
       mailbox,
       [{ ...move, folderId: move.sourceFolder }],
       move.targetFolderId,
     )
-    if ((await listRemainingMail(mailbox, moved, move.targetFolderId)).length === 0) return
+    if (moved.length === 0) return true
+    if ((await listRemainingMail(mailbox, moved, move.targetFolderId)).length === 0) return false
   }
   await _requireOps(mailbox).move(move)
+  return true
 }

@@ -35,7 +35,7 @@ export const undoChanges = (
       }
     },
 
-    /** True when every message that has a restore folder is on its way back. */
+    /** What was filed elsewhere since stays there. With nothing left to bring back the undo has failed. */
     async undoMove(
       undoItems: readonly RemovalUndoItem[],
       movedToFolderId: string,
@@ -59,17 +59,15 @@ export const undoChanges = (
       }
 
       const isSameUser = user.fence()
-      let hasFailed = false
+      const answers: (boolean | null)[] = []
       for (const { item, ...target } of moves) {
-        if (
-          !(await actions.attemptChange('moveToFolderBatch', () =>
-            mail.moveToFolder({ ...item, ...target, source, isUndo: true }),
-          ))
+        const answer = await actions.attemptChange('moveToFolderBatch', () =>
+          mail.moveToFolder({ ...item, ...target, source, isUndo: true }),
         )
-          hasFailed = true
         if (!isSameUser()) return false
+        answers.push(answer)
       }
-      return !hasFailed
+      return answers.includes(true) && !answers.includes(null)
     },
   }
 }

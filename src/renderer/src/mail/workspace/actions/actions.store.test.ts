@@ -335,6 +335,20 @@ test.each([
   },
 )
 
+test('the undo of a move says so when the mail was deleted since, also if it had a label in the inbox', async () => {
+  const { workspace, main, gmail, deliver, sync, open, foldersOf, undo } = await openFolder()
+  const mail = deliver('D', 0, { folderIds: ['INBOX', 'Label_2'] })
+  await sync(gmail, 'INBOX')
+  await open('D')
+  await workspace.onPrimaryMove('Label_1')
+  await expect.poll(() => foldersOf(mail)).toEqual(['Label_1'])
+  await useMail().remove({ accountId: gmail.accountId, emailId: mail.id, folderId: 'Label_1' })
+  await expect.poll(() => foldersOf(mail)).toEqual(['TRASH'])
+  await undo()
+  expect(main.toastTexts()).toContain('The move could not be undone.')
+  expect(foldersOf(mail)).toEqual(['TRASH'])
+})
+
 test('a removal opens nothing when it fails, or when the user has moved on meanwhile', async () => {
   const { workspace, store, main, gmail, deliver, sync, open, settle } = await openFolder()
   deliver('D', 0)
