@@ -73,6 +73,32 @@ test('the own user’s mail is translated by their model, and what it leaves out
   ])
 })
 
+/** Each goes to the model in a request of its own. */
+const LONG_TEXTS = Array.from({ length: 6 }, () => 'Hello '.repeat(300))
+
+test('a useless answer costs only the texts that it was for, and after three in a row none is asked for', async () => {
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  afterUse(() => complaints.mockRestore())
+  const answers = ['Hallo', '{"t0": "eins"}', 'Hallo', 'Hallo', 'Hallo', '{"t0": "zwei"}']
+  const { translate } = await openTranslation(response => {
+    sayPiece(response, answers.shift() ?? '')
+    response.end('data: [DONE]\n\n')
+  })
+  const events = await translate(LONG_TEXTS)
+  const texts = events.map(event => (event.type === 'node' ? event.translatedText.trim() : event.type))
+  expect(texts).toEqual(['', 'eins', '', '', '', '', 'done'])
+  expect(answers).toEqual(['{"t0": "zwei"}'])
+})
+
+test('a model that refuses is asked once', async () => {
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  afterUse(() => complaints.mockRestore())
+  const refuse = vi.fn<ModelConduct>(response => response.writeHead(401).end())
+  const { translate } = await openTranslation(refuse)
+  await translate(LONG_TEXTS)
+  expect(refuse).toHaveBeenCalledOnce()
+})
+
 test('a cancel ends the request to the model', async () => {
   const { promise: closed, resolve } = Promise.withResolvers<void>()
   const { promise: asked, resolve: hear } = Promise.withResolvers<void>()

@@ -25,6 +25,11 @@ export class UnusableModel extends Error {
   override readonly name = 'UnusableModel'
 }
 
+/** The model can be reached, and its next answer may be better. */
+export class UselessAnswer extends Error {
+  override readonly name = 'UselessAnswer'
+}
+
 const SILENCE_MS = 60_000
 
 export const readChosenModel = (variables: NodeJS.ProcessEnv): ChosenModel | undefined => {
@@ -97,7 +102,7 @@ const readPiece = (data: string): string => {
   if (!isRecord(piece) || piece.error) throw new Error('The model has reported an error')
   const { delta, finish_reason: reason } = recordOf(wireList(piece.choices)[0])
   if (reason === 'length' || reason === 'content_filter')
-    throw new Error(`The model has cut its answer off: ${reason}`)
+    throw new UselessAnswer(`The model has cut its answer off: ${reason}`)
   return textOrNull(recordOf(delta).content) ?? ''
 }
 
@@ -116,7 +121,7 @@ export const parseModelJson = (answer: string): unknown => {
     return JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
   } catch {
     // The parser's message quotes the mail.
-    throw new Error('The model has not answered with the JSON that it was asked for')
+    throw new UselessAnswer('The model has not answered with the JSON that it was asked for')
   }
 }
 

@@ -3,7 +3,7 @@
 import { recordOf } from '#shared/outside-values.ts'
 import { wireText } from '#shared/read-fields.ts'
 import { cutText } from '#shared/text/cut.ts'
-import { askModel, type ChosenModel, parseModelJson, reasonOf } from './chosen-model.ts'
+import { askModel, type ChosenModel, parseModelJson, reasonOf, UselessAnswer } from './chosen-model.ts'
 
 export type TranslationJob = Readonly<{
   nodes: readonly TextNode[]
@@ -19,6 +19,8 @@ type TranslateTexts = (texts: readonly string[]) => Promise<readonly string[]>
 const BATCH_LENGTH = 3000
 const BATCH_SIZE = 40
 const CONTEXT_LENGTH = 2000
+/** After so many useless answers in a row no better one is to be expected. */
+const MOST_TRIES = 3
 
 export async function* runTranslation(
   { nodes }: TranslationJob,
@@ -28,16 +30,22 @@ export async function* runTranslation(
   const batches = cutIntoBatches(nodes)
   const progress = { status: 'translating', batches: batches.length }
   let failure = ''
+  let triesLeft = MOST_TRIES
   let failed = 0
   yield { ...progress, completed_batches: 0 }
   for (const [index, batch] of batches.entries()) {
     let translations: readonly string[] = []
     try {
-      // What has failed once would only fail again, perhaps after another minute.
-      if (!failure) translations = await translateTexts(batch.map(({ text }) => text))
+      if (triesLeft > 0) {
+        translations = await translateTexts(batch.map(({ text }) => text))
+        failure = ''
+        triesLeft = MOST_TRIES
+      }
     } catch (error) {
       signal.throwIfAborted()
       failure = reasonOf(error)
+      // A model that was not reached would only fail again, perhaps after another minute.
+      triesLeft = error instanceof UselessAnswer ? triesLeft - 1 : 0
       console.error(`[Local backend] Translation failed: ${failure}`)
     }
     for (const [position, { node_id, text }] of batch.entries()) {
