@@ -140,10 +140,11 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     surroundings?.removeEventListener('mousedown', keepFocus, { capture: true })
     endGuard?.()
     if (endSuspension) endSuspension()
-    const hasFocusMoved = document.activeElement !== document.body && !dialog.contains(document.activeElement)
     // Whoever has hidden it may have led the user on.
-    if (dialog.isConnected && hasFocusMoved) return
+    if (dialog.isConnected && hasFocusLeft(dialog)) return
     void Promise.resolve().then(() => {
+      // A message that has opened meanwhile keeps it. Another dialog has to learn where it goes afterwards.
+      if (hasFocusLeft(dialog) && !openDialogs.some(other => other.contains(document.activeElement))) return
       if (openedBehind && canTakeFocus(openedBehind.element)) goTo(openedBehind)
       else if (returnFocus && returnFocus !== before?.element && canTakeFocus(returnFocus))
         returnFocus.focus()
@@ -151,6 +152,9 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     })
   }
 }
+
+const hasFocusLeft = (dialog: HTMLElement): boolean =>
+  document.activeElement !== document.body && !dialog.contains(document.activeElement)
 
 type Place = Readonly<{ element: HTMLElement; selected: Range | null }>
 

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type ComponentPublicInstance, effectScope, h, provide, Teleport } from 'vue'
+import { type ComponentPublicInstance, effectScope, h, provide, ref, Teleport } from 'vue'
 import { createAgentDock } from '#renderer/agent/agent-dock.ts'
+import AppDialog from '#renderer/components/app-dialog.vue'
 import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
 import { usePromoSignature } from '#renderer/compose/promo-signature-store.ts'
 import { useSignatures } from '#renderer/compose/signature-store.ts'
@@ -93,6 +94,35 @@ test('what is typed while the first composer still loads runs no shortcut but is
   await userEvent.keyboard('?')
   expect(openHelp).toHaveBeenCalledOnce()
   await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
+})
+
+test('a message that is begun in a dialog over the mail has the keyboard once that has closed', async () => {
+  openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
+  const isOpen = ref(false)
+  const begin = () => {
+    useEmailStore().pendingCompose = { mode: 'new', prefillTo: ['ben@x.test'] }
+    isOpen.value = false
+  }
+  showComponent({
+    setup() {
+      provideShellHost()
+      return () => [
+        h(MailWorkspace),
+        isOpen.value &&
+          h(AppDialog, { title: 'Ben' }, () => h('button', { onClick: begin }, 'Begin a message')),
+      ]
+    },
+  })
+  const recipients = page.getByRole('combobox', { name: 'To', exact: true })
+  // The first composer of a window is there only later.
+  await click('New mail')
+  await expect.element(recipients).toHaveFocus()
+  await click('Save draft and close')
+  await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
+
+  isOpen.value = true
+  await click('Begin a message')
+  await expect.element(recipients).toHaveFocus()
 })
 
 test('a screen reader says that a draft is not saved, and not each time that it is', async () => {
