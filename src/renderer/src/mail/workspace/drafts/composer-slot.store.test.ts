@@ -483,23 +483,34 @@ test('an open Gmail draft goes on as the message that another device has made of
   ])
 })
 
-test('an open draft that could not be saved replaces no words that another device has written meanwhile', async () => {
-  const { workspace, draft, gmail, mount, write, world, untilQueueRests, onServer } = await openWithDraft()
-  await workspace.selectEmail(draft)
-  mount()
-  write('Stored')
-  workspace.onBaselineReady()
-  world.backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
-  write('Laptop')
-  await workspace.triggerSave()
-  await untilQueueRests()
-  const { id, ...content } = gmail.find(draft.id) ?? expect.fail()
-  saveDraft(gmail, { ...content, subject: 'Phone' }, gmail.find(id))
-  const options = { bypassThrottle: true, rerunAfterInFlight: true }
-  await world.stores().syncManager.updateFolder(gmail.accountId, gmail.folderId('drafts'), options)
-  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['Laptop', 'Phone'])
-  await expect.poll(() => workspace.state.session).toBeNull()
-})
+test.each(['left open', 'opened again'])(
+  'a draft that could not be saved replaces no words that another device has written meanwhile, and is there once: %s',
+  async composer => {
+    const { workspace, draft, gmail, mount, write, world, untilQueueRests, onServer } = await openWithDraft()
+    const open = async (subject: string): Promise<void> => {
+      await workspace.selectEmail(draft)
+      mount()
+      write(subject)
+      workspace.onBaselineReady()
+    }
+    await open('Stored')
+    world.backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
+    write('Laptop')
+    await workspace.triggerSave()
+    await expect.poll(async () => (await useMail().getPendingDraft(draft.id))?.failedAt).toBeTruthy()
+    if (composer === 'opened again') {
+      workspace.onComposerClose()
+      await open('Laptop')
+    }
+    const { id, ...content } = gmail.find(draft.id) ?? expect.fail()
+    saveDraft(gmail, { ...content, subject: 'Phone' }, gmail.find(id))
+    const options = { bypassThrottle: true, rerunAfterInFlight: true }
+    await world.stores().syncManager.updateFolder(gmail.accountId, gmail.folderId('drafts'), options)
+    await untilQueueRests()
+    expect(onServer('drafts').toSorted()).toEqual(['Laptop', 'Phone'])
+    await expect.poll(() => workspace.state.session).toBeNull()
+  },
+)
 
 /** The composer of a stored draft has gone while a file uploads in it. */
 const leaveDuringUpload = async () => {

@@ -164,6 +164,8 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     actions.forgetAiWriteOfDraft(emailId)
     // Two accounts can use the same id.
     if (session?.emailId !== emailId || (accountId && accountId !== session.senderAccountId)) return
+    // What no server has taken is kept as a draft of its own already.
+    session.forceSaveOnce = false
     // Gmail also removes the old message of a draft that another device has saved.
     if (actions.keepAsNewDraft()) return
     // What was sent leaves all the same, and the composer can no longer tell of it.
