@@ -14,4 +14,7 @@ const OVERLAYS: readonly ContextKey[] = [
 ]
 
 export const isOverlayOpen = (contexts: ContextSnapshot): boolean =>
-  isAnchoredOverlayOpen() || OVERLAYS.some(key => contexts.has(key))
+  isAnchoredOverlayOpen() || isScreenCovered(contexts)
+
+/** By more than a menu or a list beside a field. */
+export const isScreenCovered = (contexts: ContextSnapshot): boolean => OVERLAYS.some(key => contexts.has(key))

@@ -14,6 +14,7 @@ import {
   inMailListWithSelection,
   inMailListWithSelectionOrBulk,
   isComposerOnTop,
+  isComposerUncovered,
 } from './mail-contexts.ts'
 import type { Workspace } from './workspace.ts'
 import type { ReplyRequest } from './workspace-context.ts'
@@ -306,7 +307,8 @@ const describeComposing = (workspace: Workspace): Commands => {
     const focused = document.activeElement
     const isInMessage = focused?.closest('.composer-pane') && !focused.closest('.ai-panel')
     const isElsewhere = focused && focused !== document.body && !isInMessage
-    return isComposerOnTop(contexts) && !isElsewhere
+    // An open menu has the focus.
+    return isComposerUncovered(contexts) && !isElsewhere
   }
   return [
     {

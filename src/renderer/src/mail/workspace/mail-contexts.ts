@@ -2,7 +2,7 @@
 
 import { COMPOSER_PANELS } from '#renderer/core/dismiss-command.ts'
 import { type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/contexts.ts'
-import { isOverlayOpen } from '#renderer/core/overlay-contexts.ts'
+import { isOverlayOpen, isScreenCovered } from '#renderer/core/overlay-contexts.ts'
 import type { Workspace } from './workspace.ts'
 
 /** The composer tells of itself, and so does a message that can still be taken back. */
@@ -36,9 +36,13 @@ export const inMailListWithSelectionOrBulk = (contexts: ContextSnapshot): boolea
  * stands in its text: on an answer it opens by itself, and the user writes below it.
  */
 export const isComposerOnTop = (contexts: ContextSnapshot): boolean =>
+  isComposerUncovered(contexts) && !isOverlayOpen(contexts)
+
+/** The same, but for menus, and for what opens while the user writes, such as the people who are suggested. */
+export const isComposerUncovered = (contexts: ContextSnapshot): boolean =>
   contexts.has('mode.mail') &&
   contexts.has('compose.open') &&
-  !isOverlayOpen(contexts) &&
+  !isScreenCovered(contexts) &&
   !COMPOSER_PANELS.some(key => key !== 'aiWrite.open' && contexts.has(key))
 
 /** Such a field has a use of its own for some keys that work with Ctrl. */

@@ -125,6 +125,37 @@ test('a message that is begun in a dialog over the mail has the keyboard once th
   await expect.element(recipients).toHaveFocus()
 })
 
+test('the key that sends and archives also does both while people are suggested for a recipient', async () => {
+  setDefaultBindings(DEFAULT_BINDINGS)
+  onTestFinished(installShortcutDispatcher())
+  const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
+  const changes: unknown[] = []
+  openPageBridge({
+    mail: {
+      listAccounts: () => ({ success: true, data: [account] }),
+      send({ cc }) {
+        changes.push({ cc })
+        return { success: true, data: { messageId: '', platform: 'gmail', queued: true, opId: 'op' } }
+      },
+      archive({ emailId }) {
+        changes.push({ archived: emailId })
+        return { success: true, data: { opIds: [] } }
+      },
+    },
+  })
+  showWorkspace()
+  const store = useEmailStore()
+  await store.loadAccounts()
+  const origin = exampleEmail('m1', 0, { accountId: account.id, from: 'ann@x.test' })
+  store.pendingReply = { mode: 'reply', origin }
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Gladly.')
+  await click('Cc')
+  await userEvent.keyboard('ben@x.test')
+  await expect.element(page.getByText('No contacts match “ben@x.test”')).toBeVisible()
+  await userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  await expect.poll(() => changes).toEqual([{ cc: ['ben@x.test'] }, { archived: 'm1' }])
+})
+
 test('a screen reader says that a draft is not saved, and not each time that it is', async () => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   const save = Promise.withResolvers<never>()
