@@ -13,7 +13,9 @@ test('one key leads to every action, folder and message, and takes no key from t
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, outlook } = screen
   for (const mailbox of [gmail, outlook]) for (const { id } of mailbox.messages) mailbox.remove(id)
-  const [elm, larch] = [gmail.deliver({ subject: 'Elm' }), gmail.deliver({ subject: HOSTILE })]
+  // Some of the samples bring files.
+  const deliver = (subject: string) => gmail.deliver({ subject, attachments: [] })
+  const [elm, larch] = [deliver('Elm'), deliver(HOSTILE)]
   outlook.deliver({ subject: 'Ash', paragraphs: ['In another mailbox.'] })
   await screen.signIn()
   const page = app.page()
