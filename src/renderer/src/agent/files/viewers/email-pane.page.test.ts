@@ -174,15 +174,20 @@ test('an answer that begins inside the signature is kept', async () => {
   }
 })
 
-test('whom an answer names without an address is known in Drafts, also while the answer is still open', async () => {
-  const { open, saves } = await openDialog()
+const saveAnswerToMira = async () => {
+  const opened = await openDialog()
   useAccountsStore().userId = 'user'
-  open('m1')
+  opened.open('m1')
   await answer('Yes')
   const to = dialog.getByRole('combobox', { name: 'To', exact: true })
   await to.fill('Mira')
   await button('Save draft').click()
   await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Mira'])
+  return { ...opened, to }
+}
+
+test('whom an answer names without an address is known in Drafts, also while the answer is still open', async () => {
+  const { saves, to } = await saveAnswerToMira()
   await to.fill('Ode')
   await button('Save draft and close').click()
   await expect.element(editor).not.toBeInTheDocument()
@@ -191,14 +196,7 @@ test('whom an answer names without an address is known in Drafts, also while the
 })
 
 test('whom an answer has named without an address is not asked for again once it was sent', async () => {
-  const { open, sent } = await openDialog()
-  useAccountsStore().userId = 'user'
-  open('m1')
-  await answer('Yes')
-  const to = dialog.getByRole('combobox', { name: 'To', exact: true })
-  await to.fill('Mira')
-  await button('Save draft').click()
-  await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Mira'])
+  const { sent, to } = await saveAnswerToMira()
   await to.fill('mira@mail.test')
   await button('Send').click()
   await expect.element(editor).not.toBeInTheDocument()
