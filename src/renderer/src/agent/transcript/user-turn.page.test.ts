@@ -84,11 +84,18 @@ test('the keyboard opens a picture and closes it from wherever the focus is', as
     await expect.element(close).toHaveFocus()
     await userEvent.tab()
     await expect.element(close).toHaveFocus()
-    prompt.focus()
     await userEvent.keyboard('{Escape}')
     await expect.element(dialog).not.toBeInTheDocument()
     await expect.element(thumbnails.first()).toHaveFocus()
   }
+
+  await userEvent.keyboard('{Enter}')
+  await expect.element(close).toHaveFocus()
+  // The agent has finished, and the prompt takes the focus.
+  prompt.focus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(dialog).not.toBeInTheDocument()
+  await expect.element(page.elementLocator(prompt)).toHaveFocus()
   prompt.remove()
 
   // The second click of a double click lies beside the picture that the first has opened.
