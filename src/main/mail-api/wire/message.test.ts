@@ -125,9 +125,9 @@ test('fields are found under the names and forms of every provider', () => {
     '"Lee, Ann" <a@x.example>',
     'b@x.example',
   ])
-  const several = ['Ann', 'Ann @ Shop, Inc <a@x.example>', 'b@x.example, Cy <c@x.example>']
-  expect(readRecipients({ to: several }, 'to')).toEqual([
-    ...several.slice(0, 2),
+  const single = ['Ann', 'Ann @ Shop, Inc <a@x.example>', "'d@x.example' via Sales, EMEA <e@x.example>"]
+  expect(readRecipients({ to: [...single, 'b@x.example, Cy <c@x.example>'] }, 'to')).toEqual([
+    ...single,
     'b@x.example',
     'Cy <c@x.example>',
   ])
