@@ -331,6 +331,8 @@ test.each([
     await expect.poll(() => foldersOf(mail)).toEqual([targetFolderId])
     await undo()
     await expect.poll(() => foldersOf(mail)?.toSorted()).toEqual(['INBOX', 'Label_2'])
+    // Of what was in the trash only the server still knows the label.
+    await sync(gmail, 'Label_2')
     await expect.poll(subjects).toContain('D')
   },
 )
