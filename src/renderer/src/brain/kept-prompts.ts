@@ -1,4 +1,5 @@
 import { defineStore } from 'pinia'
+import { markRaw } from 'vue'
 import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
@@ -13,8 +14,8 @@ export const useKeptPrompts = defineStore('keptBrainPrompts', () => {
   const { fence, onSignOut } = useUserScope()
   /** By what they are about. */
   const texts = new Map<string, string>()
-  /** Those that the assistant has not answered yet. */
-  const requests = new Map<string, SentPrompt>()
+  /** Those that the assistant has not answered yet. Raw, as they are told apart by their identity. */
+  const requests = markRaw(new Map<string, SentPrompt>())
   /** Of each field on show, whether it holds words that are not on their way. */
   const fields = new Set<() => boolean>()
   const isUnsent = (subject: string): boolean => !requests.has(subject)

@@ -125,6 +125,20 @@ test.for([
   },
 )
 
+test('a rule that is begun after another was added outlives the page too', async () => {
+  const { added, reopen, wouldQuitLoseWords } = showRules()
+  await button('Add a rule').click()
+  await userEvent.keyboard('Be brief{Enter}')
+  await expect.element(button('Add a rule')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('Never write')
+  await reopen()
+  await expect.element(field).toHaveValue('Never write')
+  expect(await wouldQuitLoseWords()).toBe(true)
+  expect(added).toEqual(['Be brief'])
+})
+
 test('a refused rule is still there to try again', async () => {
   const { added } = showRules(RULES, [refused])
   await button('Add a rule').click()
