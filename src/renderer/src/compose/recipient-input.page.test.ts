@@ -261,6 +261,13 @@ test('behind a semicolon the next person is searched, and a name before it waits
   expect(toField.value?.openName).toBe('nobody; zo')
   await userEvent.keyboard('{Escape}{Enter}b')
   await expect.element(input).toHaveValue('nobody; b')
+
+  await input.fill('Lovelace, Ada; ')
+  await userEvent.keyboard(`${B}; `)
+  expect(toField.value?.openName).toBe('Lovelace, Ada')
+  await input.fill('Lovelace, Ada')
+  paste(`Ann, ${A}, ${C}`)
+  expect(toField.value?.openName).toBe('Lovelace, Ada')
 })
 
 test('a whole address is nobody else whose address ends like it, or begins with it', async () => {

@@ -60,7 +60,7 @@ test('a single copied recipient loses the name of its field', () => {
 })
 
 test.each([
-  ['Ada, Cy; Ode, Ben <b@x.test>', ['Ada', 'Cy']],
+  ['Lovelace, Ada; Ode, Ben <b@x.test>, Cy, Di', ['Lovelace, Ada', 'Cy', 'Di']],
   ['王伟，b@x.test、李娜', ['王伟', '李娜']],
   ['Ada Lovelace\ta@x.test', []],
 ])('%j leaves %j without an address', (text, names) => expect(namesWithoutAddress(text)).toEqual(names))

@@ -70,8 +70,8 @@ export const pastedRecipients = (text: string): readonly string[] =>
   text.split(/[\r\n\t]+/).flatMap(line => readLine(line).entries)
 
 /**
- * Whom a text names without an address: Ada in "Ada, ben@x.test", and nobody in "Ode, Ben <ben@x.test>". The cells of a
- * table, with tabs between them, are about one person.
+ * Whom a text names without an address: Ada in "Ada, ben@x.test", one person in "Lovelace, Ada; ben@x.test", and nobody in
+ * "Ode, Ben <ben@x.test>". The cells of a table, with tabs between them, are about one person.
  */
 export const namesWithoutAddress = (text: string): readonly string[] =>
   readLine(text.replace(/[，、]/g, ',').replaceAll('；', ';')).openNames
@@ -94,7 +94,10 @@ const readLine = (line: string): ReadLine => {
     if (!segment.includes('@')) {
       nameParts.push(segment.trim())
       // A semicolon parts people: whoever has no address is not the first half of the next one's name.
-      if (line[end] === ';') leaveNames()
+      if (line[end] === ';') {
+        nameParts = [nameParts.filter(Boolean).join(', ')]
+        leaveNames()
+      }
       continue
     }
     const [, name = '', address] = NAME_ANGLE_RE.exec(segment.trim()) ?? []

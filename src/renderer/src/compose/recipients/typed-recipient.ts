@@ -22,6 +22,8 @@ type TypingRow = Readonly<{
 
 const BLUR_COMMIT_MS = 150
 
+const partsOf = (name: string): readonly string[] => name.split(', ')
+
 export const useTypedRecipient = (row: TypingRow) => {
   const text = ref('')
   const hasPendingInput = computed(() => text.value.trim() !== '')
@@ -110,8 +112,10 @@ export const useTypedRecipient = (row: TypingRow) => {
     event.preventDefault()
     row.append(entries)
     // Names in the pasted text mostly belong to its addresses.
-    const typedNames = namesWithoutAddress(left)
-    const names = namesWithoutAddress(`${left}, ${pasted}`).filter(name => typedNames.includes(name))
+    const openParts = namesWithoutAddress(`${left}, ${pasted}`).flatMap(partsOf)
+    const names = namesWithoutAddress(`${left};`).filter(name =>
+      partsOf(name).every(part => openParts.includes(part)),
+    )
     // The next address is typed behind them.
     setText(names.map(name => `${name}; `).join(''))
     showsSuggestions.value = false
