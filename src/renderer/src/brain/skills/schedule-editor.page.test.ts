@@ -134,8 +134,18 @@ test('a saved schedule opens as it is, and Escape asks before it drops a change'
   ])
 })
 
-test('a schedule that the form cannot show keeps its time until the user chooses another', async () => {
-  const workdays = { scheduleConfig: { type: 'cron', value: '0 8 * * 1-5' }, timeZoneCity: '+08:00' }
+const workdays = { scheduleConfig: { type: 'cron', value: '0 8 * * 1-5' }, timeZoneCity: '+08:00' }
+
+test('a schedule that the form cannot show runs as the form says once that is saved', async () => {
+  const heard = showTravel({ schedule: scheduleOf({ slug: 'travel', ...workdays }) })
+  await button('Change the schedule').click()
+  await expect.element(time).toHaveValue('09:00')
+  await button('Save').click()
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(heard).toMatchObject([{ scheduleConfig: { value: '0 9 * * *' } }])
+})
+
+test('a schedule that the form cannot show keeps its time when only the mailbox is changed', async () => {
   const heard = showTravel({ schedule: scheduleOf({ slug: 'travel', ...workdays }) })
   await button('Change the schedule').click()
   await userEvent.selectOptions(field('E-mail the results to'), 'me@home.example')
