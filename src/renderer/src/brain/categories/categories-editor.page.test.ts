@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import type { CategorySnapshot, InboxCategory } from '#shared/types/email-brain.ts'
 import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -77,10 +78,11 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
   return Object.assign(server, { push })
 }
 
-const showEditor = (cached?: CategorySnapshot) => {
+const showEditor = (cached?: CategorySnapshot, isShown = ref(true)) => {
   const editor = ref<InstanceType<typeof BrainCategoriesEditor>>()
   showComponent({
     setup() {
+      provideScreenShown(() => isShown.value)
       if (cached) useEmailBrainStore().categoriesCache = cached
       return () =>
         h('div', { style: { inlineSize: '640px', blockSize: '600px', overflow: 'auto' } }, [
@@ -248,6 +250,16 @@ test('a known list shows at once, and a newer one replaces only what nobody has 
   expect(editor().isDirty).toBe(true)
   await button('Cancel').click()
   await expect.poll(() => editor().isDirty).toBe(false)
+})
+
+test('a list that was open behind another mode is renewed when it shows again', async () => {
+  const server = openServer()
+  const isShown = ref(false)
+  showEditor(undefined, isShown)
+  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
+  server.snapshot = { ...server.snapshot, categories: [category('E')] }
+  isShown.value = true
+  await expect.poll(shownNames).toEqual(['E'])
 })
 
 test('what the user has changed is saved with what another device has made of the list', async () => {
