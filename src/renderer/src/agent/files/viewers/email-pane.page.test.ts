@@ -274,6 +274,22 @@ test('who closes an answer that waits for its draft before it leaves hears that 
   expect(sent).toEqual([])
 })
 
+test('an answer can be taken back also when it was closed while both waited for its draft', async () => {
+  const { open, saves, sent, answers } = await openDialog()
+  const held = Promise.withResolvers<void>()
+  answers.save = () => held.promise
+  open('m1')
+  await answer('Yes')
+  await button('Save draft').click()
+  await expect.poll(() => saves.length).toBe(1)
+  await button('Send').click()
+  await button('Save draft and close').click()
+  held.resolve()
+  await expect.element(editor).not.toBeInTheDocument()
+  await expect.poll(() => useAppToast().toasts.value.map(({ text }) => text)).toContain('Sending…')
+  expect([saves.length, sent.length]).toEqual([1, 1])
+})
+
 test('an answer that was cancelled in the sidebar is not offered to be taken back', async () => {
   const { open } = await openDialog()
   open('m1')
