@@ -87,6 +87,9 @@ export const piecesOf = (list: string): readonly string[] => {
   return pieces
 }
 
+/** What mailing lists put before their own name: "'ada@example.org' via Sales, EMEA <sales@example.org>". */
+const SENDER_VIA_LIST = /^'\S+@\S+' [^\s(]/
+
 /**
  * The recipients of a header or an input field. A piece without an address is the first half of a name that an
  * unquoted comma has split ("Lovelace, Ada <ada@example.org>", "Ada @ Engines, Inc <ada@example.org>"); it waits for
@@ -96,11 +99,11 @@ export const splitAddressList = (list: string | null | undefined): readonly stri
   const recipients: string[] = []
   let nameParts: string[] = []
   for (const piece of piecesOf(textOf(list))) {
-    if (!/\S@|@\S/.test(piece)) {
+    const [angle] = angleAddressesIn(piece)
+    if (!/\S@|@\S/.test(piece) || (!angle && SENDER_VIA_LIST.test(piece))) {
       nameParts.push(piece)
       continue
     }
-    const [angle] = angleAddressesIn(piece)
     const name = angle ? piece.slice(0, angle.start).trim() : ''
     if (angle && nameParts.length > 0) {
       const fullName = [...nameParts, name].filter(Boolean).join(', ')

@@ -1,6 +1,5 @@
 // Recipients come as texts, as records of a name and an address, or all together in one text or one typed list.
 
-import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { formatRecipient, splitAddressList, withNameInFront } from '#shared/mail/recipients.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -43,10 +42,10 @@ export const toStringList = (value: unknown): readonly string[] | undefined => {
 export const recipientsByType = (list: unknown, type: string): Recipients =>
   contactsIn(wireList(list).filter(entry => wireText(recordOf(entry).type).toLowerCase() === type))
 
-/** Some lists name several people in one text. Where one of them has no address, it is a name with a comma. */
+/** Some lists name several people in one text. */
 const peopleIn = (entry: unknown): readonly unknown[] => {
   const people = typeof entry === 'string' ? splitAddressList(entry) : []
-  return people.length > 1 && people.every(bareAddressOf) ? people : [entry]
+  return people.length > 1 ? people : [entry]
 }
 
 const addressesIn = (value: unknown): Recipients =>

@@ -65,12 +65,15 @@ test('a reply to all leaves out the user, however their Gmail address is spelled
 test('a reply to all reaches people whose name stands behind the address, and several in one text', () => {
   const origin = {
     from: 'root@x.test (Cron Daemon)',
-    to: ['ben@x.test, "Ode, Ida" <ida@x.test>'],
+    to: ['ben@x.test, "Ode, Ida" <ida@x.test>', "'di@x.test' via Sales, EMEA <sales@x.test>, eva@x.test"],
     cc: ['cy@x.test (Cy (Shop))'],
   }
   const recipients = buildReplyRecipients({ origin, selfAddrs: [], mode: 'replyAll' })
   expect(recipients).toEqual({
-    to: ['Cron Daemon <root@x.test>', 'ben@x.test', '"Ode, Ida" <ida@x.test>'],
+    to: [
+      ...['Cron Daemon <root@x.test>', 'ben@x.test', '"Ode, Ida" <ida@x.test>'],
+      ...['"\'di@x.test\' via Sales, EMEA" <sales@x.test>', 'eva@x.test'],
+    ],
     cc: ['"Cy (Shop)" <cy@x.test>'],
     bcc: [],
   })
