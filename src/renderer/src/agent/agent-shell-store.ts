@@ -24,6 +24,7 @@ export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
     ...actions,
     fence: store.user.fence,
     showToast: store.user.showToast,
+    prepareFailure: store.user.prepareFailure,
     /** Does what a sign-out does. */
     reset: store.user.end,
   }

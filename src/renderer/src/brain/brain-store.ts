@@ -208,6 +208,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     attach,
     detach,
     fence: user.fence,
+    prepareFailure: user.prepareFailure,
     reset: user.end,
 
     categoriesCache: categories.value,

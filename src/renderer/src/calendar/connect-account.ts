@@ -13,12 +13,10 @@ export const useConnectAccount = () => {
 
   /** Says so when the provider's page could not be opened. */
   return async (email: string | null | undefined, request: Request): Promise<void> => {
-    const attempt = `connect ${email ?? ''}`
-    const isSameUser = notices.fence()
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`connect ${email ?? ''}`)
     const answer = await calendar.connect(request)
-    if (answer.success || !isSameUser()) return
+    if (answer.success) return
     const logKey = 'calendar.accountHealth.reconnectFailed'
-    notices.showFailure(attempt, logKey, t(logKey, { email }))
+    tellFailure(logKey, t(logKey, { email }))
   }
 }

@@ -3,9 +3,7 @@
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -49,19 +47,17 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
     activity.firstLoad = null
   }
 
-  let failureToast = ''
   /** One after the other: each answers with the whole list, and an older one must not arrive last. */
   const change = (request: () => Promise<IpcResult<Shortcuts | null>>): Promise<boolean> => {
     const isSameUser = user.fence()
-    dismissToast(failureToast)
+    const tellFailure = user.prepareFailure('change shortcuts')
     const send = async (): Promise<boolean> => {
       if (!isSameUser()) return false
       const answer = await request()
       if (!isSameUser()) return false
       if (!answer.success) {
         // The list stays as it was, as if nothing had been pressed.
-        const logKey = 'mailTemplates.saveFailed'
-        failureToast = user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+        tellFailure('mailTemplates.saveFailed')
         return false
       }
       if (answer.data) takeList(answer.data)

@@ -1,11 +1,12 @@
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { i18n } from './i18n/i18n.ts'
-import { showToast } from './toasts.ts'
+import { showToast, withdrawFailure } from './toasts.ts'
 
 /** The main process asks where to save the file. A dialog that the user closes is no failure. */
 export const reportFailedDownload = async (download: Promise<IpcResult<unknown>>): Promise<void> => {
+  const logKey = 'agent.qev.downloadFailed'
+  withdrawFailure(logKey)
   const answer = await download
   if (answer.success || answer.error.message === 'cancelled') return
-  const logKey = 'agent.qev.downloadFailed'
-  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey, attempt: logKey })
 }

@@ -2,17 +2,14 @@ import { callMain } from './bridge.ts'
 import { getLinkAddress } from './html/dom-access.ts'
 import { i18n } from './i18n/i18n.ts'
 import { getLogger } from './logger.ts'
-import { dismissToast, showToast } from './toasts.ts'
+import { showToast } from './toasts.ts'
 
 const log = getLogger('OpenLink')
 
 /** One notice says it for all links that did not open. */
-let lastNotice = ''
-
 export const tellBrowserDidNotOpen = (): void => {
   const logKey = 'auth.browserDidNotOpen'
-  dismissToast(lastNotice)
-  lastNotice = showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey, attempt: logKey })
 }
 
 /** Opens an address outside the application. The main process refuses unsafe ones. */

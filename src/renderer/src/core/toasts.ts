@@ -29,6 +29,8 @@ export type ToastSpec = Readonly<{
   onStay?: () => unknown
   /** Something is lost with it, so no newer one takes its place. */
   mustStay?: boolean
+  /** Of a failure: what was tried, and with what. It goes with the next one of the same, or with `withdrawFailure`. */
+  attempt?: string
   /** Tells in the log which notice was shown: the key of its text. */
   logKey?: string
 }>
@@ -55,6 +57,7 @@ const timers = new Map<string, ReturnType<typeof setTimeout>>()
 let lastNumber = 0
 
 export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => {
+  if (spec.attempt) withdrawFailure(spec.attempt)
   const tone = spec.tone ?? 'info'
   const toast: AppToast = {
     ...spec,
@@ -96,6 +99,11 @@ export const updateToast = (id: string, patch: ToastPatch): void => {
 export const dismissToast = (id: string): void => {
   stopTimer(id)
   shown.value = shown.value.filter(toast => toast.id !== id)
+}
+
+/** The user tries the same again: what has failed before would stand beside the success. */
+export const withdrawFailure = (attempt: string): void => {
+  for (const toast of shown.value) if (toast.attempt === attempt) dismissToast(toast.id)
 }
 
 export const dismissAllToasts = (): void => {

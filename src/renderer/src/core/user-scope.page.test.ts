@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { useAppToast } from './toasts.ts'
 import { useUserScope } from './user-scope.ts'
 
 test('timers and listeners outlive the component that started them, but not the user', () => {
@@ -26,4 +27,24 @@ test('timers and listeners outlive the component that started them, but not the 
   passTime()
   expect(heard).toEqual(['push', 'timer 10'])
   expect([isFirstUser(), user.fence()()]).toEqual([false, true])
+})
+
+test('a failure is told until the same is tried again, and never to the next user', () => {
+  const { push } = openPageBridge({})
+  const user = useUserScope()
+  const { toasts } = useAppToast()
+  const shown = () => toasts.value.map(({ text, subtext }) => `${text} ${subtext ?? ''}`.trim())
+
+  const tellFirst = user.prepareFailure('rename 1', 'Plans')
+  const tellSecond = user.prepareFailure('rename 1', 'Plans')
+  user.prepareFailure('rename 2')('common.error', 'Not renamed')
+  tellFirst('common.error', 'Not saved')
+  tellSecond('common.error', 'Not saved')
+  expect(shown()).toEqual(['Not saved Plans', 'Not renamed'])
+
+  const tellLate = user.prepareFailure('rename 1')
+  expect(shown()).toEqual(['Not renamed'])
+  push('auth', 'onLoggedOut', { reason: 'session_invalid' })
+  tellLate('common.error', 'Too late')
+  expect(shown()).toEqual([])
 })

@@ -4,7 +4,8 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { shallowReactive } from 'vue'
 import { listenToMain, readFromMain } from './bridge.ts'
-import { dismissToast, showToast, type ToastSpec, useAppToast } from './toasts.ts'
+import { i18n } from './i18n/messages.ts'
+import { dismissToast, showToast, type ToastSpec, useAppToast, withdrawFailure } from './toasts.ts'
 
 type Stop = () => void
 
@@ -22,6 +23,11 @@ export type UserScope = Readonly<{
   setTimeout(run: () => void, delayMs: number): Stop
   listen: typeof listenToMain
   showToast(spec: ToastSpec): string
+  /**
+   * Called when the user tries something, before the wait: the notice that the same has failed before goes. The answer
+   * tells of the next failure, also when the screen has closed by then, but never the next user.
+   */
+  prepareFailure(attempt: string, subtext?: string): (logKey: string, text?: string) => void
   /** Runs at every sign-out, before the states are emptied. */
   onSignOut(run: () => void): void
   /** Does what a sign-out does. */
@@ -54,16 +60,23 @@ export const useUserScope = (): UserScope => {
   listenToMain(main => main.auth?.onLoggedOut(end))
   tryOnScopeDispose(end)
 
+  const fence = () => {
+    const started = generation
+    return () => generation === started
+  }
+  const showUserToast = (spec: ToastSpec): string => {
+    const id = showToast(spec)
+    toastIds = [...toastIds.filter(isToastShown), id]
+    return id
+  }
+
   return {
     state(createFirstState) {
       const state = shallowReactive(createFirstState())
       resets.push(() => Object.assign(state, createFirstState()))
       return state
     },
-    fence() {
-      const started = generation
-      return () => generation === started
-    },
+    fence,
     fenceLatest(subject) {
       const request = Symbol(subject)
       latestRequests.set(subject, request)
@@ -81,10 +94,13 @@ export const useUserScope = (): UserScope => {
       const stop = readFromMain(subscribe)
       return own(() => stop?.())
     },
-    showToast(spec) {
-      const id = showToast(spec)
-      toastIds = [...toastIds.filter(isToastShown), id]
-      return id
+    showToast: showUserToast,
+    prepareFailure(attempt, subtext) {
+      withdrawFailure(attempt)
+      const isSameUser = fence()
+      return (logKey, text = i18n.global.t(logKey)) => {
+        if (isSameUser()) showUserToast({ tone: 'error', text, ...(subtext && { subtext }), logKey, attempt })
+      }
     },
     onSignOut: run => void signOutHooks.push(run),
     end,

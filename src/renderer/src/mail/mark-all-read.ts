@@ -1,4 +1,3 @@
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { UserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -8,14 +7,12 @@ import type { MarkAllReadTarget } from './sidebar/folder-menu.ts'
 /** Once the user has confirmed it. Tells of a failure itself. */
 export const markWholeFolderRead = async (target: MarkAllReadTarget, user: UserScope): Promise<void> => {
   const mail = useMail()
-  const isSameUser = user.fence()
+  const tellFailure = user.prepareFailure(`read ${JSON.stringify(target)}`)
   try {
     if (target.kind === 'aggregate') await mail.markAggregateFolderRead({ folderKey: target.folderKey })
     else await mail.markFolderRead({ accountId: target.accountId, folderId: target.folderId })
   } catch (error) {
     getLogger('Mail').warn(`[Mail] mark all read failed reason:${messageOf(error)}`)
-    if (!isSameUser()) return
-    const logKey = 'mail.markAllRead.failed'
-    user.showToast({ tone: 'error', text: i18n.global.t('mail.markAllRead.failed'), logKey })
+    tellFailure('mail.markAllRead.failed')
   }
 }

@@ -8,7 +8,6 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { tellBrowserDidNotOpen } from '#renderer/core/open-link.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -24,9 +23,6 @@ import type { ChatContext, FileActions } from './chat-context.ts'
 type Failure = 'no_url' | 'unavailable' | 'timeout'
 
 const log = getLogger('AgentChat')
-
-/** That a file could not be opened, by its name. They stay until the user tries again. */
-const failureToasts = new Map<string, string>()
 
 export const createFileActions = (
   { inputs, projectId, agentReceiver }: Pick<ChatContext, 'inputs' | 'projectId' | 'agentReceiver'>,
@@ -88,10 +84,13 @@ export const createFileActions = (
 
   const openProducedFile = async (file: ProducedFile, textProjectId = projectId.value): Promise<void> => {
     openingFiles.add(file.name)
-    dismissToast(failureToasts.get(file.name) ?? '')
+    const tellFailure = shell.prepareFailure(`open ${file.name}`)
     const failure = await open(file, textProjectId)
     openingFiles.delete(file.name)
-    if (failure && isSameUser()) reportFailure(file, failure)
+    if (!failure || !isSameUser()) return
+    const logKey = 'agent.qev.openFailed'
+    tellFailure(logKey, i18n.global.t(logKey, { name: file.name }))
+    reportFailure(file, failure)
   }
 
   return {
@@ -140,8 +139,6 @@ const hasOwnText = ({ name, content }: AgentPaneFile): boolean =>
 /** Its name and path may tell of the user, and the log can leave the machine. */
 const reportFailure = (file: ProducedFile, reason: Failure): void => {
   const { name, path } = file
-  const logKey = 'agent.qev.openFailed'
-  failureToasts.set(name, showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey }))
   const kind = file.kind ?? previewType(name)
   const has_snapshot = Boolean(file.content)
   sendEvent('agent_file_open_failed', { kind, reason, nested: Boolean(path) && path !== name, has_snapshot })

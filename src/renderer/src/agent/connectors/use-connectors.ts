@@ -2,7 +2,6 @@
 
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ConnectorCatalogEntry, InstalledConnectorTool } from '#shared/types/agent-connectors.ts'
@@ -51,7 +50,6 @@ const lightRevokeUrl = (name: string): string => `/api/oauth/${name}/revoke`
 
 export const useConnectors = () => {
   const shell = useNativeAgentShellStore()
-  const isSameUser = shell.fence()
   let isOpen = true
   const state = shallowRef(NOTHING_KNOWN)
   const webOrigin = ref<string | null>(null)
@@ -98,6 +96,18 @@ export const useConnectors = () => {
     void load()
   }
 
+  /** Answers what to do when it fails. */
+  const beginAction = (title: string): ((error: unknown) => void) => {
+    hasActionFailed.value = false
+    const tellFailure = shell.prepareFailure(`connector ${title}`, title)
+    return error => {
+      log.warn('[Connectors] connector action failed', error)
+      hasActionFailed.value = true
+      // Otherwise the user would take the service for disconnected.
+      if (!isOpen) tellFailure('agent.connectors.actionFailed')
+    }
+  }
+
   // --- Connecting in the browser
 
   /** By the connector's name. */
@@ -108,14 +118,14 @@ export const useConnectors = () => {
   }
   const connect = async ({ name, title, oauthUrl }: ConnectorCatalogEntry): Promise<void> => {
     if (!oauthUrl || pendingTimers.value.has(name)) return
-    hasActionFailed.value = false
+    const fail = beginAction(title)
     const timer = window.setTimeout(() => endPending(name), OAUTH_PENDING_TIMEOUT_MS)
     pendingTimers.value = new Map([...pendingTimers.value, [name, timer]])
     sendEvent('agent_connector_install_started', { connector: name, auth_type: 'oauth' })
     try {
       await openConnectorOAuth(oauthUrl)
     } catch (error) {
-      failAction(error, title)
+      fail(error)
       endPending(name)
     }
   }
@@ -126,13 +136,13 @@ export const useConnectors = () => {
     credentials: Readonly<Record<string, string>>,
     isFormClosed: () => boolean,
   ): Promise<void> => {
-    hasActionFailed.value = false
+    const fail = beginAction(title)
     const report = { connector: name, auth_type: 'api_key' }
     try {
       await connectLightConnector({ connector: name, credentials, connectPath })
     } catch (error) {
       sendEvent('agent_connector_install_failed', report)
-      if (isFormClosed()) failAction(error, title)
+      if (isFormClosed()) fail(error)
       throw error
     }
     sendEvent('agent_connector_install_succeeded', report)
@@ -142,14 +152,6 @@ export const useConnectors = () => {
   // --- Disconnecting
 
   const busyKeys = shallowRef<ReadonlySet<string>>(new Set())
-  const failAction = (error: unknown, title: string): void => {
-    log.warn('[Connectors] connector action failed', error)
-    hasActionFailed.value = true
-    if (isOpen || !isSameUser()) return
-    // Otherwise the user would take the service for disconnected.
-    const logKey = 'agent.connectors.actionFailed'
-    shell.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext: title, logKey })
-  }
   /** The card stays busy until the server's lists are here. */
   const disconnect = async (
     key: string,
@@ -157,14 +159,14 @@ export const useConnectors = () => {
     request: () => Promise<void>,
   ): Promise<void> => {
     if (busyKeys.value.has(key)) return
-    hasActionFailed.value = false
+    const fail = beginAction(title)
     busyKeys.value = new Set([...busyKeys.value, key])
     try {
       await request()
       sendEvent('agent_connector_revoked', { connector, auth_type: authType })
       await load()
     } catch (error) {
-      failAction(error, title)
+      fail(error)
     } finally {
       busyKeys.value = new Set([...busyKeys.value].filter(busy => busy !== key))
     }

@@ -6,7 +6,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { dismissToast, type ToastSpec } from '#renderer/core/toasts.ts'
+import type { ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { useOpenDrafts } from '../drafts/open-drafts.ts'
@@ -47,8 +47,6 @@ const useDownloads = defineStore('agentFileDownloads', () => {
   const user = useUserScope()
   const state = user.state(() => ({ saved: new Map<string, SavedCopy>() as ReadonlyMap<string, SavedCopy> }))
   const running = new Map<string, Promise<DownloadOutcome>>()
-  /** They stay until the file is asked for again. */
-  const failureToasts = new Map<string, string>()
   user.onSignOut(() => running.clear())
 
   const remember = (key: string, copy?: SavedCopy): void => {
@@ -77,7 +75,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
     }
 
     report('started')
-    dismissToast(failureToasts.get(key) ?? '')
+    const tellFailure = user.prepareFailure(`download ${key}`)
     const listed = file.projectId ? await findWrittenFile(file.projectId, file) : undefined
     const address = listed?.downloadUrl || file.downloadUrl
     const mtime = listed?.mtime
@@ -115,11 +113,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
     } catch (error) {
       log.warn(`download failed stage:${stage} err:${messageOf(error)}`)
       report('failed', { reason: stage })
-      if (isSameUser())
-        failureToasts.set(
-          key,
-          user.showToast({ ...messageOfToast('agent.qev.downloadFailed'), tone: 'error' }),
-        )
+      tellFailure('agent.qev.downloadFailed')
       return 'error'
     }
   }

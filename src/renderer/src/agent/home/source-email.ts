@@ -1,7 +1,6 @@
 // Shows the message behind a to-do: over the window, or in its mailbox.
 
 import { getCurrentScope, readonly, shallowRef } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
@@ -24,12 +23,12 @@ export const useSourceEmail = () => {
     const emailId = todoMessageId(todo)
     if (!todo.meta.accountEmail || !emailId || openingEmailTodoIds.value.has(todo.id)) return
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value, todo.id])
+    const tellFailure = shell.prepareFailure(`open message of ${todo.id}`)
     const account = await resolveTodoAccount(todo, 'todo-open-email')
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value].filter(id => id !== todo.id))
     // The user has left the home, or has signed out.
     if (!scope?.active) return
-    const logKey = 'agent.qev.emailLoadFailed'
-    if (!account) shell.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+    if (!account) tellFailure('agent.qev.emailLoadFailed')
     open(emailId, account?.id ?? null)
   }
 

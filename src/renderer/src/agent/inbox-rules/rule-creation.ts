@@ -4,9 +4,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { type ComputedRef, ref, shallowRef, watch } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import { errorNameOf } from '#shared/outside-values.ts'
 import type {
   InboxRulesCreateOutcome,
@@ -101,12 +99,12 @@ export const useRuleCreation = (surroundings: Surroundings) => {
       busy.value = kind
       errorFor.value = kind
       clearProblems()
-      const isSameUser = brain.fence()
+      const tellFailure = brain.prepareFailure(`inbox rules ${pressedAnchor}`)
       const isShown = (): boolean => anchor.value === pressedAnchor && !hasLeftScreen
       const fail = (logKey: string): void => {
         if (isShown()) error.value = logKey
         // The card has gone, or shows another proposal by now.
-        else if (isSameUser()) showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+        else tellFailure(logKey)
       }
       const { account, provider } = proposal
       try {

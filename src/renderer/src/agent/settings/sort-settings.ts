@@ -5,9 +5,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, shallowReactive, toRefs } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { callMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { SortSettings } from '#shared/types/agent-home.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -52,15 +50,14 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
   /** Answers whether the server has taken it over. */
   const write = async (send: () => Promise<IpcResult<SortSettings>>): Promise<boolean> => {
     if (state.saving) return false
-    const isSameUser = brain.fence()
+    const tellFailure = brain.prepareFailure('sort settings')
     state.saving = true
     state.saveFailed = false
     const answer = await send()
     state.saving = false
     state.saveFailed = !answer.success
     if (!answer.success) {
-      const logKey = 'agent.manageToday.saveError'
-      if (hasLeftScreen && isSameUser()) showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      if (hasLeftScreen) tellFailure('agent.manageToday.saveError')
       return false
     }
     state.settings = answer.data

@@ -96,7 +96,7 @@ export const useSharing = ({
     }
     state.change = changeOf(state.snapshot)
     state.flash = undefined
-    const isSameUser = shell.fence()
+    const tellFailure = shell.prepareFailure(`share ${projectId}`)
     const saving = changeNewest(changeOf)
     runningSaves.set(projectId, saving)
     const answer = await saving
@@ -108,10 +108,10 @@ export const useSharing = ({
     }
     const text = localizedFailure(answer.error, t('agent.share.updateFailed'), TAG, 'share_update')
     if (!isClosed) showError(text)
-    else if (isSameUser()) {
+    else {
       // Somebody may still have access whom the user has just removed.
       const logKey = 'agent.share.unsavedAfterClose'
-      shell.showToast({ tone: 'error', text: t(logKey, { title }), logKey })
+      tellFailure(logKey, t(logKey, { title }))
     }
     return false
   }

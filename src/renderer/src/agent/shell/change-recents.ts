@@ -34,6 +34,7 @@ export const changeRecents = ({
       const row = state.recents.find(recent => recent.id === id)
       if (!id || !name || row?.name === name) return false
       const isSameUser = user.fence()
+      const tellFailure = user.prepareFailure(`rename ${id}`)
       const titleBefore = state.chatTitleOverride
       internal.pendingRenames = new Map(internal.pendingRenames).set(id, name)
       showName(id, name)
@@ -56,7 +57,7 @@ export const changeRecents = ({
         const logKey = 'agent.recents.renameFailed'
         const failed = i18n.global.t(logKey)
         const text = localizedFailure(answer.error, failed, '[ConversationHistory]', 'recents_rename')
-        user.showToast({ tone: 'error', text, logKey })
+        tellFailure(logKey, text)
         await actions.readCachedRecents()
       }
       return false

@@ -114,18 +114,18 @@ export const sidePane = ({
     async openBrowser(projectId: string): Promise<void> {
       if (!projectId) return
       const isOvertaken = begin({ isLoading: true })
+      const tellFailure = user.prepareFailure('show files')
       listedAtMs = Date.now()
       const files = await readRoster(projectId)
       if (isOvertaken()) return
       fill({ files: files ?? [] })
-      if (files) return
-      const logKey = 'agent.header.filesUnavailable'
-      user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      if (!files) tellFailure('agent.header.filesUnavailable')
     },
 
     /** The list of files stays beside it. */
     async selectBrowseFile({ name, path, kind, size, downloadUrl }: ProjectFileEntry): Promise<void> {
       const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
+      const tellFailure = user.prepareFailure(`open ${name}`)
       const hasOldAddress = isAgentAtWork() || Date.now() - listedAtMs > ROSTER_URL_MAX_AGE_MS
       const isOvertaken = begin({
         ...(needsText && state.paneFile && { file: state.paneFile }),
@@ -156,8 +156,7 @@ export const sidePane = ({
       if (!text) return
       show({ ...file, ...text, ...openProject() })
       const logKey = 'agent.qev.openFailed'
-      if (!text.content && size !== 0)
-        user.showToast({ tone: 'error', text: i18n.global.t(logKey, { name }), logKey })
+      if (!text.content && size !== 0) tellFailure(logKey, i18n.global.t(logKey, { name }))
     },
   }
 }

@@ -1,12 +1,10 @@
 // Whoever has no mailbox yet is led to connect one.
 
 import { computed, type Ref, watch } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
@@ -43,15 +41,13 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
   })
 
   const user = useUserScope()
-  const isSameUser = user.fence()
   let openingPageOf: Provider | null = null
-  let failureToast = ''
 
   const pickProvider = async (provider: Provider, loginHint?: string): Promise<void> => {
     // A double click would open two pages, of which only the second adds the mailbox.
     if (openingPageOf === provider) return
     openingPageOf = provider
-    dismissToast(failureToast)
+    const tellFailure = user.prepareFailure('first mailbox')
     const startedAt = performance.now()
     try {
       await useMail().addAccount(provider, loginHint ? { loginHint } : undefined)
@@ -62,12 +58,7 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
       log.error('[Shell] onboarding addAccount failed', error)
       const reason = error instanceof MailIpcError ? (error.code ?? 'ipc_error') : 'unknown'
       sendEvent('onboarding_failed', { provider, reason })
-      if (isSameUser())
-        failureToast = user.showToast({
-          tone: 'error',
-          text: i18n.global.t(LAUNCH_FAILED),
-          logKey: LAUNCH_FAILED,
-        })
+      tellFailure(LAUNCH_FAILED)
     } finally {
       if (openingPageOf === provider) openingPageOf = null
     }

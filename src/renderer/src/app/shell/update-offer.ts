@@ -5,7 +5,7 @@ import { computed, ref, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { showToast } from '#renderer/core/toasts.ts'
+import { showToast, withdrawFailure } from '#renderer/core/toasts.ts'
 import type { DownloadPageEntry } from '#shared/bridge/update.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { useUpdateStatus } from '../frame/update-status.ts'
@@ -70,9 +70,10 @@ export const useUpdateOffer = () => {
   watch(
     status,
     (present, before) => {
-      if (!before?.installing || !present || present.installing || !present.error) return
       const logKey = 'update.row.updateFailed'
-      showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+      if (present?.installing) withdrawFailure(logKey)
+      else if (before?.installing && present?.error)
+        showToast({ tone: 'error', text: i18n.global.t(logKey), logKey, attempt: logKey })
     },
     { flush: 'sync' },
   )

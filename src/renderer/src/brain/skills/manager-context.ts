@@ -5,7 +5,6 @@ import { tryOnScopeDispose, until } from '@vueuse/core'
 import { computed, type InjectionKey, inject, provide, shallowReactive } from 'vue'
 import { bumpSkillsWriteEpoch, useVelmoraSkills } from '#renderer/agent/skills-store.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SkillSchedule } from '#shared/types/agent-home.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
@@ -136,6 +135,7 @@ export const createSkillsManager = () => {
   const write = async (key: string, act: (write: SkillWrite) => Promise<void>): Promise<void> => {
     if (state.busyKey !== null) return
     const isSameUser = brain.fence()
+    const tellFailure = brain.prepareFailure(`skill ${key}`)
     let hasFailed = false
     state.busyKey = key
     state.rowError = null
@@ -155,7 +155,7 @@ export const createSkillsManager = () => {
           const msg = skillErrorText(code, fallbackKey)
           state.rowError = { rowKey: key, msg }
           // Nobody sees the row any more.
-          if (hasLeftScreen && isSameUser()) showToast({ tone: 'error', text: msg, logKey: fallbackKey })
+          if (hasLeftScreen) tellFailure(fallbackKey, msg)
         },
       })
     } finally {

@@ -79,7 +79,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
     successKey: string,
   ): Promise<boolean> => {
     say('')
-    const tellFailure = notices.prepareFailure(event().title)
+    const tellFailure = notices.prepareFailure(`files ${identityOf(event())}`, event().title)
     const answer = await run(ask, () => tellFailure('calendar.popover.attachmentFailed'))
     if (!answer) return false
     if (!answer.success) {

@@ -5,12 +5,12 @@ import type { CardState } from './card-state.ts'
 
 /** Keeps what the user has changed in a proposal of the assistant while its card is closed. Another text is another one. */
 export const useLeftCards = defineStore('leftCalendarCards', () => {
-  const { fence, showToast, state } = useUserScope()
+  const { fence, prepareFailure, state } = useUserScope()
   const kept = state(() => ({ cards: new Map<string, CardState>() as ReadonlyMap<string, CardState> }))
   const keyOf = ({ projectId, path, content }: CalendarDraft) => JSON.stringify([projectId, path, content])
   return {
     fence,
-    showToast,
+    prepareFailure,
     keep(file: CalendarDraft, card: CardState): void {
       kept.cards = new Map(kept.cards).set(keyOf(file), card)
     },

@@ -5,7 +5,6 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isCalendarWriteSource, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
@@ -76,14 +75,14 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     error.value = null
     const changed = event()
     const { source: platform, accountEmail } = changed
-    const isSameUser = notices.fence()
+    const tellFailure = notices.prepareFailure(`reminder ${calendarEventKey(changed)}`, titleOf(changed))
     const { answer, readBack } = calendar.changeOwnPart(changed, ({ id: eventId }) =>
       callMain(main => main.calendar?.updateEvent({ eventId, platform, accountEmail, reminder: choice })),
     )
     const { success } = await answer
     if (request !== latestRequest) {
       // The event is closed, and nobody sees its `error`.
-      if (!success && isSameUser()) showFailure(changed)
+      if (!success) tellFailure('calendar.preferences.saveError')
       return
     }
     const read = await (success ? readBack : readEvent())
@@ -91,11 +90,6 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     saving.value = false
     if (read?.reminder) show(read)
     if (!success || !read?.reminder) error.value = 'save'
-  }
-
-  const showFailure = (changed: CalendarEvent): void => {
-    const logKey = 'calendar.preferences.saveError'
-    notices.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext: titleOf(changed), logKey })
   }
 
   const end = (): void => {

@@ -29,22 +29,17 @@ export const useCalendarNotificationSettings = () => {
     if (!isActive || busy.value) return
     busy.value = true
     error.value = null
-    const isSameUser = notices.fence()
+    const title = i18n.global.t('calendar.preferences.title')
+    const tellFailure = notices.prepareFailure(`calendar reminders ${step}`, title)
     const answer = await request()
     if (!isActive) {
       // The dialog is closed, and nobody sees its `error`.
-      if (step === 'save' && !answer.success && isSameUser()) showFailure()
+      if (step === 'save' && !answer.success) tellFailure('calendar.preferences.saveError')
       return
     }
     busy.value = false
     if (answer.success) settings.value = answer.data
     else error.value = step
-  }
-
-  const showFailure = (): void => {
-    const { t } = i18n.global
-    const logKey = 'calendar.preferences.saveError'
-    notices.showToast({ tone: 'error', text: t(logKey), subtext: t('calendar.preferences.title'), logKey })
   }
 
   return {

@@ -251,6 +251,7 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
       act: (tell: (toast: ToastSpec) => void) => Promise<void>,
     ): Promise<Readonly<{ failure: string | null }>> {
       const isSameUser = notices.fence()
+      const tellFailure = notices.prepareFailure(`booking pages ${busyFlag}`)
       if (busyFlag) state[busyFlag] = true
       state.error = ''
       try {
@@ -259,8 +260,9 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
       } catch (error) {
         if (!(error instanceof ActionFailure)) throw error
         state.error = error.message
-        if (!areOpen && isSameUser()) notices.showToast({ tone: 'error', text: error.message })
-        return { failure: error.code ?? 'request_failed' }
+        const failure = error.code ?? 'request_failed'
+        if (!areOpen) tellFailure(failure, error.message)
+        return { failure }
       } finally {
         if (busyFlag) state[busyFlag] = false
       }

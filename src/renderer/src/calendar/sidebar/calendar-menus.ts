@@ -92,8 +92,7 @@ export const useCalendarMenus = () => {
     const isSameUser = notices.fence()
     const openedFor = openMenuCalendarId.value
     colorBusy.value = true
-    const attempt = `color ${account.id} ${entry.id}`
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`color ${account.id} ${entry.id}`)
     track('calendar_color_update_started', { target, platform, is_primary: String(isPrimary) })
     const { status } = await calendar.setCalendarColor({ accountId: account.id, calendarId: entry.id, color })
     colorBusy.value = false
@@ -109,7 +108,7 @@ export const useCalendarMenus = () => {
       askToReconnect(account)
       return
     }
-    notices.showFailure(attempt, COLOR_FAILURES[status] ?? COLOR_FAILURES.error)
+    tellFailure(COLOR_FAILURES[status] ?? COLOR_FAILURES.error)
   }
 
   return reactive({

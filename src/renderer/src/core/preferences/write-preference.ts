@@ -1,10 +1,7 @@
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { callMainPlain, type MainCall } from '../bridge.ts'
 import { i18n } from '../i18n/messages.ts'
-import { dismissToast, showToast } from '../toasts.ts'
-
-/** The notice that a setting was not stored, by setting. It stays until the user has tried again. */
-const failureToasts = new Map<string, string>()
+import { showToast, withdrawFailure } from '../toasts.ts'
 
 /**
  * Stores a preference and answers whether that has worked. Otherwise the user is told, and the caller leaves on the
@@ -18,12 +15,10 @@ export const writePreference = async (
 
 /** The second half of `writePreference`, for a caller that needs the result of the write itself. */
 export const confirmStored = (field: string, result: IpcResult<boolean>, setting = field): boolean => {
-  dismissToast(failureToasts.get(setting) ?? '')
+  const attempt = `setting ${setting}`
+  withdrawFailure(attempt)
   if (result.success && result.data === true) return true
   const key = 'settings.preferenceSaveFailed'
-  failureToasts.set(
-    setting,
-    showToast({ tone: 'error', text: i18n.global.t(key), logKey: `${key}:${field}` }),
-  )
+  showToast({ tone: 'error', text: i18n.global.t(key), logKey: `${key}:${field}`, attempt })
   return false
 }

@@ -41,7 +41,7 @@ export const useFolderDraft = (folds: SidebarFolds) => {
   /** The folder itself comes with the next update of the accounts, before or after the answer. */
   const create = async (submitted: FolderDraft, folderName: string, createFolder: CreateFolder) => {
     const { draftId, accountId, parentFolderId, level: depth, provider } = submitted
-    const isSameUser = user.fence()
+    const tellFailure = user.prepareFailure(`create folder ${accountId} ${folderName}`)
     const isStillOpen = () => draft.value?.draftId === draftId
     change({ pending: true, error: null })
     try {
@@ -52,8 +52,7 @@ export const useFolderDraft = (folds: SidebarFolds) => {
     } catch (error) {
       const text = folderCreateFailText(error)
       if (isStillOpen()) change({ pending: false, error: text })
-      else if (isSameUser())
-        user.showToast({ tone: 'error', text, logKey: 'mail.sidebar.folderCreateFailed' })
+      else tellFailure('mail.sidebar.folderCreateFailed', text)
     }
   }
 

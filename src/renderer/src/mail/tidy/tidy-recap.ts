@@ -7,7 +7,7 @@ import type { TidyRecap } from '../list/list-types.ts'
 import { type AppliedPlan, mergeDestinations, type TidySummary } from './tidy-result.ts'
 
 export const useTidyRecap = defineStore('tidyRecap', () => {
-  const { state: createState, fence, showToast } = useUserScope()
+  const { state: createState, fence, showToast, prepareFailure } = useUserScope()
   const state = createState<{ recap: TidyRecap | null; undosRunning: number }>(() => ({
     recap: null,
     undosRunning: 0,
@@ -40,5 +40,6 @@ export const useTidyRecap = defineStore('tidyRecap', () => {
 
     fence,
     showToast,
+    prepareFailure,
   }
 })

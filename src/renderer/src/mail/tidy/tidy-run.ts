@@ -4,7 +4,6 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { shallowReactive } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { TidyPlan } from '#shared/mail/tidy.ts'
 import { useNewFolderNames } from './new-folder-names.ts'
 import { type TidyTarget, useTidyCounts } from './tidy-counts.ts'
@@ -114,6 +113,7 @@ export const useTidyRun = (
     moveProgress.start(requestId, movingKeys)
     const isCurrent = startStep('applying')
     const isSameUser = tidy.fence()
+    const tellFailure = tidy.prepareFailure('tidy')
 
     const applied: AppliedPlan[] = []
     for (const { plan, selections } of work) {
@@ -125,8 +125,7 @@ export const useTidyRun = (
     const hardFailures = work.length - applied.length
 
     if (applied.length === 0) {
-      const text = i18n.global.t('mail.tidy.applyFailed')
-      tidy.showToast({ tone: 'error', logKey: 'mail.tidy.applyFailed', text })
+      tellFailure('mail.tidy.applyFailed')
       if (!isCurrent()) return
       moveProgress.clear()
       startStep('review')

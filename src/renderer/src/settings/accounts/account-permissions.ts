@@ -5,7 +5,6 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import {
   accountNeedsAttention,
@@ -43,14 +42,12 @@ export const authorizeButtonLabel = (account: Account): string => {
 
 export const useAccountPermissions = () => {
   const user = useUserScope()
-  const isSameUser = user.fence()
   const calendarBusyAccountId = ref<string | null>(null)
   /** Google shows a warning on its page, of which the user hears first. */
   const calendarConfirmAccount = shallowRef<Account | null>(null)
 
-  let failureToast = ''
   const authorizeCalendar = async (account: Account): Promise<void> => {
-    dismissToast(failureToast)
+    const tellFailure = user.prepareFailure(`authorize ${account.id}`)
     calendarBusyAccountId.value = account.id
     const platform = mailProviderForAccount(account) === 'google' ? 'google' : 'outlook'
     const missingScopes = missingMailScopes(account)
@@ -61,12 +58,7 @@ export const useAccountPermissions = () => {
     if (answer.success) return
     const reason = answer.error.message || 'startConnect returned fail without error'
     log.error(`[Settings] calendar.startConnect failed reason:${reason}`)
-    if (isSameUser())
-      failureToast = user.showToast({
-        tone: 'error',
-        text: i18n.global.t(NETWORK_ERROR),
-        logKey: NETWORK_ERROR,
-      })
+    tellFailure(NETWORK_ERROR)
   }
 
   const takeConfirmAccount = (): Account | null => {

@@ -1,9 +1,7 @@
 // Gmail and Outlook mailboxes are added and signed in again in the system browser. The mailbox then comes with a push.
 
 import { ref } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
@@ -25,23 +23,15 @@ const log = getLogger('Settings')
 
 export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surroundings) => {
   const user = useUserScope()
-  const isSameUser = user.fence()
   const reconnectBusyAccountId = ref<string | null>(null)
 
-  /** It stays until somebody closes it, or tries again. */
-  let failureToast = ''
-  const showFailure = (key: string): void => {
-    if (!isSameUser()) return
-    failureToast = user.showToast({ tone: 'error', text: i18n.global.t(key), logKey: NETWORK_ERROR })
-  }
-
   const pickProvider = async (provider: 'google' | 'outlook'): Promise<void> => {
-    dismissToast(failureToast)
+    const tellFailure = user.prepareFailure('sign in to a mailbox')
     try {
       await useMail().addAccount(provider)
     } catch (error) {
       log.error('[Settings] addAccount failed', error)
-      showFailure(NETWORK_ERROR)
+      tellFailure(NETWORK_ERROR)
     }
   }
 
@@ -49,7 +39,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
     if (canonicalPlatform(account.platform) === 'imap') return openImapSmtpForm(account)
     const provider = mailProviderForAccount(account)
     if (!provider) return
-    dismissToast(failureToast)
+    const tellFailure = user.prepareFailure('sign in to a mailbox')
     reconnectBusyAccountId.value = account.id
     try {
       await forgetAuthFailures(account.id)
@@ -58,7 +48,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
       await untilBrowserShows()
     } catch (error) {
       log.error(`[Settings] reauthorizeAccount failed account_id:${account.id}`, error)
-      showFailure(reconnectFailureKey(error) ?? NETWORK_ERROR)
+      tellFailure(reconnectFailureKey(error) ?? NETWORK_ERROR)
     } finally {
       // Another mailbox may be on its way to the browser meanwhile.
       if (reconnectBusyAccountId.value === account.id) reconnectBusyAccountId.value = null

@@ -1,9 +1,7 @@
 // The names under which the connected mailboxes send. The server keeps them, and they come back with the accounts.
 
 import { ref } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -11,9 +9,6 @@ import type { Account } from '#shared/types/account.ts'
 
 const reasonOf = (error: unknown): string =>
   error instanceof MailIpcError ? String(error.status ?? error.code ?? 'ipc_error') : 'unknown'
-
-/** The notice that a name was not saved, by account. It stays until the user has tried again. */
-const failureToasts = new Map<string, string>()
 
 export const useSenderNames = () => {
   const { track } = useTracking()
@@ -27,16 +22,14 @@ export const useSenderNames = () => {
     if (!isSameUser()) return
     const properties = { platform, cleared: String(name === '') }
     senderNameBusyAccountId.value = id
-    dismissToast(failureToasts.get(id) ?? '')
+    const tellFailure = user.prepareFailure(`sender name ${id}`)
     track('settings_sender_name_save_started', properties)
     try {
       await useMail().setSenderName(id, name || null)
       track('settings_sender_name_save_succeeded', properties)
     } catch (error) {
       track('settings_sender_name_save_failed', { ...properties, reason: reasonOf(error) })
-      const logKey = 'settings.accounts.senderName.saveFailed'
-      if (isSameUser())
-        failureToasts.set(id, user.showToast({ tone: 'error', text: i18n.global.t(logKey), logKey }))
+      tellFailure('settings.accounts.senderName.saveFailed')
     } finally {
       // Another mailbox may have got its name meanwhile.
       if (senderNameBusyAccountId.value === id) senderNameBusyAccountId.value = null

@@ -4,7 +4,6 @@
 import { computed, onScopeDispose, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import { EMAIL_RULE_FENCE, RULE_CATALOG_MARKER } from '#shared/agent/rule-formats.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { useEmailAutomations } from '../../automations-switch.ts'
@@ -109,10 +108,8 @@ export const useRuleChat = ({
   })
   /** The card tells it otherwise. */
   const tellLateFailure = async (saving: Promise<boolean>): Promise<void> => {
-    const isSameUser = brain.fence()
-    if ((await saving) || !hasLeftScreen || !isSameUser()) return
-    const logKey = 'emailbrain.skills.ruleSaveFailed'
-    showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
+    const tellFailure = brain.prepareFailure(`save rule ${scope()}`)
+    if (!(await saving) && hasLeftScreen) tellFailure('emailbrain.skills.ruleSaveFailed')
   }
 
   const requestedKey = ref<string | null>(null)

@@ -11,7 +11,7 @@ import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
+import { dismissToast, withdrawFailure } from '#renderer/core/toasts.ts'
 import { listenToCancelledSends, startSave } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { forgetOpenNames, keepOpenNames } from '#renderer/mail/open-names.ts'
@@ -67,7 +67,7 @@ export const useAnswerDraft = (
   const reportFailure = (logKey: 'composer.draftFailed' | 'mail.toast.sendFailed', subject: string): void => {
     const { t } = i18n.global
     const text = t(logKey, { subject: subject || t('mail.toast.untitledSubject') })
-    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey })
+    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey, attempt: `${logKey} ${origin.id}` })
   }
 
   /** The user may open the draft in Drafts, also while the answer stays here. */
@@ -78,6 +78,8 @@ export const useAnswerDraft = (
   /** Or scheduled. Taken back it is a draft again, in which everybody has an address. */
   const noteSent = (): void => {
     hasEnded = true
+    withdrawFailure(`composer.draftFailed ${origin.id}`)
+    withdrawFailure(`mail.toast.sendFailed ${origin.id}`)
     if (stored.value) forgetOpenNames(stored.value.emailId)
   }
 
@@ -93,6 +95,7 @@ export const useAnswerDraft = (
       isDirty = false
       try {
         await store(snapshot)
+        withdrawFailure(`composer.draftFailed ${origin.id}`)
         return true
       } catch (error) {
         isDirty = true

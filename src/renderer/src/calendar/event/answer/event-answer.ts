@@ -83,11 +83,10 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
     if (recurring && !scopes.value.includes(scope)) return
     const eventKey = key.value
     const comment = note.value.text.trim()
-    const attempt = `answer ${eventKey}`
     const isSameUser = notices.fence()
     track('calendar_event_rsvp_started', { platform, response, has_note: comment !== '' })
     featureFunnel.start('rsvp', USE)
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`answer ${eventKey}`)
 
     await running.runAnswer(eventKey, response, async () => {
       const { answer } = calendar.changeOwnPart(answered, ({ id, etag }) =>
@@ -107,7 +106,7 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
       if (!isSameUser()) return
       if (!result.success) {
         featureFunnel.fail('rsvp', { ...USE, reason: 'error' })
-        notices.showFailure(attempt, 'calendar.popover.rsvpFailedToast')
+        tellFailure('calendar.popover.rsvpFailedToast')
         return
       }
       featureFunnel.ok('rsvp', USE)

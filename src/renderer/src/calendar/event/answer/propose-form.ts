@@ -87,9 +87,8 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
     if (!form.value || !proposed.value || running.runningAnswer(key)) return
     const { start: proposedStart, end: proposedEnd } = proposed.value
     const message = form.value.message.trim() || null
-    const attempt = `propose ${key}`
     const isSameUser = notices.fence()
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`propose ${key}`)
     track('calendar_event_propose_started', { platform })
 
     await running.runAnswer(key, 'propose', async () => {
@@ -108,7 +107,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
       const result = await answer
       if (!isSameUser()) return
       if (!result.success) {
-        notices.showFailure(attempt, 'calendar.popover.proposeFailedToast')
+        tellFailure('calendar.popover.proposeFailedToast')
         return
       }
       // On its way, the proposal answers the invitation as well.

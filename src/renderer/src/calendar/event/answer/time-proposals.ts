@@ -97,9 +97,8 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     const [startMs, endMs] = [readMs(proposedStart), readMs(proposedEnd)]
     if (accepting.value || startMs === null || endMs === null) return
     accepting.value = key
-    const attempt = `move ${calendarEventKey(moved)}`
     const isSameUser = notices.fence()
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`move ${calendarEventKey(moved)}`)
     const startedAt = performance.now()
     const use = { surface: 'event_details', provider: moved.source }
     track('calendar_proposal_accept_started', use)
@@ -119,7 +118,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
       notices.showToast({ tone: 'success', text: t('calendar.popover.proposalAcceptedToast') })
     } else {
       track('calendar_proposal_accept_failed', { ...use, reason: outcome })
-      notices.showFailure(attempt, 'calendar.popover.proposalAcceptFailedToast')
+      tellFailure('calendar.popover.proposalAcceptFailedToast')
     }
   }
 

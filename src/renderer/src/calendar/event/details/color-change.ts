@@ -19,9 +19,8 @@ export const useColorChange = () => {
   const changeColor = async (change: EventColourChange): Promise<boolean> => {
     if (isSaving.value) return false
     const { source } = change.event
-    const attempt = `color ${calendarEventKey(change.event)}`
     const isSameUser = notices.fence()
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`color ${calendarEventKey(change.event)}`)
     isSaving.value = true
     detailsTelemetry.colorStarted(source)
     const outcome = await calendar.setEventColor(change)
@@ -29,7 +28,7 @@ export const useColorChange = () => {
     if (!isSameUser()) return false
     if (outcome === 'failed' || outcome === 'clicked_failed') {
       detailsTelemetry.colorFailed(source)
-      notices.showFailure(attempt, 'calendar.color.updateFailed')
+      tellFailure('calendar.color.updateFailed')
       return false
     }
     detailsTelemetry.colorSucceeded(source)

@@ -102,9 +102,8 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   const create = async (serverId: string): Promise<void> => {
     const { id: eventId, source, accountId, startTime, endTime, organizerEmail, attendees = [] } = event()
     const icalUid = uid.value
-    const attempt = `group chat ${icalUid}`
     const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`group chat ${icalUid}`)
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
     const title = channelNameOf(writtenTitle(event().title)) || t('calendar.noTitle')
@@ -118,7 +117,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     if (created && isSameUser()) meetingGroups.set(icalUid, created)
     if (!isShown()) return
     if (!created) {
-      notices.showFailure(attempt, 'calendar.popover.groupChatFailed')
+      tellFailure('calendar.popover.groupChatFailed')
       return
     }
     state.group = created

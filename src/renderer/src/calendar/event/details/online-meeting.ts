@@ -58,9 +58,8 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     if (!canChange.value || !isScopeAllowed || running.value.has(key)) return
     const editScope = target.recurring ? scope : undefined
     const hasGuestsToTell = target.source === 'google' && (target.attendees ?? []).length > 0
-    const attempt = `online meeting ${calendarEventKey(target)}`
     const isSameUser = notices.fence()
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(`online meeting ${calendarEventKey(target)}`)
     setRunning(key, true)
     detailsTelemetry.onlineMeetingToggled(adds, editScope)
     const answer = await calendar.writeEvent(target, {
@@ -73,7 +72,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     if (!isSameUser()) return
     if (!answer.success) {
       const text = selectConfirmFailureMessage(answer.error, t)
-      notices.showFailure(attempt, 'agent.qorcal.confirmFailed', text)
+      tellFailure('agent.qorcal.confirmFailed', text)
       return
     }
     calendar.mergeMutationEvent(answer.data.event)

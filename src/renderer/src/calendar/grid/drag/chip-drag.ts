@@ -110,7 +110,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     const attempt = `move ${calendarEventKey(event)}`
     // Dragged on before the answer, the event does not go back.
     const isLatest = notices.fenceLatest(attempt)
-    notices.withdrawFailure(attempt)
+    const tellFailure = notices.prepareFailure(attempt)
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
     const moving = calendar.rescheduleEvent(move)
     // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
@@ -119,7 +119,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     const outcome = await moving
     if (outcome === 'ok') calendarTelemetry.eventRescheduled(mode, editScope ?? 'single', event.source)
     if (outcome === 'stale') calendarTelemetry.rescheduleRejected('stale_event', mode, event.source)
-    if (outcome === 'failed' && isLatest()) notices.showFailure(attempt, 'calendar.dragMoveFailed')
+    if (outcome === 'failed' && isLatest()) tellFailure('calendar.dragMoveFailed')
   }
 
   const drop = (dropped: Drop, chip: HTMLElement): void => {

@@ -5,7 +5,6 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type {
   SchedulingEventType,
@@ -96,7 +95,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     const link = current.value
     if (!link || locked.value) return
     const isCurrent = begin()
-    const isSameUser = notices.fence()
+    const tellFailure = notices.prepareFailure(`hosts ${link.id}`)
     refreshing.value = false
     mutating.value = true
     actionError.value = ''
@@ -104,8 +103,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     const code = await act(link, isCurrent)
     const errorKey = code === null ? '' : hostErrorKey(code)
     if (!isAlive) {
-      if (errorKey && isSameUser())
-        notices.showToast({ tone: 'error', text: i18n.global.t(errorKey), logKey: errorKey })
+      if (errorKey) tellFailure(errorKey)
       return
     }
     if (isCurrent()) actionError.value = errorKey

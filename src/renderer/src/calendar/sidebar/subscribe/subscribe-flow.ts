@@ -2,7 +2,6 @@
 // found, the user is asked for a password. An existing subscription gets a new password or address the same way.
 
 import { computed, shallowReactive, shallowRef } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type {
   CalendarSourceDiscovery,
@@ -125,7 +124,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
     const attempt = { mode: source ? 'reconnect' : 'connect', kind }
     const providerId = asked.discovered?.providerId ?? 'none'
     const startedAt = Date.now()
-    const isSameUser = notices.fence()
+    const tellFailure = notices.prepareFailure(`subscribe ${host}`, displayName || host)
     track('calendar_subscribe_started', attempt)
     try {
       const subscribed = source
@@ -146,10 +145,8 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
       if (form.value === asked) close()
     } catch (error) {
       const logKey = describeError(error)
-      const subtext = displayName || host
       if (form.value === asked) asked.errorKey = logKey
-      else if (isSameUser())
-        notices.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext, logKey })
+      else tellFailure(logKey)
       track('calendar_subscribe_failed', {
         ...attempt,
         reason: errorReason(error),

@@ -8,19 +8,14 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { PrintDialogWait } from '#shared/types/printing.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
-type NoticeKey = 'mail.toast.printWaiting' | 'mail.toast.printFailed'
-
 export const createPrintAction = ({ log }: WorkspaceContext) => {
   const user = useUserScope()
   const { toasts, dismiss } = useAppToast()
-  const { t } = i18n.global
 
-  const show = (key: NoticeKey): string =>
-    user.showToast({
-      text: t(key),
-      logKey: key,
-      ...(key === 'mail.toast.printFailed' ? { tone: 'error' } : { duration: 0 }),
-    })
+  const showWaiting = (): string => {
+    const logKey = 'mail.toast.printWaiting'
+    return user.showToast({ text: i18n.global.t(logKey), logKey, duration: 0 })
+  }
 
   /** The system's dialog can take its time. */
   const announceWaiting = (jobId: string): (() => void) => {
@@ -29,7 +24,7 @@ export const createPrintAction = ({ log }: WorkspaceContext) => {
     const onWait = (wait: PrintDialogWait): void => {
       if (wait.jobId !== jobId) return
       if (wait.phase !== 'waiting') end()
-      else if (!toasts.value.some(({ id }) => id === noticeId)) noticeId = show('mail.toast.printWaiting')
+      else if (!toasts.value.some(({ id }) => id === noticeId)) noticeId = showWaiting()
     }
     const stop = user.listen(main => main.mail?.onPrintDialogWait(onWait))
     return () => {
@@ -52,13 +47,14 @@ export const createPrintAction = ({ log }: WorkspaceContext) => {
     async onPrintEmail(artifactId: string): Promise<void> {
       if (!artifactId) return
       const isSameUser = user.fence()
+      const tellFailure = user.prepareFailure('print')
       const jobId = `print-${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
       const endWaiting = announceWaiting(jobId)
       const failure = await printOrSave(artifactId, jobId)
       endWaiting()
       if (failure === undefined || !isSameUser()) return
       log.error(`print failed: ${failure}`)
-      show('mail.toast.printFailed')
+      tellFailure('mail.toast.printFailed')
     },
   }
 }

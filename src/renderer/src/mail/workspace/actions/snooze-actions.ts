@@ -4,7 +4,6 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { SNOOZE_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { isGroupOpUnsupportedError } from '#shared/mail/refusals.ts'
@@ -26,12 +25,8 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
   const user = useUserScope()
   const { t, locale } = i18n.global
 
-  /** By conversation. */
-  const failureToasts = new Map<string, string>()
-  const showError = (threadId: string, key: string): void =>
-    void failureToasts.set(threadId, user.showToast({ tone: 'error', text: t(key), logKey: key }))
-  /** The user tries again. */
-  const withdrawError = (threadId: string): void => dismissToast(failureToasts.get(threadId) ?? '')
+  const prepareFailure = ({ threadId }: Pick<SnoozeTarget, 'threadId'>) =>
+    user.prepareFailure(`snooze ${threadId}`)
 
   const findTarget = (threadId: string, accountId: string): SnoozeTarget | null => {
     const account = findAccount(accountId || store.activeAccountId)
@@ -51,14 +46,14 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
   const snooze = async (wanted: Snooze, keyOf: (error: IpcError) => string): Promise<boolean> => {
     const { threadId, accountId, platform, snoozedUntil, preset, surface } = wanted
     const hoursAhead = (Date.parse(snoozedUntil) - Date.now()) / HOUR_MS
-    withdrawError(threadId)
+    const tellFailure = prepareFailure(wanted)
     const isSameUser = user.fence()
     const answer = await callMain(main =>
       main.mail?.snoozeThread({ threadId, accountId, platform, snoozedUntil }),
     )
     if (!isSameUser()) return false
     if (!answer.success) {
-      showError(threadId, keyOf(answer.error))
+      tellFailure(keyOf(answer.error))
       mailTelemetry.snoozeFailed({ preset, surface, reason: answer.error.code ?? 'unknown' })
       return false
     }
@@ -68,20 +63,21 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
   }
 
   const unsnooze = async (request: UnsnoozeRequest, use: Use): Promise<boolean> => {
-    withdrawError(request.threadId)
+    const tellFailure = prepareFailure(request)
     const isSameUser = user.fence()
     const answer = await callMain(main => main.mail?.unsnoozeThread(request))
     if (!isSameUser()) return false
     if (answer.success) mailTelemetry.snoozeUndone(use)
-    else showError(request.threadId, 'mail.snooze.errorGeneric')
+    else tellFailure('mail.snooze.errorGeneric')
     return answer.success
   }
 
   const putBackTime = async ({ preset, surface, ...former }: Snooze): Promise<void> => {
     const isSameUser = user.fence()
+    const tellFailure = prepareFailure(former)
     const answer = await callMain(main => main.mail?.snoozeThread(former))
     if (!isSameUser()) return
-    if (!answer.success) return showError(former.threadId, 'mail.snooze.errorGeneric')
+    if (!answer.success) return tellFailure('mail.snooze.errorGeneric')
     mailTelemetry.snoozeUndone({ preset, surface })
     await reloadOrRecount(former.accountId)
   }

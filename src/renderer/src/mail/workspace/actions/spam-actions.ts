@@ -26,9 +26,6 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
   const user = useUserScope()
   const { t } = i18n.global
 
-  const showError = (key: 'mail.toast.spamUndoFailed' | 'mail.toast.phishingFailed'): void =>
-    void user.showToast({ tone: 'error', text: t(key), logKey: key })
-
   /** No push reloads the list of snoozed mail at once. */
   const updateSnoozed = (items: readonly SpamActionItem[]): void => {
     const accountIds = [...new Set(items.map(({ accountId }) => accountId))]
@@ -40,9 +37,10 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     updateSnoozed(items)
     const undo = async (): Promise<void> => {
       const isSameUser = user.fence()
+      const tellFailure = user.prepareFailure(`not spam ${items.map(({ emailId }) => emailId)}`)
       const isUndone = await store.bulkMarkNotSpam(items, 'toolbar')
       if (!isSameUser()) return
-      if (!isUndone) showError('mail.toast.spamUndoFailed')
+      if (!isUndone) tellFailure('mail.toast.spamUndoFailed')
       updateSnoozed(items)
     }
     user.showToast({
@@ -125,10 +123,11 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     ): Promise<void> {
       if (actions.hideSpamAction.value || actions.spamView.value || ids.length === 0) return
       const isSameUser = user.fence()
+      const tellFailure = user.prepareFailure(`phishing ${ids}`)
       const report = () => store.bulkReportPhishing(ids, source, knownRows)
       if ((await reportMany('mail.toast.phishingReported', ids, report)) || !isSameUser()) return
       log.warn(`[MailWorkspace] reportPhishing resolved no rows ids:${ids.length} source:${source}`)
-      showError('mail.toast.phishingFailed')
+      tellFailure('mail.toast.phishingFailed')
     },
   }
 }

@@ -399,8 +399,14 @@ test('whoever leaves while a send is still reviewed learns that nothing was sent
   const { main, workspace, compose, write, onServer } = await openHolding(30)
   await compose('new')
   write('Left early', RECIPIENT)
+  await workspace.triggerSave()
+  const emailId = workspace.state.session?.emailId ?? ''
   Object.assign(workspace.composerRef ?? {}, { isSendUnderReview: true })
   workspace.stashComposer()
   expect(main.toastTexts()).toEqual(['“Left early” was not sent'])
   await expect.poll(() => onServer('drafts')).toEqual(['Left early'])
+
+  const sendSuccesses = [{ opId: 'later', emailId, subject: 'Left early' }]
+  main.push('onOpsDrainSuccess', { accountId: 'a', groups: [], sendSuccesses })
+  expect(main.toastTexts()).toEqual(['“Left early” was sent'])
 })

@@ -24,6 +24,7 @@ type Context = WorkspaceContext<
   | 'endComposeFunnel'
   | 'forgetLateFiles'
   | 'forgetParkedAiWrite'
+  | 'keepSendFailure'
   | 'leaveOpenEmail'
   | 'trackPendingSend'
 >
@@ -72,10 +73,12 @@ export const createAfterSend = (context: Context) => {
   }
 
   /** The composer that would have said so is gone. */
-  const reportNotSent = (subject: string): void => {
+  const reportNotSent = (subject: string, emailId: string | null = null): void => {
     const { t } = i18n.global
     const text = t('mail.toast.sendFailed', { subject: subject || t('mail.toast.untitledSubject') })
-    user.showToast({ tone: 'error', text, logKey: 'mail.toast.sendFailed' })
+    const toastId = user.showToast({ tone: 'error', text, logKey: 'mail.toast.sendFailed' })
+    // It can still leave from the drafts.
+    actions.keepSendFailure({ emailId }, toastId)
   }
 
   /** A composer that stays open, as before a quit, tells of its send, and so does whoever follows that. */
@@ -149,7 +152,8 @@ export const createAfterSend = (context: Context) => {
 
     /** Who has pressed Send and leaves while the message is still reviewed believes it sent. */
     reportUnsentReview(): void {
-      if (composerRef.value?.isSendUnderReview) reportNotSent(composerRef.value.snapshot().subject)
+      if (composerRef.value?.isSendUnderReview)
+        reportNotSent(composerRef.value.snapshot().subject, state.session?.emailId)
     },
 
     async followSend(): Promise<boolean> {
@@ -159,7 +163,7 @@ export const createAfterSend = (context: Context) => {
       const departure = await composerRef.value?.untilSendEnds()
       if (!isSameUser()) return Boolean(departure)
       if (departure) report(departure)
-      else if (state.session !== session) reportNotSent(subject)
+      else if (state.session !== session) reportNotSent(subject, session?.emailId)
       return Boolean(departure)
     },
 

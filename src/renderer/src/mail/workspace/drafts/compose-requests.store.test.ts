@@ -25,10 +25,12 @@ test('an answer from the window of a group message goes to the group', async () 
     })
 })
 
-test('an answer from the window of a message that cannot be read any more says so', async () => {
-  const { workspace, main, gmail } = await openWorkspace()
-  await workspace.replyFromDetachedWindow({ mode: 'reply', emailId: 'gone', accountId: gmail.accountId })
+test('an answer from the window of a message that cannot be read any more says so, until another one opens', async () => {
+  const { workspace, main, row } = await openWithRow()
+  await workspace.replyFromDetachedWindow({ mode: 'reply', emailId: 'gone', accountId: row.accountId })
   expect(main.toastTexts()).toEqual([i18n.global.t('mail.detail.loadFailed')])
+  await workspace.selectEmail(row)
+  expect(main.toastTexts()).toEqual([])
 })
 
 test('what has failed for a window that is closed by now is told here', async () => {

@@ -1,15 +1,14 @@
 // How other screens, other windows and the lists of this one ask for a composer.
 
 import { watch } from 'vue'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
-import { showToast } from '#renderer/core/toasts.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { splitAddressList } from '#shared/mail/recipients.ts'
 import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
 import { findGroupReadParams } from '../../group-read.ts'
+import { tellLoadFailure, withdrawLoadFailure } from '../load-failure.ts'
 import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
@@ -22,11 +21,6 @@ const peopleIn = (recipient: string): readonly string[] => {
 }
 
 export const createComposeRequests = ({ store, state, mail, showMail, actions, log }: Context) => {
-  const showLoadFailure = (): void => {
-    const logKey = 'mail.detail.loadFailed'
-    showToast({ tone: 'error', text: i18n.global.t('mail.detail.loadFailed'), logKey })
-  }
-
   const editDraft = async ({ emailId, accountId }: DraftRequest): Promise<void> => {
     actions.focusRecipientsOnOpen(emailId)
     try {
@@ -34,7 +28,7 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
       await actions.selectEmail(draft, { source: 'deep_link' })
     } catch (error) {
       log.error(`[MailWorkspace] edit draft failed email_id:${emailId} reason:${messageOf(error)}`)
-      showLoadFailure()
+      tellLoadFailure()
     }
   }
 
@@ -131,11 +125,12 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
     async replyFromDetachedWindow(request: ReplyRequest): Promise<void> {
       const { emailId, mode } = request
       showMail()
+      withdrawLoadFailure()
       try {
         store.pendingReply = { mode, origin: await readOrigin(request) }
       } catch (error) {
         log.error(`[MailWorkspace] replyToEmail relay failed email_id:${emailId} reason:${messageOf(error)}`)
-        showLoadFailure()
+        tellLoadFailure()
       }
     },
 

@@ -15,6 +15,7 @@ import type {
 } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
+import type { SendSuccess } from '#shared/types/op-queue.ts'
 import type { ThreadAttachmentEntry } from '../../store/email/state.ts'
 
 /** A draft as it is compared and saved. */
@@ -262,6 +263,8 @@ export type DraftSavingOperations = Readonly<{
   findPresentIds(draft: SavedDraft): SavedDraft
   /** The notice that a draft of this mailbox was not saved on the server. */
   withdrawDraftFailure(accountId: string): void
+  /** The notice goes once that message, or the draft that it was, has left. */
+  keepSendFailure(message: Partial<SendSuccess>, toastId: string): void
   /** The status of a reopened draft whose last save may still wait in the queue. */
   hydrateDraftSyncStatus(session: DraftSession): Promise<void>
 }>

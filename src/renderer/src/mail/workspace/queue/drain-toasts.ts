@@ -37,6 +37,10 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
   /** By operation and by message: a message can be sent again from either. */
   const sendFailures = new Map<string, string>()
 
+  const keepSendFailure = ({ opId, emailId }: Partial<SendSuccess>, toastId: string): void => {
+    for (const key of [opId, emailId]) if (key) sendFailures.set(key, toastId)
+  }
+
   /** Whoever reads that it was not sent sends it once more. */
   const withdrawSendFailure = ({ opId, emailId }: SendSuccess): void => {
     for (const key of [opId, emailId ?? '']) dismiss(sendFailures.get(key) ?? '')
@@ -58,7 +62,9 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
       else user.showToast({ tone: 'warn', text: t('mail.toast.sendRecoveryUnavailable') })
     } catch (error) {
       log.error(`[MailWorkspace] send-as recovery failed action:${action} reason:${messageOf(error)}`)
-      if (isSameUser()) user.showToast({ tone: 'error', text: t('mail.toast.sendRecoveryFailed') })
+      if (!isSameUser()) return
+      const text = t('mail.toast.sendRecoveryFailed')
+      keepSendFailure({ opId, emailId }, user.showToast({ tone: 'error', text }))
     }
   }
 
@@ -99,7 +105,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
       secondaryAction,
       actionsBelow: Boolean(action ?? secondaryAction),
     })
-    for (const key of [failure.opId, failure.emailId]) if (key) sendFailures.set(key, id)
+    keepSendFailure(failure, id)
   }
 
   queue.onDrainErrors(({ accountId, groups, sendFailures }) => {
@@ -148,6 +154,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
   })
 
   return {
+    keepSendFailure,
     withdrawDraftFailure(accountId: string): void {
       dismiss(draftFailures.get(accountId) ?? '')
     },

@@ -3,7 +3,6 @@
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { describeProviderDegraded, useProviderHealth } from '../../../provider-health.ts'
 import type { EmailContext } from '../context.ts'
@@ -20,7 +19,6 @@ export const listRefresh = (
   >,
 ) => {
   const { state, internal, user, roster, mail, actions } = store
-  let failureToastId: string | null = null
 
   const notifyRefreshFailed = (aggregate: boolean): void => {
     const offline = !navigator.onLine
@@ -32,8 +30,8 @@ export const listRefresh = (
       : describeProviderDegraded(useProviderHealth().degradedFor(accountIds))
     const onlineKey = providerLine ? 'mail.providerHealth.degradedUpdatedAt' : 'mail.list.refreshFailed'
     const key = offline ? 'mail.list.refreshOffline' : onlineKey
-    if (failureToastId) dismissToast(failureToastId)
-    failureToastId = user.showToast({ tone: 'warn', text: providerLine ?? i18n.global.t(key), logKey: key })
+    const text = providerLine ?? i18n.global.t(key)
+    user.showToast({ tone: 'warn', text, logKey: key, attempt: 'refresh list' })
     sendEvent('mail_refresh_failed', { aggregate, offline, provider_degraded: providerLine !== null })
   }
 

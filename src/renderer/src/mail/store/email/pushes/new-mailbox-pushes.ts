@@ -1,7 +1,9 @@
 // Adding a mailbox happens in the browser. These pushes tell how far it has come.
 
 import { watch } from 'vue'
+import { withdrawFailure } from '#renderer/core/toasts.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import { ADD_MAILBOX } from '../accounts/account-notices.ts'
 import type { EmailContext } from '../context.ts'
 
 const OAUTH_BIND_PENDING_TIMEOUT_MS = 90_000
@@ -33,6 +35,7 @@ export const createNewMailboxPushes = (store: EmailContext<'notifyAliasMerged' |
       user.listen(main =>
         main.mail?.onAddAccountPending(({ provider }) => {
           state.addAccountPending = provider
+          if (provider) withdrawFailure(ADD_MAILBOX)
         }),
       ),
       user.listen(main => main.mail?.onOauthReturn(takeOauthReturn)),
