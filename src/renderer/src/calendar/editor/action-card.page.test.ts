@@ -234,6 +234,19 @@ test.each([
   expect(server.confirmed.map(({ etag }) => etag)).toEqual(etags)
 })
 
+test('a change that was refused for an old version is not sent again for the next user', async () => {
+  const late = Promise.withResolvers<void>()
+  const { server, signOut } = await openCard({ event: edit() }, { etag: '"2"', background: late.promise })
+  await title.fill('Lunch')
+  server.refusal = 'conflict'
+  await save.click()
+  await expect.poll(() => server.confirmed).toHaveLength(1)
+  signOut()
+  late.resolve()
+  await expect.poll(() => page.getByRole('button', { name: 'Saving…' }).elements()).toEqual([])
+  expect(server.confirmed).toHaveLength(1)
+})
+
 test('the time that a guest proposes can be accepted also after another guest has answered', async () => {
   const proposed = { proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' }
   const attendees = [{ email: 'ben@example.com', optional: false, ...proposed }]

@@ -4,6 +4,7 @@
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { useEventNotices } from '../../event/event-notices.ts'
 import { isConflict } from '../confirm-errors.ts'
 import { isRecurrenceChanged } from '../confirm-request.ts'
 import { normalizeAttendeeEmail } from '../guests.ts'
@@ -20,13 +21,14 @@ export const sendForNewest = async <Data, Sent extends VersionedRequest>(
   request: Sent,
   send: (request: Sent) => Promise<IpcResult<Data>>,
 ): Promise<IpcResult<Data>> => {
+  const isSameUser = useEventNotices().fence()
   const answer = await send(request)
   const { eventId, etag } = request
   if (!eventId || !etag || !isConflict(answer)) return answer
   const { calendarId } = card.state.action ?? {}
   const now = await readEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
   const isNewer = now?.etag && now.etag !== etag && saysWhatWasSeen(card, now)
-  return isNewer ? send({ ...request, etag: now.etag }) : answer
+  return isNewer && isSameUser() ? send({ ...request, etag: now.etag }) : answer
 }
 
 const saysWhatWasSeen = ({ state }: Card, now: CalendarEvent): boolean => {
