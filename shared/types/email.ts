@@ -213,6 +213,8 @@ export type ListWindowResult = Readonly<{
   truncated: boolean
   /** In the cache or on a server. Null after "up", and when nothing could be read. */
   hasMoreBelow: boolean | null
+  /** Older mail of some account is missing between these rows, until it is loaded. */
+  hasGap?: boolean
   /** For the scrollbar only: it can be off by the rows that waiting changes hide. */
   geometry: Readonly<{ total: number; aboveTop: number }>
 }>

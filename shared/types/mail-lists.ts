@@ -48,6 +48,8 @@ export type ListWindowRequest = ListFilters &
     anchor?: WindowCursor
     /** 1 to 1,000; 50 when absent. */
     limit?: number
+    /** The user has scrolled into these rows. They stay although mail of some account is missing between them now. */
+    keepsPlace?: boolean
   }>
 
 export type CachedListRequest = ListFilters &

@@ -20,6 +20,7 @@ export const parseWindowRequest = (value: unknown): ListWindowRequest => {
     lower: parseBound(given.lower),
     ...(isFiniteNumber(targetIndex) && { targetIndex: Math.max(0, Math.floor(targetIndex)) }),
     ...(anchor && { anchor }),
+    ...(given.keepsPlace === true && { keepsPlace: true }),
     ...parseLimit(given.limit),
     ...parseFilters(given),
   }

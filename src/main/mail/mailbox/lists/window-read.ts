@@ -48,11 +48,15 @@ export const listWindowRead = async (
   const { op, limit = DEFAULT_PAGE_SIZE } = request
   const filters = toStoreFilters(request)
   const view = selectCursorView(request)
+  const floor = filters.searchTerm ? null : await source.readFloor(storage, view)
+  // The floor rises when the network returns. Who has scrolled below it keeps the place.
+  const shownDownTo = (op === 'up' || request.keepsPlace ? request.lower?.ts : null) ?? null
+  const hasGap = typeof floor === 'number' && shownDownTo !== null && shownDownTo < floor
   const window = await storage.readListWindow(pairs, {
     ...request,
     ...filters,
     limit,
-    floorDate: filters.searchTerm ? null : await source.readFloor(storage, view),
+    floorDate: hasGap ? shownDownTo : floor,
     threadViews: new Map(
       pairs.map(({ accountId }) => [
         accountId,
@@ -71,6 +75,7 @@ export const listWindowRead = async (
     threads: Object.assign({}, ...threads),
     truncated,
     hasMoreBelow: op === 'up' ? null : await hasMoreBelow(),
+    ...(hasGap && { hasGap }),
     geometry,
   }
 }

@@ -140,7 +140,7 @@ export const carryOffset = (
   heldKey: string | null,
 ): number => {
   // At the very top the user waits for new mail, and sees it arrive.
-  if (view.top <= 0 && before.aboveCount === 0) return 0
+  if (view.top <= 0 && before.aboveCount === 0 && after.aboveCount === 0) return 0
 
   const shown = linesInView(before, view)
   const successors = new Map(after.lines.map(line => [line.key, line]))

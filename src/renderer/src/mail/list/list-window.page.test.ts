@@ -99,6 +99,28 @@ test('new mail moves no line in view, also while the list is hidden, and shows t
   expect(places().slice(1)).toEqual(before.slice(1))
 })
 
+test('a thousand new messages at once push out neither the lines in view nor the selected ones', async () => {
+  const folder = createFolder(600)
+  const { api, store, summary, places, scrollTo, settle } = await showExampleList(folder)
+  const arrive = async (count: number) => {
+    const newest = folder.length + count
+    const fresh = Array.from({ length: count }, (_, n) =>
+      exampleEmail(`new${newest - n}`, dateOf(n - newest)),
+    )
+    folder.unshift(...fresh)
+    await store.reloadListFromCache()
+    await settle()
+  }
+  while (store.emails.length < 500) await store.loadMoreEmails('scroll')
+  await scrollTo(10_000)
+  const before = places()
+  api.selectAllLoaded()
+  await arrive(100)
+  await arrive(1000)
+  expect(places()).toEqual(before)
+  expect(summary.value?.count).toBe(500)
+})
+
 test('a failed page is not asked for over and over: the pager takes its place', async () => {
   const { events, server, places, scrollTo, store } = await showExampleList(createFolder(300))
   server.isDown = true

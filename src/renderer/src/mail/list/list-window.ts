@@ -1,7 +1,7 @@
 // Draws the rows that are in view, and keeps them in place while the loaded window changes around them.
 
 import { useElementSize, useEventListener } from '@vueuse/core'
-import { computed, nextTick, type Ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, type Ref, shallowRef, watch, watchEffect } from 'vue'
 import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import {
   carryOffset,
@@ -23,7 +23,7 @@ const OVERSCAN = 8
 export type ListWindow = ReturnType<typeof useListWindow>
 
 export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement | null>>) => {
-  const { props } = list
+  const { props, store } = list
   const layout = computed((before?: ListLayout) => keepUnchanged(before, layOutWindow(list)))
   /** The `flatEntryKey` of the line that holds the keyboard's place. */
   const keyboardRowId = shallowRef<string | null>(null)
@@ -83,6 +83,20 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     return before?.first === range.first && before.last === range.last ? before : range
   })
 
+  const renderedRows = computed(() => {
+    const { first, last } = renderedRange.value ?? { first: 0, last: -1 }
+    return Array.from({ length: last - first + 1 }, (_, row) => resolveRow(layout.value, first + row)).filter(
+      row => row !== null,
+    )
+  })
+
+  watchEffect(() => {
+    if (!isShown.value) return
+    const isWaitingAtTop = offset.value <= 0 && !list.state.bulkMode
+    const place = isWaitingAtTop ? undefined : renderedRows.value.find(row => row.kind === 'entry')
+    store.windowPlaceId = place?.entry.id ?? null
+  })
+
   return {
     region,
     layout,
@@ -92,12 +106,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     renderedRange,
     readViewport,
 
-    renderedRows: computed(() => {
-      const { first, last } = renderedRange.value ?? { first: 0, last: -1 }
-      return Array.from({ length: last - first + 1 }, (_, row) =>
-        resolveRow(layout.value, first + row),
-      ).filter(row => row !== null)
-    }),
+    renderedRows,
 
     /** Of the group at the top of the view. */
     topGroupLabel: computed(() => (isShown.value ? groupLabelAt(layout.value, offset.value) : '')),

@@ -70,6 +70,8 @@ type List = {
   windowHeadGap: number
   windowTotal: number
   windowLaneBusy: boolean
+  /** The first message in view. Null at the top with nothing selected: there the user waits for new mail. */
+  windowPlaceId: string | null
   /** How often the rows were read anew. They may be the same, while mail that they do not show has changed. */
   listReloadCount: number
   /** ISO time at which a load last replaced the rows. */
@@ -93,6 +95,7 @@ const createList = (): List => ({
   windowHeadGap: 0,
   windowTotal: 0,
   windowLaneBusy: false,
+  windowPlaceId: null,
   listReloadCount: 0,
   lastSyncTime: null,
   unreadStickyEmailIds: new Set(),
@@ -227,6 +230,8 @@ export type EmailState = ReturnType<typeof createEmailState>
 
 /** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
 export type InternalState = {
+  /** Older mail of some account is still missing between the rows. */
+  listHasGap: boolean
   listErrorSource: ListErrorSource | null
   /** How many syncs of the viewed folder have ended, and whether the last one went well. */
   viewSyncSettledCount: number
@@ -245,6 +250,7 @@ export type InternalState = {
 }
 
 export const createInternalState = (): InternalState => ({
+  listHasGap: false,
   listErrorSource: null,
   viewSyncSettledCount: 0,
   viewSyncLastOk: false,

@@ -248,6 +248,7 @@ const clearListState = (store: Store): void => {
   state.windowHeadGap = 0
   state.windowTotal = 0
   state.listHasMore = false
+  store.internal.listHasGap = false
   state.listFillPending = false
   state.listAwaitingFirstSync = false
   actions.resetWindowLane()

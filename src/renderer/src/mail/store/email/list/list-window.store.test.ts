@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
+import { listFromRemote } from '#main/mail/mailbox/lists/remote-page.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
-import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
+import { folderOf, openQuietMailbox, openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { failureOf, NEWEST_MS, numberedIds, openList } from '#tests/support/store/open-list.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
@@ -171,6 +172,46 @@ test.each(['gmail', 'imap', 'all accounts'] as const)(
     expect([isSwept, shownTimes()]).toEqual([true, times])
   },
 )
+
+test('all accounts: the place in the list stays when the network returns, and what was missing above it comes', async () => {
+  const world = await openQuietMailbox()
+  const { mailbox, mail, stores } = world
+  const deliver = async (provider: 'gmail' | 'outlook', count: number, intervalMs: number) => {
+    const server = mail.of(provider)
+    for (const { id } of server.messages) server.remove(id)
+    const folderIds = [server.folderId('trash')]
+    const sent = Array.from({ length: count }, (_, n) =>
+      server.deliver({ folderIds, date: NEWEST_MS - n * intervalMs, attachments: [] }),
+    )
+    await listFromRemote(mailbox, folderOf(mailbox, server.accountId, 'trash'))
+    return sent
+  }
+  // The first 50 of each are cached: of one hour, and of two days.
+  const sent = [...(await deliver('gmail', 190, 60_000)), ...(await deliver('outlook', 50, 3_600_000))]
+  openStores(world)
+  const store = useEmailStore()
+  await useAccountsStore().load()
+  Object.assign(store, { activeAccountId: null, activeFolderKey: 'trash' })
+  const { opsService } = stores()
+  await store.loadEmails({ noNetwork: true })
+  await expect
+    .poll(async () => {
+      opsService.reportNavigator(false)
+      await store.loadWindowDown()
+      return store.emails.length
+    })
+    .toBe(100)
+  const shownIds = store.emails.map(({ id }) => id)
+  store.windowPlaceId = shownIds[90] ?? null
+
+  opsService.reportNavigator(true)
+  await store.reloadListFromCache()
+  expect(store.emails.map(({ id }) => id)).toEqual(shownIds)
+  await expect
+    .poll(() => store.emails.map(({ date }) => Date.parse(date)))
+    .toEqual(sent.map(({ date }) => date).toSorted((a, b) => b - a))
+  expect(store.loadMoreFailed).toBe(false)
+})
 
 test('all accounts: a tab reaches its oldest message below the mail of a mailbox without tabs', async () => {
   const world = await createImapMailbox({ messagesPerMailbox: 5 })

@@ -9,21 +9,23 @@ import type { EmailState } from '../state.ts'
 import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view-selector.ts'
 import { createWindowLane } from './window-lane.ts'
 
-type Span = Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'targetIndex' | 'anchor' | 'limit'>
+type Span = Pick<
+  ListWindowRequest,
+  'op' | 'upper' | 'lower' | 'targetIndex' | 'anchor' | 'limit' | 'keepsPlace'
+>
 type Metadata = EmailState['threadsMetadata']
 type JumpTarget = Readonly<{ targetIndex: number } | { anchor: WindowCursor }>
 
 const WINDOW_RETAIN = 500
-/**
- * Room for the mail that has arrived since the last read, also after a night. Where it does not suffice, the new rows push
- * out those that the user looks at or has selected.
- */
+/** Room for the mail that has arrived since the last read, also after a night. */
 const WINDOW_RELOAD_SLACK = 450
 const WINDOW_UP_PAGE = 100
 
 const NEWEST_ROWS: Span = { op: 'reload', limit: WINDOW_UP_PAGE }
 
-export const listWindow = (store: EmailContext) => {
+type Store = EmailContext<'loadMoreEmails'>
+
+export const listWindow = (store: Store) => {
   const lane = createWindowLane(
     () => reload(store),
     isBusy => {
@@ -43,29 +45,40 @@ export const listWindow = (store: EmailContext) => {
   }
 }
 
-const reload = async (store: EmailContext): Promise<void> => {
-  const { state, log } = store
+const reload = async (store: Store): Promise<void> => {
+  const { state, internal, actions, log } = store
+  const hadGap = internal.listHasGap
   const lengthBefore = state.emails.length
   // Without an upper bound new mail flows in at the top.
   const upper = state.windowHeadGap > 0 ? cursorOf(state.emails[0]) : null
   const lower = cursorOf(state.emails.at(-1))
   const limit = Math.min(WINDOW_RETAIN, lengthBefore) + WINDOW_RELOAD_SLACK + countStickyIds(state)
   const show = (result: ListWindowResult, headGap: number): void => {
-    replaceWindow(state, result, headGap)
+    replaceWindow(store, result, headGap)
     state.listReloadCount++
     const rows = state.emails.length
     if (rows !== lengthBefore)
       log.info(`[EmailStore] list_reload rows:${rows} len_before:${lengthBefore} limit:${limit}`)
   }
 
-  const hasNoRows =
-    lengthBefore === 0 ||
-    (await readWindow(store, { op: 'reload', upper, lower, limit }, result => {
-      if (result.emails.length === 0) return true
-      show(result, upper ? result.geometry.aboveTop : 0)
-      return false
-    }))
-  if (hasNoRows) await readWindow(store, NEWEST_ROWS, result => show(result, 0))
+  const keepsPlace = state.windowPlaceId !== null
+  let mayPushOutView = keepsPlace
+  const readRows = (from: WindowCursor | null) =>
+    readWindow(store, { op: 'reload', upper: from, lower, limit, keepsPlace }, result => {
+      if (result.emails.length === 0) return 'empty'
+      if (result.truncated && mayPushOutView) return 'crowded'
+      show(result, from ? result.geometry.aboveTop : 0)
+      return 'shown'
+    })
+
+  let outcome = lengthBefore === 0 ? 'empty' : await readRows(upper)
+  if (outcome === 'crowded') {
+    mayPushOutView = false
+    const place = state.emails.findIndex(({ id }) => id === state.windowPlaceId)
+    outcome = await readRows(cursorOf(state.emails[Math.max(0, place - WINDOW_RETAIN)]))
+  }
+  if (outcome === 'empty') await readWindow(store, NEWEST_ROWS, result => show(result, 0))
+  if (internal.listHasGap && !hadGap) void actions.loadMoreEmails('gap')
 }
 
 const prependNewerRows = async (store: EmailContext): Promise<void> => {
@@ -103,7 +116,7 @@ const jump = async (store: EmailContext, target: JumpTarget): Promise<boolean> =
     const { emails, geometry } = result
     if (emails.length === 0) return false
     store.generations.windowEpoch++
-    replaceWindow(store.state, result, geometry.aboveTop)
+    replaceWindow(store, result, geometry.aboveTop)
     store.log.info(
       `[EmailStore] window_jump rows:${emails.length} above_top:${geometry.aboveTop} total:${geometry.total}`,
       `target:${'anchor' in target ? 'cursor' : target.targetIndex}`,
@@ -116,7 +129,7 @@ const jump = async (store: EmailContext, target: JumpTarget): Promise<boolean> =
 const moveToTop = async (store: EmailContext): Promise<boolean> => {
   const hasMoved = await readWindow(store, NEWEST_ROWS, result => {
     store.generations.windowEpoch++
-    replaceWindow(store.state, result, 0)
+    replaceWindow(store, result, 0)
     store.log.info(`[EmailStore] window_top rows:${result.emails.length} total:${result.geometry.total}`)
     return true
   })
@@ -150,9 +163,17 @@ const readWindow = async <Outcome>(
  * Who has read from the top passes a `headGap` of 0, not the counted one: that may include rows that a waiting change
  * hides, and would shut new mail out.
  */
-const replaceWindow = (state: EmailState, result: ListWindowResult, headGap: number): void => {
+const replaceWindow = (
+  { state, internal }: EmailContext,
+  result: ListWindowResult,
+  headGap: number,
+): void => {
   takeListEnd(state, result)
-  keepFirstRows(state, result.emails, new Map(Object.entries(result.threads)))
+  internal.listHasGap = result.hasGap === true
+  const metadata = new Map(Object.entries(result.threads))
+  // Any row may be in view or selected, so what is too much stays until the user pages on.
+  if (state.windowPlaceId) setRows(state, result.emails, metadata)
+  else keepFirstRows(state, result.emails, metadata)
   state.windowHeadGap = Math.max(0, headGap)
 }
 

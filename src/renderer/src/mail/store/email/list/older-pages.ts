@@ -1,13 +1,15 @@
 // The rows below the window. They always come from the cache; a server's page only deepens that. So no gap can open
 // between two pages, and one set of rules decides what a filter or a tab shows.
 
+import type { FolderKey } from '#shared/mail/folders.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder, StateFilters } from '#shared/types/mail-lists.ts'
 import type { EmailContext } from '../context.ts'
 import { fenceList, LIST_PAGE_SIZE, type ListView, readListView } from './view-selector.ts'
 
-type Store = EmailContext<'loadWindowDown'>
+type Store = EmailContext<'loadWindowDown' | 'reloadListFromCache'>
+type AllAccountsView = Extract<ListView, { folderKey: FolderKey }>
 
 const MAX_STARVED_RETRIES = 3
 const STARVED_RETRY_DELAY_MS = 1500
@@ -21,7 +23,7 @@ export const olderPages = (store: Store) => {
   let starvedRetries = 0
   let cancelStarvedRetry = () => {}
 
-  /** `reason` is "auto_fill" when the user has not asked for it. */
+  /** `reason` is "auto_fill" when the user has not asked for it, "gap" when rows are missing above. */
   const loadMoreEmails = async (reason: string): Promise<void> => {
     const view = readListView(store)
     if (!view || !state.listHasMore || state.listLoadingMore) return
@@ -57,15 +59,15 @@ export const olderPages = (store: Store) => {
 
 /** Answers whether the window has another end now. A reload may have brought the rows first, which counts too. */
 const extendWindow = async (store: Store, view: ListView, isSameList: () => boolean): Promise<boolean> => {
-  const { state, mail, actions, log } = store
+  const { state, internal, actions, log } = store
+  if ('folderKey' in view && internal.listHasGap) return closeGap(store, view, isSameList)
   const lastId = state.emails.at(-1)?.id
   const hasGrown = () => state.emails.at(-1)?.id !== lastId
 
   await actions.loadWindowDown()
   if (!isSameList() || hasGrown() || !state.listHasMore || store.listSearchParam()) return hasGrown()
   try {
-    if ('folderKey' in view)
-      await mail.loadMoreAggregate({ ...view, ...readPulledFilter(store), category: store.category.value })
+    if ('folderKey' in view) await pullAllAccounts(store, view)
     else await pullBelowFloor(store, view, isSameList)
   } catch (error) {
     log.warn(`[EmailStore] older page failed reason:${messageOf(error)}`)
@@ -74,6 +76,24 @@ const extendWindow = async (store: Store, view: ListView, isSameList: () => bool
   }
   if (isSameList() && !hasGrown()) await actions.loadWindowDown()
   return hasGrown()
+}
+
+const pullAllAccounts = (store: Store, view: AllAccountsView) =>
+  store.mail.loadMoreAggregate({ ...view, ...readPulledFilter(store), category: store.category.value })
+
+/** Leaves the end of the window where it is: the user may be anywhere above. Answers whether all is there now. */
+const closeGap = async (store: Store, view: AllAccountsView, isSameList: () => boolean): Promise<boolean> => {
+  const { internal, actions, log } = store
+  try {
+    while (isSameList() && internal.listHasGap) {
+      const { advanced } = await pullAllAccounts(store, view)
+      if (!advanced) return false
+      if (isSameList()) await actions.reloadListFromCache()
+    }
+  } catch (error) {
+    log.warn(`[EmailStore] missing page failed reason:${messageOf(error)}`)
+  }
+  return !internal.listHasGap
 }
 
 /** IMAP and Gmail cut a date to its day, so it can take several pages to get below what is cached. */
