@@ -65,6 +65,8 @@ test.each([
   ['MAILTO: a%2Bb@x.example ,c@x.example?subject=d', 'a+b@x.example'],
   ['mailto:a@x.example;b@x.example', 'a@x.example'],
   ['mailto:100%@x.example', '100%@x.example'],
+  ['mailto://a@x.example', 'a@x.example'],
+  ['mailto:%20a@x.example', 'a@x.example'],
   ['mailto:?to=a@x.example', null],
   ['https://x.example', null],
 ])('%s is written to %s', (href, recipient) => expect(parseMailtoTo(href)).toBe(recipient))

@@ -118,10 +118,10 @@ export const extractAllCitedCids = (html: string): ReadonlySet<string> =>
     new Set(Array.from(html.matchAll(/cid:([^\s"'()<>&]+)/gi), ([, cid]) => normaliseCid(cid))),
   )
 
-/** The first recipient of a "mailto:" link. */
+/** The first recipient of a "mailto:" link. Some pages write "mailto://", as for a web address. */
 export const parseMailtoTo = (href: string): string | null => {
-  const recipient = /^mailto:([^?,;]*)/i.exec(href)?.[1]?.trim()
-  return recipient ? (decodePercent(recipient) ?? recipient) : null
+  const recipient = /^mailto:(?:\/\/)?([^?,;]*)/i.exec(href)?.[1] ?? ''
+  return (decodePercent(recipient) ?? recipient).trim() || null
 }
 
 /** What the link asks for beside its first recipient. A hidden copy is not taken from a stranger's link. */
