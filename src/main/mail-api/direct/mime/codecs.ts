@@ -21,7 +21,10 @@ const NO_CHARSET_LABELS: ReadonlySet<string> = new Set([
   'none',
 ])
 
-/** Mail is labelled with the old, small set and written in its later superset. */
+/**
+ * Mail is labelled with the old, small set and written in its later superset, or with a name that only the sender's system
+ * knows.
+ */
 const FAMILIES = [
   { superset: 'utf-8', labels: ['utf8', 'utf_8', 'unicode-1-1-utf-8'] },
   { superset: 'gb18030', labels: ['gb2312', 'gb_2312-80', 'gbk', 'x-gbk', 'cp936', 'euc-cn'] },
@@ -30,7 +33,14 @@ const FAMILIES = [
   { superset: 'cp932', labels: ['shift_jis', 'shift-jis', 'sjis', 'x-sjis', 'windows-31j', 'ms932'] },
   { superset: 'iso-2022-jp', labels: ['csiso2022jp', 'iso2022jp', 'jis', 'cp50220', 'cp50221'] },
   { superset: 'windows-1252', labels: ['iso-8859-1', 'iso_8859-1', 'iso8859-1', 'latin1'] },
+  { superset: 'windows-1250', labels: ['x-cp1250'] },
+  { superset: 'windows-1251', labels: ['x-cp1251'] },
+  { superset: 'iso-8859-6', labels: ['iso-8859-6-i'] },
   { superset: 'iso-8859-8', labels: ['iso-8859-8-i'] },
+  { superset: 'euc-jp', labels: ['x-euc-jp'] },
+  { superset: 'macintosh', labels: ['x-mac-roman'] },
+  { superset: 'maccenteuro', labels: ['x-mac-ce'] },
+  { superset: 'maccyrillic', labels: ['x-mac-cyrillic'] },
 ] as const
 
 const SUPERSET_CODECS: ReadonlyMap<string, string> = new Map(

@@ -125,6 +125,17 @@ test.each<[string, Buffer, string, string[]?]>([
   expect((await decode({ source }, hints)).textBody?.trim()).toBe(text)
 })
 
+test.each([
+  ['x-mac-roman', 'macintosh', 'Viele Grüße aus Köln'],
+  ['x-mac-ce', 'maccenteuro', 'Příliš žluťoučký kůň'],
+  ['x-mac-cyrillic', 'maccyrillic', 'Привет, как дела?'],
+  ['x-cp1250', 'windows-1250', 'Příliš žluťoučký kůň'],
+  ['x-euc-jp', 'euc-jp', '明日の会議'],
+])('a short text in %s is read as that', async (label, codec, text) => {
+  const source = part(`text/plain; charset=${label}`, encode(text, codec))
+  expect((await decode({ source })).textBody?.trim()).toBe(text)
+})
+
 test('a raw subject too short to detect takes the charset of a part, also when only the header was fetched', async () => {
   const subject = encode('Subject: 会议通知', 'gbk')
   const source = rawMail(subject, multipart('mixed', part('text/plain; charset=gb2312', 'Hi')))
