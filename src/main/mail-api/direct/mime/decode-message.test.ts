@@ -136,6 +136,20 @@ test.each([
   expect((await decode({ source })).textBody?.trim()).toBe(text)
 })
 
+test.each([
+  ['names no charset', 'unknown-8bit', 'windows-1252', 'Grüße'],
+  ['is said to be ASCII', 'us-ascii', 'utf-8', 'Grüße'],
+  ['is said to be UTF-8', 'utf-8', 'windows-1252', 'Grüße'],
+  ['names a smaller charset', 'gb2312', 'gb18030', '㐀你好'],
+  ['has a name of Korean Windows', 'uhc', 'cp949', '안녕 뷁'],
+])('an encoded subject or sender that %s is read as what it is', async (_, label, codec, text) => {
+  const word = `=?${label}?B?${encode(text, codec).toString('base64')}?=`
+  const { subject, from } = await decode({
+    headers: rawMail(`Subject: ${word}\r\nFrom: ${word} <a@x.test>`, ''),
+  })
+  expect([subject, from]).toEqual([text, `${text} <a@x.test>`])
+})
+
 test('a raw subject too short to detect takes the charset of a part, also when only the header was fetched', async () => {
   const subject = encode('Subject: 会议通知', 'gbk')
   const source = rawMail(subject, multipart('mixed', part('text/plain; charset=gb2312', 'Hi')))

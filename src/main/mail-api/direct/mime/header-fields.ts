@@ -78,7 +78,16 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
 const isSameList = (one: readonly Mailbox[] = [], other: readonly Mailbox[] = []): boolean =>
   one.length === other.length && one.every(({ address }, index) => address === other[index]?.address)
 
-const decodeWords = (value: string): string => (value.includes('=?') ? libmime.decodeWords(value) : value)
+/** Reads the bytes of encoded words as those of a body: their charset, too, can be missing, too small or wrong. */
+const wordDecoder = Object.assign(new libmime.Libmime(), {
+  decodeWord(charset: string, encoding: string, text: string): string {
+    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
+    // A language can follow: "iso-8859-1*de".
+    return decodeBytes(bytes, charset.split('*')[0], { message: [], preset: [] })
+  },
+})
+
+const decodeWords = (value: string): string => (value.includes('=?') ? wordDecoder.decodeWords(value) : value)
 
 /** Only names are decoded: an encoded word in the place of an address could pose as any address. */
 const parseAddresses = (value: string): string[] => {
