@@ -131,6 +131,9 @@ test.each([
   ['x-mac-cyrillic', 'maccyrillic', 'Привет, как дела?'],
   ['x-cp1250', 'windows-1250', 'Příliš žluťoučký kůň'],
   ['x-euc-jp', 'euc-jp', '明日の会議'],
+  ['csISO2022JP', 'ISO-2022-JP', '明日の会議'],
+  ['gb2312', 'gb18030', '你好 😀'],
+  ['uhc', 'cp949', '안녕 뷁'],
 ])('a short text in %s is read as that', async (label, codec, text) => {
   const source = part(`text/plain; charset=${label}`, encode(text, codec))
   expect((await decode({ source })).textBody?.trim()).toBe(text)

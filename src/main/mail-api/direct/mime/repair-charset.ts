@@ -2,7 +2,7 @@
 // become encoded words, and text parts without a usable charset get one. The messages of a digest are marked as its text.
 
 import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
-import { resolveCodec } from './codecs.ts'
+import { isSingleByte, resolveCodec } from './codecs.ts'
 import {
   collectParts,
   declaredCharsets,
@@ -94,7 +94,9 @@ const encodeWord = (text: string): string => {
 }
 
 const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | null => {
-  if (!isTextMedia(part.mediaType) || resolveCodec(part.declaredCharset)) return null
+  if (!isTextMedia(part.mediaType)) return null
+  const declared = resolveCodec(part.declaredCharset)
+  if (declared) return declareSuperset(raw, part, declared)
   // To the parser, a file without a type has that of its name.
   if (!part.contentType && hasDisposition(part.otherFields)) return null
   const codec = chooseCodec(decodeTransferEncoding(raw, part), part.mediaType, hints)
@@ -103,6 +105,16 @@ const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | 
   const field = latin1Of(raw, span).replace(LACKS_SEMICOLON, '$&;')
   return { span, text: codec ? withCharset(field, codec) : field }
 }
+
+/** The parser takes "gb2312" at its word, and does not know names such as "csISO2022JP". */
+const declareSuperset = (
+  raw: Buffer,
+  { contentType, declaredCharset }: LeafPart,
+  codec: string,
+): Edit | null =>
+  !contentType || codec === 'utf-8' || codec === declaredCharset?.toLowerCase() || isSingleByte(codec)
+    ? null
+    : { span: contentType.span, text: withCharset(latin1Of(raw, contentType.span), codec) }
 
 /** Scripts, scanners and old mail programs name no type at all. */
 const declareType = ({ headerEnd }: LeafPart, codec: string): Edit => ({
