@@ -153,6 +153,15 @@ test.each([
   expect([subject, from]).toEqual([text, `${text} <a@x.test>`])
 })
 
+test.each(['utf-8', 'gb18030'])(
+  'an encoded subject in %s that was cut within a letter keeps the others',
+  async codec => {
+    const word = encode('会议通知', codec).subarray(0, -1).toString('base64')
+    const { subject } = await decode({ headers: rawMail(`Subject: =?${codec}?B?${word}?=`, '') })
+    expect(subject).toBe('会议通\ufffd')
+  },
+)
+
 test('a raw subject too short to detect takes the charset of a part, also when only the header was fetched', async () => {
   const subject = encode('Subject: 会议通知', 'gbk')
   const source = rawMail(subject, multipart('mixed', part('text/plain; charset=gb2312', 'Hi')))

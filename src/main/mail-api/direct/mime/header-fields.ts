@@ -8,6 +8,7 @@ import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { type CodecHints, decodeBytes } from './choose-codec.ts'
+import { isSingleByte, resolveCodec } from './codecs.ts'
 import { parseDate } from './parse-date.ts'
 import { fieldValue, readHeader } from './part-walk.ts'
 import { UNDECLARED_BYTES } from './repair-charset.ts'
@@ -78,12 +79,19 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
 const isSameList = (one: readonly Mailbox[] = [], other: readonly Mailbox[] = []): boolean =>
   one.length === other.length && one.every(({ address }, index) => address === other[index]?.address)
 
-/** Reads the bytes of encoded words as those of a body: their charset, too, can be missing, too small or wrong. */
+/** The charset of an encoded word can be missing, too small or wrong, as that of a body. */
 const wordDecoder = Object.assign(new libmime.Libmime(), {
   decodeWord(charset: string, encoding: string, text: string): string {
-    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
     // A language can follow: "iso-8859-1*de".
-    return decodeBytes(bytes, charset.split('*')[0], { message: [], preset: [] })
+    const [label] = charset.split('*')
+    const codec = resolveCodec(label)
+    if (codec && !isSingleByte(codec)) {
+      const decoded = libmime.decodeWord(codec, encoding, text)
+      // Programs that count bytes cut the last letter in two, and the others are right all the same.
+      if (/[^\0-\x7f\ufffd]/.test(decoded)) return decoded
+    }
+    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
+    return decodeBytes(bytes, label, { message: [], preset: [] })
   },
 })
 
