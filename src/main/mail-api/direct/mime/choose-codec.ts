@@ -98,12 +98,19 @@ const fallbackCodecs = function* (bytes: Buffer, hints: CodecHints): Generator<s
   yield* hints.message
   const start = bytes.findIndex(byte => byte > 0x7f)
   const sample = bytes.subarray(start, start + DETECT_SAMPLE_BYTES)
+  if (isDamagedUtf8(sample)) return
   const detected = detectCodec(sample)
   if (detected && detected.confidence >= STRONG_DETECTION && detectionStands(sample, detected.codec))
     yield detected.codec
   yield* hints.preset
   if (detected && detected.confidence >= WEAK_DETECTION) yield detected.codec
   yield* LAST_RESORT_CODECS
+}
+
+/** Programs that count bytes cut the last letter in two, and all the others would change with it. */
+const isDamagedUtf8 = (sample: Buffer): boolean => {
+  const letters = sample.toString().match(/\P{ASCII}/gu) ?? []
+  return letters.length > 3 * letters.filter(letter => letter === '\ufffd').length
 }
 
 /** The detector can prefer a codec that has no letters at these bytes: Hebrew for Russian in KOI8-R. */

@@ -162,6 +162,17 @@ test.each(['utf-8', 'gb18030'])(
   },
 )
 
+test.each(['会议通知', 'Grüße aus Köln é'])(
+  '%s keeps its letters where no charset is named and the last is cut',
+  async text => {
+    const cut = Buffer.from(text).subarray(0, -1)
+    const source = rawMail(Buffer.concat([Buffer.from('Subject: '), cut]), part('text/plain', cut))
+    const { subject, textBody } = await decode({ source })
+    const readable = `${text.slice(0, -1)}\ufffd`
+    expect([subject, textBody?.trim()]).toEqual([readable, readable])
+  },
+)
+
 test('a raw subject too short to detect takes the charset of a part, also when only the header was fetched', async () => {
   const subject = encode('Subject: 会议通知', 'gbk')
   const source = rawMail(subject, multipart('mixed', part('text/plain; charset=gb2312', 'Hi')))
