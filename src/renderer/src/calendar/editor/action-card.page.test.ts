@@ -634,9 +634,13 @@ test('what the user has changed in a proposal is still there when its card opens
   expect(new Set(server.confirmed.map(({ draftId }) => draftId)).size).toBe(1)
 })
 
-test('who has closed a proposal still hears that it could not be carried out', async () => {
+test('who has closed a proposal still hears that it could not be carried out, also after another lunch', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
-  const { server, reopen } = await openCard({ content, projectId: 'project', path: 'closed.qorcal' })
+  const { server, results, reopen } = await openCard({
+    content,
+    projectId: 'project',
+    path: 'closed.qorcal',
+  })
   const late = Promise.withResolvers<void>()
   Object.assign(server, { refusal: 'timeout', whileConfirming: late.promise })
   await create.click()
@@ -648,6 +652,13 @@ test('who has closed a proposal still hears that it could not be carried out', a
   await expect
     .poll(() => useAppToast().toasts.value[0])
     .toMatchObject({ tone: 'error', text: expect.stringMatching(/./), subtext: 'Lunch' })
+
+  // One at another time is another event.
+  server.refusal = ''
+  await page.getByRole('combobox', { name: 'Start time' }).fill('22:10')
+  await create.click()
+  await expect.poll(() => results).toHaveLength(1)
+  expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', subtext: 'Lunch' }])
 })
 
 test('the next user gets a proposal without the changes of the last one', async () => {

@@ -574,15 +574,15 @@ test('nobody is asked to discard what is just being saved, also when that fails'
   expect(link('Talk').id).toBeTruthy()
 })
 
-test('a booking that could not be cancelled is told also to somebody who has closed the pages', async () => {
+test('each booking that could not be cancelled is told also to somebody who has closed the pages', async () => {
   const { panel, close, refuse } = await openPanel()
-  refuse(CANCEL)
+  refuse(CANCEL, 3)
   const cancelling = panel.cancelBooking('tea')
   close()
   await cancelling
-  expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual([
-    i18n.global.t('calendar.scheduling.cancelBookingFailed'),
-  ])
+  for (const id of ['lunch', 'tea']) await panel.cancelBooking(id)
+  const text = i18n.global.t('calendar.scheduling.cancelBookingFailed')
+  expect(useAppToast().toasts.value).toMatchObject([{ text }, { text }])
 })
 
 test('a link that cannot be published says why, and its switch falls back', async () => {

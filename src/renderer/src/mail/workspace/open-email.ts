@@ -41,7 +41,8 @@ export const createOpenEmail = (context: Context) => {
     if (!options.skipReveal) void nextTick().then(() => list.value?.scrollSelectedIntoView())
     store.detailLoading = true
     store.detailError = null
-    withdrawLoadFailure()
+    // What opens by itself, as after a start, is no new attempt.
+    if (options.source !== 'watcher') withdrawLoadFailure()
 
     reportOpening(context, email, options)
     if (email.isDraft) {

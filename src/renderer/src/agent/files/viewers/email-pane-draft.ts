@@ -36,6 +36,8 @@ type Composer = Pick<
 /** The main process waits three seconds for all windows. */
 const MAX_QUIT_WAIT_MS = 1500
 
+type FailureKey = 'composer.draftFailed' | 'mail.toast.sendFailed'
+
 const log = getLogger('AgentEmailPane')
 
 /** For the component around the composer: the last words are saved when that goes, and when the application quits. */
@@ -48,6 +50,7 @@ export const useAnswerDraft = (
   const openDrafts = useOpenDrafts()
   const signatureStore = useSignatures()
   const isSameUser = openDrafts.fence()
+  const attemptOf = (logKey: FailureKey): string => `${logKey} ${mode} ${origin.id}`
   const running = shallowRef<Promise<boolean> | null>(null)
   /** It stays in the mailbox of the answered message, because the sender does. */
   const stored = shallowRef<SavedDraft | null>(null)
@@ -64,10 +67,10 @@ export const useAnswerDraft = (
       signatures: signatureStore.loaded ? signatureStore.signatures.map(({ content }) => content) : undefined,
     })
 
-  const reportFailure = (logKey: 'composer.draftFailed' | 'mail.toast.sendFailed', subject: string): void => {
+  const reportFailure = (logKey: FailureKey, subject: string): void => {
     const { t } = i18n.global
     const text = t(logKey, { subject: subject || t('mail.toast.untitledSubject') })
-    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey, attempt: `${logKey} ${origin.id}` })
+    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey, attempt: attemptOf(logKey) })
   }
 
   /** The user may open the draft in Drafts, also while the answer stays here. */
@@ -78,8 +81,8 @@ export const useAnswerDraft = (
   /** Or scheduled. Taken back it is a draft again, in which everybody has an address. */
   const noteSent = (): void => {
     hasEnded = true
-    withdrawFailure(`composer.draftFailed ${origin.id}`)
-    withdrawFailure(`mail.toast.sendFailed ${origin.id}`)
+    withdrawFailure(attemptOf('composer.draftFailed'))
+    withdrawFailure(attemptOf('mail.toast.sendFailed'))
     if (stored.value) forgetOpenNames(stored.value.emailId)
   }
 
@@ -95,7 +98,7 @@ export const useAnswerDraft = (
       isDirty = false
       try {
         await store(snapshot)
-        withdrawFailure(`composer.draftFailed ${origin.id}`)
+        withdrawFailure(attemptOf('composer.draftFailed'))
         return true
       } catch (error) {
         isDirty = true

@@ -317,6 +317,24 @@ test('a draft that cannot be saved keeps its composer open, and a quit hears of 
   await expect.element(dialog.getByRole('region', { name: 'Open message' })).toHaveFocus()
 })
 
+test('that an answer was not saved stays told while the same message is forwarded', async () => {
+  const { modal, open, answers, saves } = await openDialog()
+  const told = () => useAppToast().toasts.value.map(({ text }) => text)
+  answers.save = () => Promise.reject(new Error('disk full'))
+  open('m1')
+  await answer('Yes')
+  modal.close()
+  await expect.poll(told).toEqual(['The draft could not be saved'])
+  delete answers.save
+  open('m1')
+  await button('Forward').click()
+  await expect.element(editor).toBeVisible()
+  await button('Save draft').click()
+  await expect.poll(() => saves.length).toBe(2)
+  await expect.poll(told).toContain('Draft saved')
+  expect(told()).toContain('The draft could not be saved')
+})
+
 test('a quit hears of words that came after the beginning of a save that hangs', async () => {
   const { open, answers, saves, wouldQuitLoseWords } = await openDialog()
   const held = Promise.withResolvers<void>()

@@ -153,7 +153,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
 
   const createScheduleFromEditor = async (): Promise<void> => {
     if (state.savingSchedule || !hours.isValid.value) return
-    await panel.run('savingSchedule', async tell => {
+    await panel.run('savingSchedule', 'create schedule', async tell => {
       const isDefault = state.schedules.length === 0
       const name = hours.draft.value.name.trim() || newName()
       const input = { name, isDefault, ...hoursForServer(hours.draft.value), ...mailboxChange(null) }
@@ -170,7 +170,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
 
   /** The schedule was deleted elsewhere while the user changed its hours. */
   const saveAnew = async (gone: SchedulingSchedule): Promise<void> => {
-    await panel.run('savingSchedule', async () => {
+    await panel.run('savingSchedule', `save ${gone.id}`, async () => {
       const others = state.schedules.filter(({ id }) => id !== gone.id)
       const { draft } = hours
       const made = await create({
@@ -199,7 +199,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
     async createSchedule({ additional = false } = {}): Promise<void> {
       const isAdditional = additional && state.schedules.length > 0
       if (state.savingSchedule || (isAdditional && isBlockedByEdits())) return
-      await panel.run('savingSchedule', async () => {
+      await panel.run('savingSchedule', 'create schedule', async () => {
         const name = isAdditional ? newName() : t(`${KEYS}.workingHours`)
         // The user has seen it, and wants another one.
         if (findListed()) unanswered = undefined
@@ -217,7 +217,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
       if (state.creatingSchedule) return createScheduleFromEditor()
       const schedule = activeSchedule.value
       if (!schedule || state.savingSchedule || !hours.isValid.value) return
-      const { failure } = await panel.run('savingSchedule', async () => {
+      const { failure } = await panel.run('savingSchedule', `save ${schedule.id}`, async () => {
         const newest = await readNewest(schedule)
         const sent = unansweredHours.get(schedule.id) ?? []
         const draft = hours.draftOn(newest, sent)
@@ -243,7 +243,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
     async makeScheduleDefault(): Promise<void> {
       const schedule = activeSchedule.value
       if (!schedule || schedule.isDefault || state.savingSchedule || isBlockedByEdits()) return
-      await panel.run('savingSchedule', async () => {
+      await panel.run('savingSchedule', `make default ${schedule.id}`, async () => {
         const { timezone } = await readNewest(schedule)
         const saved = await update(schedule.id, { isDefault: true, timezone: timezone || systemTimeZone() })
         sendEvent('calendar_booking_schedule_default_set')
@@ -261,7 +261,7 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
         state.pendingScheduleDelete = false
         return
       }
-      const { failure } = await panel.run('savingSchedule', async () => {
+      const { failure } = await panel.run('savingSchedule', `delete ${schedule.id}`, async () => {
         const { id } = schedule
         await panel.demand(
           main => main.calendar?.deleteSchedulingSchedule(id),

@@ -10,7 +10,7 @@ export const bookingActions = ({ state, run, demand, log, actions }: PanelContex
     if (state.cancellingId) return
     state.cancellingId = id
     const reason = state.cancelReason.trim()
-    await run(null, async tell => {
+    await run(null, `cancel ${id}`, async tell => {
       const { calendarSyncFailed } = await demand(
         main => main.calendar?.cancelSchedulingBooking(id, reason || undefined),
         `${KEYS}.cancelBookingFailed`,

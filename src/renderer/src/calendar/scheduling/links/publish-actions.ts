@@ -30,7 +30,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
       const on = status === 'active'
       state.shownStatus = { id, status }
       sendEvent('calendar_event_type_toggled_started', { on })
-      const { failure } = await panel.run('savingType', async () => {
+      const { failure } = await panel.run('savingType', `publish ${id}`, async () => {
         if (on) stored.requirePublishable(await stored.read(id), await panel.gate.resolved())
         await stored.update(id, { status })
       })
@@ -46,7 +46,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
 
     async confirmDeleteType(id: string): Promise<void> {
       if (state.savingType || state.hostMutationBusy) return
-      const { failure } = await panel.run('savingType', async () => {
+      const { failure } = await panel.run('savingType', `delete ${id}`, async () => {
         await panel.demandLink(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
         sendEvent('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null
