@@ -2,4 +2,12 @@ import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 
 /** As it enters the application. Null for an HTML part without content: it would hide the text beside it. */
 export const readHtmlBody = (html: string, text: string | null | undefined): string | null =>
-  html.trim() === '' && text?.trim() ? null : dropTooDeepStyles(html)
+  text?.trim() && isBlankPage(html) ? null : dropTooDeepStyles(html)
+
+/** In characters. An empty page of an office program holds some thousand of styles. A longer one is not looked at. */
+const LONGEST_BLANK_PAGE = 5000
+const SHOWS_WITHOUT_WORDS = /<(?:img|svg|video|audio|object|hr|input|button|v:\w+)\b|\burl\(|\bbackground=/i
+const UNSEEN = /<(head|style|script|title)\b.*?<\/\1\s*>|<!--.*?-->|<[^<>]*>|&(?:nbsp|zwnj|#160);|\s/gis
+
+const isBlankPage = (html: string): boolean =>
+  html.length <= LONGEST_BLANK_PAGE && !SHOWS_WITHOUT_WORDS.test(html) && html.replace(UNSEEN, '') === ''

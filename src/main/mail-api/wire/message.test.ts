@@ -72,7 +72,12 @@ test('absent, null and empty stay apart', () => {
 test('an HTML body without content does not hide the text', () => {
   const bodyOf = (html_body: string, text_body: string) =>
     parseEmailDetail({ id: 'a', html_body, text_body })?.htmlBody
-  expect([bodyOf('\r\n', 'Hello'), bodyOf(' ', ' '), bodyOf('<p>', 'Hello')]).toEqual([null, ' ', '<p>'])
+  const blankPage =
+    '<html><head><title>Scan</title><style>p { margin: 0 }</style></head><body><p>&nbsp;<br></p></body></html>'
+  for (const blank of ['\r\n', blankPage])
+    expect([bodyOf(blank, 'Hello'), bodyOf(blank, ' ')]).toEqual([null, blank])
+  for (const shown of ['<p>Hi', '<p><img src="cid:a">', '<!-- a --> & <!-- b -->'])
+    expect(bodyOf(shown, 'Hello')).toBe(shown)
 })
 
 test('the cache keeps the read state of a message whose thread tells of it', () => {
