@@ -14,7 +14,8 @@ const SECRETS = {
   interface: 'org.freedesktop.Secret.Service',
 }
 
-const countPrograms = () => process.getActiveResourcesInfo().filter(name => name === 'ProcessWrap').length
+/** The keychain tells only the program that has asked. */
+const PROMPT_CLOSED = { interface: 'org.freedesktop.Secret.Prompt', member: 'Completed', eavesdrop: 'true' }
 
 /** As another program would, with the user's password. */
 const unlock = async (bus: MessageBus): Promise<void> => {
@@ -55,10 +56,9 @@ test('a keychain that is locked is waited for, and one that is missing is not', 
   const bus = openMessageBus({ busAddress: address })
   afterUse(() => bus.close())
   await bus.call({ ...SECRETS, member: 'Lock', signature: 'ao', body: [[COLLECTION]] })
-  const before = countPrograms()
+  const promptClosed = new Promise<void>(done => void bus.onSignal(PROMPT_CLOSED, () => done()))
   const locked = open()
-  await waitFor('the keychain to be asked', () => countPrograms() > before)
-  await waitFor('nobody to give its password', () => countPrograms() === before)
+  await promptClosed
   expect([locked.isAvailable(), locked.isAwaited()]).toEqual([false, true])
   await unlock(bus)
   await waitFor('the key', () => locked.isAvailable())

@@ -6,7 +6,6 @@ import { applyUserDataOverride } from '#main/foundation/start-overrides.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import { shouldDeferBootForPendingInstall } from '#main/updates/boot-guard.ts'
 import { launchBrowser } from '#platform/browser/launch-browser.ts'
-import { openKeychain } from '#platform/keychain/keychain.ts'
 import { openLinks } from '#platform/links/links.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { openLifecycle, watchForShutdown } from '#platform/process/lifecycle.ts'
@@ -39,8 +38,9 @@ export const boot = async (): Promise<void> => {
     ...(languages && { spellCheckerLanguages: languages }),
     log,
   })
-  // Its library takes longer to load than all that the browser's launch needs.
+  // Their library takes longer to load than all that the browser's launch needs.
   const { openMessageBus } = await import('#platform/system/message-bus.ts')
+  const { openKeychain } = await import('#platform/keychain/keychain.ts')
   const [sessionBus, systemBus] = [openMessageBus('session'), openMessageBus('system')]
   watchForShutdown(systemBus, lifecycle)
   const keychain = openKeychain({ userDataFolder, sessionBus, log })

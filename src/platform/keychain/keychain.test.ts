@@ -1,36 +1,9 @@
-import { spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
-import { temporaryFolder } from '#tests/support/temporary-folder.ts'
-import { waitFor } from '#tests/support/wait-for.ts'
+import { startSecretService } from '#tests/support/desktop/secret-service.ts'
 import { openMessageBus } from '../system/message-bus.ts'
 import { openKeychain } from './keychain.ts'
-
-const startSecretService = async (busAddress: string) => {
-  const folder = temporaryFolder()
-  mkdirSync(join(folder, 'run'), { mode: 0o700 })
-  const places = { HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: join(folder, 'run') }
-  const env = { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: busAddress, ...places }
-  const service = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
-    env,
-    stdio: ['pipe', 'ignore', 'ignore'],
-  })
-  afterUse(() => service.kill('SIGKILL'))
-  service.stdin.end('password')
-  const bus = openMessageBus({ busAddress })
-  afterUse(() => bus.close())
-  const theBus = {
-    destination: 'org.freedesktop.DBus',
-    path: '/org/freedesktop/DBus',
-    interface: 'org.freedesktop.DBus',
-  }
-  const isThere = { ...theBus, member: 'NameHasOwner', signature: 's', body: ['org.freedesktop.secrets'] }
-  await waitFor('the secret service', async () => (await bus.call(isThere))[0])
-  return service
-}
 
 const openWorld = async () => {
   const { address } = await startPrivateBus()

@@ -1,14 +1,15 @@
 // Encrypts what the application stores with a key that only the system's keychain holds.
 
-import { type ChildProcessByStdio, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
-import type { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { variablesWithCompileCache } from '../process/compile-cache.ts'
 import type { MessageBus } from '../system/message-bus.ts'
+import { readStoredKey } from './secret-service.ts'
 
 export type KeychainBackend = 'secret_service' | 'keychain' | 'credential_manager' | 'none'
 
@@ -35,7 +36,6 @@ export type KeychainOptions = Readonly<{
   patienceMs?: number
 }>
 
-type KeyReader = ChildProcessByStdio<null, Readable, Readable>
 type KeyAnswer = Readonly<{ printed: string; reason: string }>
 
 const SERVICE = 'Vedovud'
@@ -59,14 +59,13 @@ const BACKENDS: Partial<Record<NodeJS.Platform, KeychainBackend>> = {
 /** Reads the key in the background. Once it is there, everything answers at once. */
 export const openKeychain = (options: KeychainOptions): Keychain => {
   const { userDataFolder, sessionBus, log, patienceMs = PATIENCE_MS } = options
-  const program = join(import.meta.dirname, 'keychain-key.ts')
-  const reader = spawn(process.execPath, [program, SERVICE, userDataFolder], {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env: variablesWithCompileCache(),
-  })
+  const end = new AbortController()
+  const answer =
+    process.platform === 'linux'
+      ? askSecretService(sessionBus, userDataFolder, end.signal)
+      : askOtherProcess(userDataFolder, end.signal)
   const lateKey = Promise.withResolvers<void>()
   let key: Buffer | undefined
-  let isClosed = false
 
   const start = performance.now()
   const takeAnswer = ({ printed, reason }: KeyAnswer): void => {
@@ -75,10 +74,9 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     const elapsed = `elapsed_ms:${Math.round(performance.now() - start)}`
     if (key) log.info(`[Keychain] Ready ${elapsed}`)
     else log.warn(`[Keychain] No encryption available, secrets stay in memory ${elapsed} reason:${reason}`)
-    if (!key && !isClosed) log.warn(NO_KEYCHAIN_ADVICE)
+    if (!key && !end.signal.aborted) log.warn(NO_KEYCHAIN_ADVICE)
   }
   const readKey = async (): Promise<void> => {
-    const answer = readAnswer(reader)
     if (await comesInTime(answer, sessionBus, patienceMs)) return takeAnswer(await answer)
     takeAnswer({ printed: '', reason: 'no answer' })
     // A slow machine still starts its keychain. What is stored from then on outlives this process.
@@ -100,14 +98,31 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     backend: () => (key && BACKENDS[process.platform]) ?? 'none',
     encrypt: plainText => encryptWith(keyOrThrow(), plainText),
     decrypt: bytes => decryptWith(keyOrThrow(), bytes),
-    close() {
-      isClosed = true
-      reader.kill()
-    },
+    close: () => end.abort(),
   }
 }
 
-const readAnswer = async (reader: KeyReader): Promise<KeyAnswer> => {
+const askSecretService = async (
+  sessionBus: MessageBus,
+  username: string,
+  until: AbortSignal,
+): Promise<KeyAnswer> => {
+  const closed = new Promise<string>(done => until.addEventListener('abort', () => done('')))
+  try {
+    const key = readStoredKey(sessionBus, { service: SERVICE, username }, until)
+    return { printed: await Promise.race([key, closed]), reason: 'no key' }
+  } catch (error) {
+    return { printed: '', reason: messageOf(error) }
+  }
+}
+
+const askOtherProcess = async (account: string, until: AbortSignal): Promise<KeyAnswer> => {
+  const program = join(import.meta.dirname, 'keychain-key.ts')
+  const reader = spawn(process.execPath, [program, SERVICE, account], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: variablesWithCompileCache(),
+  })
+  until.addEventListener('abort', () => reader.kill())
   const failure = new Promise<readonly string[]>(done =>
     reader.once('error', error => done(['', error.message])),
   )

@@ -1,7 +1,14 @@
 // The message buses through which a Linux desktop offers its services. Where there is none, every service of it is
 // missing: calls reject and signals never come.
 
-import { type MessageBus as Connection, Message, sessionBus, systemBus, Variant } from '@jellybrick/dbus-next'
+import {
+  type MessageBus as Connection,
+  DBusError,
+  Message,
+  sessionBus,
+  systemBus,
+  Variant,
+} from '@jellybrick/dbus-next'
 import { answerCalls, type BusObject, type BusValues } from './bus-object.ts'
 
 export type BusService = Readonly<{
@@ -35,6 +42,7 @@ export type MessageBus = Readonly<{
 }>
 
 const DEFAULT_TIMEOUT_MS = 5000
+const NO_REPLY = 'org.freedesktop.DBus.Error.NoReply'
 
 /** Connects at the first use: to the user's session or the system, or to the bus at an address. */
 export const openMessageBus = (
@@ -118,7 +126,8 @@ const withDeadline = async <Answer>(
   name: string,
 ): Promise<Answer> => {
   const { promise: tooLate, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => reject(new Error(`${name} gave no answer in ${timeoutMs} ms`)), timeoutMs)
+  const error = () => new DBusError(NO_REPLY, `${name} gave no answer in ${timeoutMs} ms`)
+  const timer = setTimeout(() => reject(error()), timeoutMs)
   try {
     return await Promise.race([answer, tooLate])
   } finally {

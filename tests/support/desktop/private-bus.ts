@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { Message, sessionBus } from '@jellybrick/dbus-next'
+import { type DBusError, Message, sessionBus } from '@jellybrick/dbus-next'
 import { afterUse } from '../after-use.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 
@@ -41,7 +41,10 @@ export const startPrivateBus = async () => {
   }
 }
 
-/** Answers the calls of its methods and refuses all others. A method also gets the caller's name, as its last value. */
+/**
+ * Answers the calls of its methods and refuses all others. A method also gets the caller's name, as its last value, and
+ * refuses by throwing a `DBusError`.
+ */
 export const offerService = async (busAddress: string, name: string, methods: Methods = {}) => {
   const bus = sessionBus({ busAddress })
   afterUse(() => bus.disconnect())
@@ -49,9 +52,9 @@ export const offerService = async (busAddress: string, name: string, methods: Me
   bus.addMethodHandler(call => {
     const method = methods[call.member]
     if (!method) return false
-    const answer = method(...([...call.body, call.sender] as never[]))
-    void Promise.resolve(answer).then(([signature, ...values]) =>
-      bus.send(Message.newMethodReturn(call, signature, values)),
+    Promise.try(method, ...([...call.body, call.sender] as never[])).then(
+      ([signature, ...values]) => bus.send(Message.newMethodReturn(call, signature, values)),
+      (error: DBusError) => bus.send(Message.newError(call, error.type, error.message)),
     )
     return true
   })
