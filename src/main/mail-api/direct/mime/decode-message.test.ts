@@ -112,6 +112,17 @@ test.each<[string, Buffer, string, string[]?]>([
     ['nonsense', 'iso-2022-jp', 'ks_c_5601-1987'],
   ],
   [
+    'base64, before the footer of a mailing list',
+    rawMail(
+      'Content-Transfer-Encoding: base64',
+      part(
+        'text/plain; charset=utf-8',
+        `${Buffer.from('Grüße').toString('base64')}\r\n\r\n___\r\nteam@x.test`,
+      ),
+    ),
+    'Grüße\n\n___\nteam@x.test',
+  ],
+  [
     'HTML alone in multipart/mixed',
     multipart('mixed', part('text/html', '<p>Grüße &amp; more</p>')),
     'Grüße & more',

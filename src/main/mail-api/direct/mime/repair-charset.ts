@@ -1,5 +1,6 @@
 // Makes a raw message say how its bytes are encoded, so that a standard parser reads it rightly: 8-bit header lines
-// become encoded words, and text parts without a usable charset get one. The messages of a digest are marked as its text.
+// become encoded words, and text parts without a usable charset get one. The messages of a digest are marked as its text,
+// and what follows a text in base64 is encoded like it.
 
 import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
 import { isSingleByte, resolveCodec } from './codecs.ts'
@@ -36,10 +37,22 @@ export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[
     .map(line => ({ span: line, text: rewriteHeaderLine(latin1Of(raw, line), hints) }))
   const charsetEdits = parts.flatMap(part => declareCharset(raw, part, hints) ?? [])
   const digestEdits = parts.flatMap(part => showInDigest(part) ?? [])
-  const edits = [...digestEdits, ...headerEdits, ...charsetEdits].filter(
+  const footerEdits = parts.flatMap(part => encodeFooter(raw, part) ?? [])
+  const edits = [...digestEdits, ...headerEdits, ...charsetEdits, ...footerEdits].filter(
     ({ span, text }) => text !== latin1Of(raw, span),
   )
   return edits.length > 0 ? applyEdits(raw, edits) : raw
+}
+
+/** Some mailing lists and virus scanners write theirs as it is behind a text in base64, and it came out as noise. */
+const encodeFooter = (raw: Buffer, { mediaType, transferEncoding, body }: LeafPart): Edit | null => {
+  if (!isTextMedia(mediaType) || transferEncoding !== 'base64') return null
+  const text = latin1Of(raw, body)
+  const start = text.search(/(?<=[\w+/=]\r?\n)\r?\n/)
+  const footer = text.slice(start)
+  if (start === -1 || !/[^\w+/=\s]/.test(footer)) return null
+  const encoded = Buffer.from(`\r\n${footer}`, 'latin1').toString('base64')
+  return { span: { start: body.start + start, end: body.end }, text: `${encoded}\r\n` }
 }
 
 /** To the parser each message in another one is a file, and a digest consists of nothing else. */
