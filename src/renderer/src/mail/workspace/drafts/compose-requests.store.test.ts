@@ -36,6 +36,22 @@ test('an answer from the window of a message that cannot be read any more says s
   expect(main.toastTexts()).toEqual([])
 })
 
+test('whoever signs out while the message that they answer is read leaves nothing of it to the next user', async () => {
+  const { workspace, store, main, row } = await openWithRow()
+  const replies: unknown[] = []
+  const noteReply = () => void replies.push(store.pendingReply)
+  onTestFinished(watch(() => store.pendingReply, noteReply, { flush: 'sync' }))
+  for (const emailId of [row.id, 'gone']) {
+    const held = main.holdNext('openEmail')
+    const answered = workspace.replyFromDetachedWindow({ mode: 'reply', emailId, accountId: row.accountId })
+    await held.answered
+    main.signOut()
+    held.release()
+    await answered
+  }
+  expect([replies, main.toastTexts()]).toEqual([[], []])
+})
+
 test('what has failed for a window that is closed by now is told here', async () => {
   const { main } = await openWorkspace()
   main.push('onLateFailure', { logKey: 'mail.invite.responseFailed', subject: 'Review' })

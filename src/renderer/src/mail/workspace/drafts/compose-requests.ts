@@ -2,13 +2,14 @@
 
 import { watch } from 'vue'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { splitAddressList } from '#shared/mail/recipients.ts'
 import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
 import { findGroupReadParams } from '../../group-read.ts'
-import { tellLoadFailure, withdrawLoadFailure } from '../load-failure.ts'
+import { LOAD_FAILED } from '../load-failure.ts'
 import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
@@ -21,14 +22,18 @@ const peopleIn = (recipient: string): readonly string[] => {
 }
 
 export const createComposeRequests = ({ store, state, mail, showMail, actions, log }: Context) => {
+  const user = useUserScope()
+
   const editDraft = async ({ emailId, accountId }: DraftRequest): Promise<void> => {
     actions.focusRecipientsOnOpen(emailId)
+    const isSameUser = user.fence()
+    const tellFailure = user.prepareFailure(LOAD_FAILED)
     try {
       const draft = await mail.readEmail({ emailId, accountId, cacheOnly: true, skipSilentRefresh: true })
-      await actions.selectEmail(draft, { source: 'deep_link' })
+      if (isSameUser()) await actions.selectEmail(draft, { source: 'deep_link' })
     } catch (error) {
       log.error(`[MailWorkspace] edit draft failed email_id:${emailId} reason:${messageOf(error)}`)
-      tellLoadFailure()
+      tellFailure(LOAD_FAILED)
     }
   }
 
@@ -125,12 +130,14 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
     async replyFromDetachedWindow(request: ReplyRequest): Promise<void> {
       const { emailId, mode } = request
       showMail()
-      withdrawLoadFailure()
+      const isSameUser = user.fence()
+      const tellFailure = user.prepareFailure(LOAD_FAILED)
       try {
-        store.pendingReply = { mode, origin: await readOrigin(request) }
+        const origin = await readOrigin(request)
+        if (isSameUser()) store.pendingReply = { mode, origin }
       } catch (error) {
         log.error(`[MailWorkspace] replyToEmail relay failed email_id:${emailId} reason:${messageOf(error)}`)
-        tellLoadFailure()
+        tellFailure(LOAD_FAILED)
       }
     },
 
