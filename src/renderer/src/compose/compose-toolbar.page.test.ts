@@ -150,6 +150,23 @@ test('the row is short exactly while its full form does not fit', async () => {
   await expect.poll(row).toEqual([false, true])
 })
 
+test('the row keeps its form while a message is checked or sent', async () => {
+  openBridge()
+  const inputs = ref<object>({})
+  showToolbar(computed(() => inputs.value))
+  await expect.element(button('Send')).toBeVisible()
+  const widthOf = (name: string) => button(name).element().getBoundingClientRect().width
+  const width = widthOf('Send')
+  for (const [state, name] of [
+    ['checking', 'Checking…'],
+    ['sending', 'Sending…'],
+  ] as const) {
+    inputs.value = { [state]: true }
+    await expect.element(button(name)).toBeVisible()
+    expect(widthOf(name)).toBeLessThanOrEqual(width)
+  }
+})
+
 test('the options of the assistant move only when they are stored, and lead to the settings', async () => {
   const { events } = openBridge()
   showToolbar(computed(() => ({ hasAi: true })))
