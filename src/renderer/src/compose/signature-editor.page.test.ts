@@ -25,6 +25,7 @@ const showEditor = async (
     fetchPicture?: (url: string) => Promise<FetchedPicture>
     maxLength?: number
     allowImages?: boolean
+    allowColors?: boolean
   }> = {},
 ) => {
   await page.viewport(640, 480)
@@ -360,4 +361,12 @@ test('formatting and links change the selected text', async () => {
   await expect.element(page.getByRole('dialog', { name: 'Edit link' })).toBeVisible()
   await page.getByRole('button', { name: 'Insert link' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('only a text with colours of its own lies on white paper in the dark theme', async () => {
+  document.documentElement.dataset.theme = 'dark'
+  onTestFinished(() => void delete document.documentElement.dataset.theme)
+  await showEditor('<p>Railing</p>', { allowColors: false })
+  const { backgroundColor, color } = getComputedStyle(editorElement())
+  expect([backgroundColor, color]).toEqual(['rgba(0, 0, 0, 0)', 'rgb(237, 237, 239)'])
 })
