@@ -134,6 +134,16 @@ test('a failed page is not asked for over and over: the pager takes its place', 
   expect(events).toEqual(['load-more scroll', 'load-more explicit_pager'])
 })
 
+test('who waits at the end sees older mail once a failed load has brought what was missing above', async () => {
+  const { events, server, scrollTo, store } = await showExampleList(createFolder(300))
+  server.isDown = true
+  await scrollTo(3500)
+  await expect.poll(() => store.loadMoreFailed).toBe(true)
+  server.isDown = false
+  store.loadMoreFailed = false
+  await expect.poll(() => events).toEqual(['load-more scroll', 'load-more scroll'])
+})
+
 test('a message that goes at the end of the loaded ones moves no line in view', async () => {
   const folder = createFolder(1000)
   const { region, events, store, places, scrollTo, settle } = await showExampleList(folder)

@@ -60,6 +60,13 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
   watch(layout, ({ loadedCount }, before) => {
     if (loadedCount === 0 || loadedCount !== before.loadedCount) lastRequest = ''
   })
+  // A later try may have brought only what was missing above, and nothing here.
+  watch(
+    () => store.loadMoreFailed,
+    () => {
+      lastRequest = ''
+    },
+  )
   // Not on scrolling alone: a page that does not fill the view must be followed by the next.
   watch(
     [renderedRange, layout, () => store.windowLaneBusy, () => props.loadingMore, () => props.hasMore],

@@ -101,6 +101,11 @@ export const createViewSwitch = (context: Context) => {
       void loadBesideOpenMessage(store, loadList)
   })
 
+  // Without new mail no push tells the list that it can load the older mail of all accounts again.
+  whenServersAnswerAgain(() => {
+    void store.reloadListFromCache().then(() => store.loadMoreEmails('gap'))
+  })
+
   const scope = getCurrentScope()
   const showFirstView = async (): Promise<void> => {
     await useAccountsStore().ensureLoaded()

@@ -247,6 +247,7 @@ const clearListState = (store: Store): void => {
   state.threadsMetadata = new Map()
   state.windowHeadGap = 0
   state.windowTotal = 0
+  state.windowPlaceId = null
   state.listHasMore = false
   store.internal.listHasGap = false
   state.listFillPending = false

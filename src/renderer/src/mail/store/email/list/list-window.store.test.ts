@@ -64,6 +64,16 @@ test('the mail of a whole night pushes no message out of the window', async () =
   expect(shownIds()).toEqual(numberedIds(-300, 50))
 })
 
+test('whoever comes from far down in another list sees new mail arrive at the top of this one', async () => {
+  const { store, load, cacheRows, shownIds } = await openList(100)
+  await load()
+  store.windowPlaceId = 'm40'
+  await load()
+  await cacheRows(-1000, 0)
+  await store.reloadListFromCache()
+  expect(shownIds()[0]).toBe('m-1000')
+})
+
 test('an empty list begins with one page, however much mail is cached meanwhile', async () => {
   const { store, shownIds } = await openList(400)
   await store.reloadListFromCache()

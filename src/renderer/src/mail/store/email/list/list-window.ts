@@ -112,7 +112,10 @@ const appendOlderRows = async (store: EmailContext): Promise<void> => {
 
 /** Answers whether the window has moved. */
 const jump = async (store: EmailContext, target: JumpTarget): Promise<boolean> => {
-  const hasMoved = await readWindow(store, { op: 'jump', ...target, limit: WINDOW_UP_PAGE }, result => {
+  // The list goes on to the window's end, also above the missing rows.
+  const end = store.internal.listHasGap && { lower: cursorOf(store.state.emails.at(-1)), keepsPlace: true }
+  const span: Span = { op: 'jump', ...target, ...end, limit: WINDOW_UP_PAGE }
+  const hasMoved = await readWindow(store, span, result => {
     const { emails, geometry } = result
     if (emails.length === 0) return false
     store.generations.windowEpoch++

@@ -19,14 +19,15 @@ const MAX_PAGES_TO_PASS_FLOOR = 40
 const NO_CURSOR = { pageToken: null, beforeDate: null, floorMs: null }
 
 export const olderPages = (store: Store) => {
-  const { state, generations, user } = store
+  const { state, internal, generations, user } = store
   let starvedRetries = 0
   let cancelStarvedRetry = () => {}
 
-  /** `reason` is "auto_fill" when the user has not asked for it, "gap" when rows are missing above. */
+  /** `reason` is "auto_fill" when the user has not asked for it, "gap" for nothing but the rows that are missing above. */
   const loadMoreEmails = async (reason: string): Promise<void> => {
     const view = readListView(store)
     if (!view || !state.listHasMore || state.listLoadingMore) return
+    if (reason === 'gap' && !internal.listHasGap) return
     const generation = generations.listLoad
     const isSameList = fenceList(store)
     cancelStarvedRetry()

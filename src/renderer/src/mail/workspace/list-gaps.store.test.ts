@@ -1,0 +1,81 @@
+// The list of all accounts after a network has returned: the cache of one account ends far above that of the other.
+
+import { expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
+import { listFromRemote } from '#main/mail/mailbox/lists/remote-page.ts'
+import { afterUse } from '#tests/support/after-use.ts'
+import { folderOf } from '#tests/support/mailbox/listed-mail.ts'
+import { failureOf, NEWEST_MS } from '#tests/support/store/open-list.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
+
+/** Shows all 100 cached messages. Of the Gmail account 70 are missing between them. */
+const openWithoutNetwork = async () => {
+  const opened = await openWorkspace()
+  const { world, main, store, gmail, outlook, settle } = opened
+  await settle()
+  const sent: number[] = []
+  for (const [server, count, minutesBetween] of [
+    [gmail, 120, 1],
+    [outlook, 50, 60],
+  ] as const) {
+    const dates = Array.from({ length: count }, (_, n) => NEWEST_MS - n * minutesBetween * 60_000)
+    for (const date of dates) server.deliver({ folderIds: [server.folderId('trash')], date, attachments: [] })
+    await listFromRemote(world.mailbox, folderOf(world.mailbox, server.accountId, 'trash'))
+    sent.push(...dates)
+  }
+  // `expect.poll` turns them on, so that later tries come at once.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  afterUse(() => void vi.useRealTimers())
+
+  const { opsService } = world.stores()
+  let isOnline = false
+  const setOnline = (value: boolean) => {
+    isOnline = value
+    opsService.reportNavigator(value)
+    if (value) opsService.reportNetSignal({ kind: 'ok' })
+  }
+  main.intercept('listWindowRead', answer => {
+    // Any other request proves the network again.
+    if (!isOnline) opsService.reportNavigator(false)
+    return answer()
+  })
+  main.intercept('kickoffAggregateSync', () => failureOf('Offline'))
+  store.$patch({ activeAccountId: null, activeFolderKey: 'trash' })
+  await settle()
+  await store.loadWindowDown()
+  expect(store.emails).toHaveLength(100)
+  return {
+    ...opened,
+    setOnline,
+    allDates: sent.toSorted((a, b) => b - a),
+    shownDates: () => store.emails.map(({ date }) => Date.parse(date)),
+  }
+}
+
+test('what is missing between the rows comes when the network returns, also after tries that have failed', async () => {
+  const { main, store, setOnline, allDates, shownDates } = await openWithoutNetwork()
+  store.windowPlaceId = store.emails[90]?.id ?? null
+  const repair = main.intercept('loadMoreAggregate', () => failureOf('HTTP_500'))
+  setOnline(true)
+  await expect.poll(() => main.callsOf('loadMoreAggregate')).toHaveLength(4)
+  await expect.poll(() => store.listLoadingMore).toBe(false)
+  expect(store.emails).toHaveLength(100)
+  repair()
+  setOnline(false)
+  await nextTick()
+  setOnline(true)
+  await expect.poll(shownDates).toEqual(allDates)
+  await expect.poll(() => store.loadMoreFailed).toBe(false)
+})
+
+test('a short way up the scrollbar leads no further while rows are missing above', async () => {
+  const { main, store, setOnline, shownDates } = await openWithoutNetwork()
+  await store.jumpToWindowIndex(80)
+  store.windowPlaceId = store.emails[5]?.id ?? null
+  const before = shownDates()
+  main.intercept('loadMoreAggregate', () => new Promise(() => {}))
+  setOnline(true)
+  await store.reloadListFromCache()
+  await store.jumpToWindowIndex(70)
+  expect([store.windowHeadGap, shownDates().slice(10)]).toEqual([70, before])
+})
