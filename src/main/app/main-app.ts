@@ -157,8 +157,9 @@ export class MainApp {
     ]
     startAll(steps, logFailure)
     await this.#core.appWindows.openMain()
-    startAll([...diagnostics.startWatchdog, ...updates.start], logFailure)
-    void this.firstScreen.then(() => startAll([...menus.startTray, ...heartbeat.start], logFailure))
+    startAll(updates.start, logFailure)
+    const later = [...diagnostics.startWatchdog, ...menus.startTray, ...heartbeat.start]
+    void this.firstScreen.then(() => startAll(later, logFailure))
     log.info('[App] Initialized')
   }
 

@@ -37,7 +37,7 @@ export type WindowContent = Readonly<{
 }>
 
 /** A new window asks for this address. It gets no answer until the window is ready, and is then led to the UI. */
-export type Beginning = Readonly<{ address: string; leadTo(address: string): Promise<void> }>
+export type Beginning = Readonly<{ address: string; leadTo(address: string): void }>
 
 export type Content = Readonly<{
   uiOrigin: string
@@ -65,7 +65,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     loopbackOrigin: loopback.origin,
   })
   const windows = new Map<string, WindowDocuments>()
-  const beginnings = new Map<string, (request: PausedRequest) => void>()
+  const beginnings = new Map<string, (request: PausedRequest) => Promise<void>>()
   const ownSchemes = Object.keys(options.schemes)
   const isOwnAddress = (address: string): boolean =>
     address.startsWith(`${UI_ORIGIN}/`) ||
@@ -144,12 +144,14 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     },
     expectWindow() {
       const address = `${UI_ORIGIN}/begin?${randomUUID()}`
-      const { promise: request, resolve } = Promise.withResolvers<PausedRequest>()
-      beginnings.set(address, resolve)
-      return {
-        address,
-        leadTo: async address => (await request).answer(307, { Location: address }),
-      }
+      const { promise: destination, resolve: leadTo } = Promise.withResolvers<string>()
+      const answer = loopback.serve(async (_request, response) => {
+        response.writeHead(307, { Location: await destination }).end()
+        answer.stop()
+      })
+      // To ask a server the browser opens its cache. Otherwise the UI's scripts would wait for that.
+      beginnings.set(address, request => request.sendOn(answer.address, {}))
+      return { address, leadTo }
     },
     async attach(page, targetId) {
       const window: WindowDocuments = {}

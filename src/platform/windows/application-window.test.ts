@@ -71,7 +71,7 @@ const openWindow = async (changePage = (page: Page) => page) => {
         })
         await page.session.send('Fetch.enable', { patterns: [{ urlPattern: 'https://*' }] })
         return {
-          begin: async url => void (await page.session.send('Page.navigate', { url })),
+          begin: url => void page.session.send('Page.navigate', { url }),
           nextAddress: () => ADDRESS,
           push: () => undefined,
         }

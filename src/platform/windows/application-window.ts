@@ -20,7 +20,7 @@ import { type WindowState, watchWindow } from './window-watch.ts'
 /** What joins a window's page to the application: its files and its calls. */
 export type PageConnection = Readonly<{
   /** The first load: the window waits for an address. */
-  begin(address: string): Promise<void>
+  begin(address: string): void
   /** Asked before each load. */
   nextAddress(): string
   push(channel: string, payload: unknown): void
@@ -217,7 +217,7 @@ export const openApplicationWindow = async (
   ])
   // The answer may come from the page that follows, and after its load: whoever waits for it misses that.
   void attempt(page.send('Runtime.runIfWaitingForDebugger'))
-  void attempt(connection.begin(connection.nextAddress()))
+  connection.begin(connection.nextAddress())
   return window
 }
 

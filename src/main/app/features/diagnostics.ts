@@ -76,7 +76,7 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
         },
       },
     ],
-    /** Its thread takes time to load, so the main window goes first. */
+    /** Its thread takes time to load, so the first screen goes first. */
     startWatchdog: [{ name: 'hang watchdog', run: () => anrWatchdog.start() }],
     /** Before the usage events end, so that the last figures still leave. */
     quit: [
