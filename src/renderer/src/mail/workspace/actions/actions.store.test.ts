@@ -29,13 +29,15 @@ const openFolder = async (folderKey: FolderKey = 'inbox') => {
   await settle()
   await sync(gmail, folderId)
 
-  // Kept, so that a slow machine does not lose the undo with its toast.
+  // Kept, so that a slow machine does not lose them with their toast.
   let lastUndo: ToastAction | undefined
+  let lastLink: ToastAction | undefined
   afterUse(
     watch(
       useAppToast().toasts,
       ([toast]) => {
         lastUndo = toast?.action ?? lastUndo
+        lastLink = toast?.secondaryAction ?? lastLink
       },
       { flush: 'sync' },
     ),
@@ -56,6 +58,7 @@ const openFolder = async (folderKey: FolderKey = 'inbox') => {
     subjects: () => store.emails.map(({ subject }) => subject).join(' '),
     foldersOf: ({ id }: Readonly<{ id: string }>) => gmail.find(id)?.folderIds,
     undo: () => lastUndo?.onClick(),
+    followToast: () => lastLink?.onClick(),
   }
 }
 
@@ -331,9 +334,12 @@ test.each([
     await expect.poll(() => foldersOf(mail)).toEqual([targetFolderId])
     await undo()
     await expect.poll(() => foldersOf(mail)?.toSorted()).toEqual(['INBOX', 'Label_2'])
-    // Of what was in the trash only the server still knows the label.
-    await sync(gmail, 'Label_2')
-    await expect.poll(subjects).toContain('D')
+    // Of what was in the trash only the server still knows the label, and a sync before the undo has ended misses it.
+    const readAnew = async () => {
+      await sync(gmail, 'Label_2')
+      return subjects()
+    }
+    await expect.poll(readAnew).toContain('D')
   },
 )
 
@@ -406,7 +412,7 @@ test('a move that partly fails counts and takes back only what has moved', async
 })
 
 test('a move from the menu of another account’s row names that account’s folder, and leads there from the calendar too', async () => {
-  const { workspace, store, main, shell, outlook, sync, settle, open } = await openFolder()
+  const { workspace, store, main, shell, outlook, sync, settle, open, followToast } = await openFolder()
   const { id } = outlook.deliver({ subject: 'D' })
   await sync(outlook, outlook.folderId('inbox'))
   store.setAccountScope(null)
@@ -416,7 +422,7 @@ test('a move from the menu of another account’s row names that account’s fol
   await workspace.onBulkMove({ ids: [id], targetFolderId: outlook.folderId('archive') })
   expect(main.toastTexts()).toEqual(['Message moved to Archive'])
   shell.activeMode.value = 'calendar'
-  useAppToast().toasts.value[0]?.secondaryAction?.onClick()
+  followToast()
   expect([shell.activeMode.value, store.activeAccountId, store.activeFolderKey]).toEqual([
     'mail',
     outlook.accountId,
@@ -429,7 +435,7 @@ test('a move from the menu of another account’s row names that account’s fol
   store.activeCategory = 'other'
   store.activeFolderKey = 'archive'
   await workspace.onBulkMove({ ids: [id], targetFolderId: outlook.folderId('inbox') })
-  useAppToast().toasts.value[0]?.secondaryAction?.onClick()
+  followToast()
   expect([store.activeFolderKey, store.activeCategory]).toEqual(['inbox', 'all'])
 })
 
