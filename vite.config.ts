@@ -26,10 +26,12 @@ const keepPlainMessages = (): PluginOption => ({
   transform: {
     order: 'post',
     filter: { id: /\/locales\/.*\.json$/ },
-    handler: code => ({
-      code: code.replaceAll(/{"t":0,"b":{"t":2,"i":\[{"t":3}\],"s":("(?:[^"\\]|\\.)*")}}/g, '$1'),
-      map: null,
-    }),
+    handler: code => {
+      const plain = code.replaceAll(/{"t":0,"b":{"t":2,"i":\[{"t":3}\],"s":("(?:[^"\\]|\\.)*")}}/g, '$1')
+      const messages = JSON.parse(plain.slice(plain.indexOf('{'), plain.lastIndexOf('}') + 1))
+      // A page reads JSON faster than a script.
+      return { code: `export default JSON.parse(${JSON.stringify(JSON.stringify(messages))})`, map: null }
+    },
   },
 })
 
