@@ -156,6 +156,9 @@ test.each([
   ['is said to be UTF-8', 'utf-8', 'windows-1252', 'Grüße'],
   ['names a smaller charset', 'gb2312', 'gb18030', '㐀你好'],
   ['has a name of Korean Windows', 'uhc', 'cp949', '안녕 뷁'],
+  ['could be UTF-8 by its bytes', 'iso-8859-2', 'iso-8859-2', 'SOUTĚŽ'],
+  ['is UTF-8 that is said to be Latin', 'iso-8859-1', 'utf-8', 'Grüße'],
+  ['has an apostrophe of Turkish Windows', 'iso-8859-9', 'windows-1254', 'Ankara’da'],
 ])('an encoded subject or sender that %s is read as what it is', async (_, label, codec, text) => {
   const word = `=?${label}?B?${encode(text, codec).toString('base64')}?=`
   const { subject, from } = await decode({

@@ -1,6 +1,8 @@
 // The few header fields that a message's record needs. They are read here and not by the MIME parser, which costs
 // three times as much a message and takes an unreadable date for the present time.
 
+import { isUtf8 } from 'node:buffer'
+import iconv from 'iconv-lite'
 import type { MessageEnvelopeObject } from 'imapflow'
 import libmime from 'libmime'
 import addressparser from 'nodemailer/lib/addressparser'
@@ -85,15 +87,21 @@ const wordDecoder = Object.assign(new libmime.Libmime(), {
     // A language can follow: "iso-8859-1*de".
     const [label] = charset.split('*')
     const codec = resolveCodec(label)
-    if (codec && !isSingleByte(codec)) {
+    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
+    if (codec && isSingleByte(codec))
+      return isUtf8Instead(bytes, codec) ? bytes.toString() : libmime.decodeWord(charset, encoding, text)
+    if (codec) {
       const decoded = libmime.decodeWord(codec, encoding, text)
       // Programs that count bytes cut the last letter in two, and the others are right all the same.
       if (/[^\0-\x7f\ufffd]/.test(decoded)) return decoded
     }
-    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
     return decodeBytes(bytes, label, { message: [], preset: [] })
   },
 })
+
+/** The bytes of "SOUTĚŽ" or "CAFÉ®" could be UTF-8 as well, but of letters that their own charset lacks. */
+const isUtf8Instead = (bytes: Buffer, codec: string): boolean =>
+  isUtf8(bytes) && iconv.decode(iconv.encode(bytes.toString(), codec), codec) === bytes.toString()
 
 const decodeWords = (value: string): string => (value.includes('=?') ? wordDecoder.decodeWords(value) : value)
 
