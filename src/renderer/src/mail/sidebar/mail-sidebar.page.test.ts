@@ -30,7 +30,7 @@ const row = (account: Account | null, label: string) => section(account).getByTi
 const field = page.getByRole('textbox', { name: 'Folder name' })
 const rightClick = (target: ReturnType<typeof row>) => target.click({ button: 'right' })
 
-const showSidebar = (accounts: readonly Account[], createFolder?: CreateFolder) => {
+const showSidebar = (accounts: readonly Account[], createFolder?: CreateFolder, shown?: Account) => {
   const menu = vi.fn<(request: FolderMenuRequest) => FolderMenuAction | null>(() => null)
   const refreshed = Promise.withResolvers<boolean>()
   const refreshAccounts = vi.fn(
@@ -42,6 +42,7 @@ const showSidebar = (accounts: readonly Account[], createFolder?: CreateFolder) 
     setup() {
       const store = useEmailStore()
       useAccountsStore().$patch(roster => Object.assign(roster, { accounts, accountsInitialized: true }))
+      if (shown) store.setAccountScope(shown.id)
       return () =>
         h('div', { style: { display: 'flex', inlineSize: '228px', blockSize: '600px' } }, [
           h(MailSidebar, {
@@ -221,6 +222,16 @@ test('a folder that asks to be revealed comes into view from under its account, 
   await row(imap, imap.email).click()
   store.pendingFolderReveal = { accountId: imap.id, folderId: 'Railing' }
   await expect.element(row(imap, 'Railing')).toBeInViewport()
+})
+
+test('the folder that shows from the start is in view, however many mailboxes there are', async () => {
+  const others = Array.from({ length: 20 }, (_, index) => ({
+    ...gmail,
+    id: `g${index}`,
+    email: `${index}@mail.test`,
+  }))
+  showSidebar([...others, imap], undefined, imap)
+  await expect.element(row(imap, 'Inbox')).toBeInViewport()
 })
 
 test('a folder is marked as read only after a yes, and a failure is told', async () => {

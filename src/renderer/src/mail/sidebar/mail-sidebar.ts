@@ -1,6 +1,6 @@
 // The sidebar without its layout. A chosen folder is written to the e-mail store, whose view the mail screen follows.
 
-import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, onMounted, type Ref, ref, shallowRef, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -89,10 +89,16 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
     { immediate: true },
   )
 
-  // A notification or the rail can choose a folder that is scrolled away.
-  watch(activeRowId, id => id && findRowElement(tree.value, id)?.scrollIntoView({ block: 'nearest' }), {
-    flush: 'post',
-  })
+  const bringIntoView = (rowId: string | null | undefined): void => {
+    const row = rowId ? findRowElement(tree.value, rowId) : null
+    if (!row || !tree.value) return
+    const [place, view] = [row.getBoundingClientRect(), tree.value.getBoundingClientRect()]
+    // Tab would go on behind a row that is brought into view, also if it was there already.
+    if (place.top < view.top || place.bottom > view.bottom) row.scrollIntoView({ block: 'nearest' })
+  }
+  // The mailbox of the last time can be far down. A notification or the rail can choose a folder that is scrolled away.
+  onMounted(() => bringIntoView(activeRowId.value))
+  watch(activeRowId, bringIntoView, { flush: 'post' })
 
   // The field that had the focus is gone: the keyboard goes on from the row whose menu had opened it.
   watch(
