@@ -13,6 +13,9 @@ const openWithoutNetwork = async () => {
   const opened = await openWorkspace()
   const { world, main, store, gmail, outlook, settle } = opened
   await settle()
+  // The changes of the Gmail account would bring what is to be missing.
+  const changes = 'POST /api/vu-zodar/mailbox/emails/changes'
+  world.backend.faults.plan(changes, { heldUntil: new Promise(() => undefined) }, 1000)
   const sent: number[] = []
   for (const [server, count, minutesBetween] of [
     [gmail, 120, 1],
@@ -28,17 +31,18 @@ const openWithoutNetwork = async () => {
   afterUse(() => void vi.useRealTimers())
 
   const { opsService } = world.stores()
+  const report = opsService.reportNetSignal.bind(opsService)
   let isOnline = false
+  // The answers to earlier requests would prove the network again.
+  vi.spyOn(opsService, 'reportNetSignal').mockImplementation(signal => {
+    if (isOnline) report(signal)
+  })
   const setOnline = (value: boolean) => {
     isOnline = value
     opsService.reportNavigator(value)
     if (value) opsService.reportNetSignal({ kind: 'ok' })
   }
-  main.intercept('listWindowRead', answer => {
-    // Any other request proves the network again.
-    if (!isOnline) opsService.reportNavigator(false)
-    return answer()
-  })
+  setOnline(false)
   main.intercept('kickoffAggregateSync', () => failureOf('Offline'))
   store.$patch({ activeAccountId: null, activeFolderKey: 'trash' })
   await settle()
