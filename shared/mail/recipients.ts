@@ -100,7 +100,7 @@ export const splitAddressList = (list: string | null | undefined): readonly stri
   let nameParts: string[] = []
   for (const piece of piecesOf(textOf(list))) {
     const [angle] = angleAddressesIn(piece)
-    if (!/\S@|@\S/.test(piece) || (!angle && SENDER_VIA_LIST.test(piece))) {
+    if (!/\S@|^@\S/.test(piece) || (!angle && SENDER_VIA_LIST.test(piece))) {
       nameParts.push(piece)
       continue
     }

@@ -130,7 +130,12 @@ test('fields are found under the names and forms of every provider', () => {
     '"Lee, Ann" <a@x.example>',
     'b@x.example',
   ])
-  const single = ['Ann', 'Ann @ Shop, Inc <a@x.example>', "'d@x.example' via Sales, EMEA <e@x.example>"]
+  const single = [
+    'Ann',
+    'Ann @ Shop, Inc <a@x.example>',
+    'Jane @Acme, Ltd <f@x.example>',
+    "'d@x.example' via Sales, EMEA <e@x.example>",
+  ]
   expect(readRecipients({ to: [...single, 'b@x.example, Cy <c@x.example>'] }, 'to')).toEqual([
     ...single,
     'b@x.example',
