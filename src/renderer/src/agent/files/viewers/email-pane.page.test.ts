@@ -203,15 +203,21 @@ test('whom an answer has named without an address is not asked for again once it
   expect([sent.length, findOpenNames('draft')]).toEqual([1, undefined])
 })
 
-test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
-  const { open, saves, sent, answers } = await openDialog()
+/** The save of its draft ends with `held`, and the answer waits for that. */
+const sendWhileSaving = async () => {
+  const opened = await openDialog()
   const held = Promise.withResolvers<void>()
-  answers.save = () => held.promise
-  open('m1')
+  opened.answers.save = () => held.promise
+  opened.open('m1')
   await answer('Yes')
   await button('Save draft').click()
-  await expect.poll(() => saves.length).toBe(1)
+  await expect.poll(() => opened.saves.length).toBe(1)
   await button('Send').click()
+  return { ...opened, held }
+}
+
+test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
+  const { saves, sent, held } = await sendWhileSaving()
   held.resolve()
   await expect.element(editor).not.toBeInTheDocument()
   expect(sent).toMatchObject([{ emailId: 'draft', originalMessageId: 'draft', replyToMessageId: 'm1' }])
@@ -257,14 +263,7 @@ test('an answer can be taken back also when it closes before the queue has it', 
 })
 
 test('who closes an answer that waits for its draft before it leaves hears that it was not sent', async () => {
-  const { modal, open, saves, sent, answers } = await openDialog()
-  const held = Promise.withResolvers<void>()
-  answers.save = () => held.promise
-  open('m1')
-  await answer('Yes')
-  await button('Save draft').click()
-  await expect.poll(() => saves.length).toBe(1)
-  await button('Send').click()
+  const { modal, sent, held } = await sendWhileSaving()
   modal.close()
   await expect.element(dialog).not.toBeInTheDocument()
   held.resolve()
@@ -275,14 +274,7 @@ test('who closes an answer that waits for its draft before it leaves hears that 
 })
 
 test('an answer can be taken back also when it was closed while both waited for its draft', async () => {
-  const { open, saves, sent, answers } = await openDialog()
-  const held = Promise.withResolvers<void>()
-  answers.save = () => held.promise
-  open('m1')
-  await answer('Yes')
-  await button('Save draft').click()
-  await expect.poll(() => saves.length).toBe(1)
-  await button('Send').click()
+  const { saves, sent, held } = await sendWhileSaving()
   await button('Save draft and close').click()
   held.resolve()
   await expect.element(editor).not.toBeInTheDocument()
