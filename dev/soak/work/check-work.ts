@@ -189,11 +189,28 @@ const compareLists = async (world: World, desk: Desk): Promise<readonly string[]
     const hidden = filed.filter(message => message.place === place && !listed.has(message.subject))
     for (const { subject } of hidden)
       faults.push(`${name} hides "${subject}" behind ${JSON.stringify(readChangesOf(world, desk, subject))}`)
-    if (geometry.total !== emails.length)
-      faults.push(`${name} counts ${geometry.total} messages and lists ${emails.length}`)
+    if (geometry.total !== emails.length) {
+      const unlisted = JSON.stringify(readUnlisted(world, folder, emails))
+      faults.push(`${name} counts ${geometry.total} messages and lists ${emails.length}, without ${unlisted}`)
+    }
   }
   return faults
 }
+
+const readUnlisted = (
+  { query }: World,
+  folder: Readonly<{ accountId: string; folderId: string }>,
+  listed: readonly Readonly<{ id: string }>[],
+) =>
+  query(
+    `SELECT place.email_id, subject, draft_state, date_ts, op_type, status, confirmed_at
+     FROM email_folders AS place LEFT JOIN emails ON emails.id = place.email_id
+     LEFT JOIN op_queue ON op_queue.email_id = place.email_id OR op_queue.thread_id = emails.thread_id
+     WHERE place.account_id = ? AND folder_id = ? AND place.email_id NOT IN (SELECT value FROM json_each(?))`,
+    folder.accountId,
+    folder.folderId,
+    JSON.stringify(listed.map(({ id }) => id)),
+  )
 
 const readChangesOf = ({ query }: World, { accountId }: Desk, subject: string) =>
   query(

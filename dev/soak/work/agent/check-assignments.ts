@@ -95,7 +95,9 @@ const checkTodos = ({ assignments, todos }: Instructor): readonly string[] =>
   })
 
 const compareRecents = async ({ world, agent, assignments }: Instructor): Promise<void> => {
-  await dataOf(world.call('nativeAgent', 'recentsSyncHead'))
+  // As a user does who scrolls to the end: a name that was changed further down comes only with its own page.
+  let { serverHasMore } = await dataOf(world.call('nativeAgent', 'recentsSyncHead'))
+  while (serverHasMore) ({ serverHasMore } = await dataOf(world.call('nativeAgent', 'recentsSyncMore')))
   const { items } = await dataOf(world.call('nativeAgent', 'recentsListCache', { offset: 0, limit: 200 }))
   for (const { projectId } of assignments.talks) {
     const [listed, ...others] = items.filter(({ id }) => id === projectId).map(({ name }) => name)

@@ -28,6 +28,8 @@ export const ANSWERS = ['I begin.', 'I am halfway.', 'It is done.'] as const
 const FIRST_NOTES = 'As the agent wrote it'
 const TODOS = 12
 const MAX_PAUSE_MS = 150
+/** From then on as many are deleted as begun. The application lists 200. */
+const MANY_TALKS = 50
 const RECIPIENT = 'Ada <ada@outside.example>'
 
 export const openInstructor = (world: World, desks: readonly Desk[], random: SeededRandom): Instructor => {
@@ -128,7 +130,9 @@ const editNotes = async (instructor: Instructor): Promise<void> => {
 }
 
 const deleteTalk = async (instructor: Instructor): Promise<void> => {
-  const talk = instructor.random.chance(0.5) ? chooseTalk(instructor) : undefined
+  const { random, assignments } = instructor
+  const talk =
+    random.chance(0.5) || assignments.talks.length > MANY_TALKS ? chooseTalk(instructor) : undefined
   if (!talk) return
   const { answer } = await ask(instructor.world.call('nativeAgent', 'recentsDelete', { id: talk.projectId }))
   change(talk, { isThere: false }, answer)
