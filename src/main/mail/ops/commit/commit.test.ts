@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { refusal } from '#local-backend/answers.ts'
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
@@ -460,8 +461,13 @@ test.each(['message', 'conversation'])(
     await mail.start()
     ops.reportNetSignal({ kind: 'network' })
     expect(await ops.sweepExpiredConfirmed()).toBe(0)
-    expect(await mail.shownIn(trash, 'moved')).toBeNull()
     ops.reportNetSignal({ kind: 'ok' })
+    const isUnreachable = new MailApiError({ message: 'the line has broken', code: 'provider_unavailable' })
+    const ask = vi.spyOn(mail.api, 'confirmAbsentFromFolder').mockRejectedValue(isUnreachable)
+    expect(await ops.sweepExpiredConfirmed()).toBe(0)
+    expect(ask).toHaveBeenCalled()
+    expect(await mail.shownIn(trash, 'moved')).toBeNull()
+    ask.mockRestore()
     mail.wakeAll()
     await mail.untilCount('confirmed', 0)
     expect(mail.inCache('moved')).toBeNull()

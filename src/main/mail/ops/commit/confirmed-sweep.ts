@@ -2,8 +2,10 @@
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { MailNews } from '#shared/types/op-queue.ts'
+import { classifyError } from '../dispatch/classify-error.ts'
 import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
 import { parsePayload, type StoredPayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
@@ -31,8 +33,8 @@ export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: str
     if (!lease()) continue
     // Its server may have to be asked, and until then the row hides what has left.
     if (isImapAccountId(op.accountId) && run.monitor.dispatchBudget() !== 'all') continue
-    if (!(await sweepRow(run, { context, cache, op, lease }))) return processed
-    processed += 1
+    if (await sweepRow(run, { context, cache, op, lease })) processed += 1
+    else if (!lease()) return processed
   }
   if (processed === 0) return 0
   log.info(`sweepExpiredConfirmed account_id:${accountId ?? '-'} processed:${processed}`)
@@ -62,7 +64,7 @@ export const endOutdatedCovers = async (
   })
 }
 
-/** False when the lease has ended on the way. */
+/** False when the row stays, also because the lease has ended on the way. */
 const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   const { context, cache, op, lease } = row
   const payload = parsePayload(op)
@@ -81,7 +83,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
       },
     )
   if (!lease()) return false
-  if (payload) await dropMovedImapMail(run, row, payload)
+  if (payload && !(await dropMovedImapMail(run, row, payload))) return false
   if (!lease()) return false
   // No notice offers to undo it any more, and "Retry" would send what the user has thrown away.
   const target = payload && _resolvePhysicalTargetFolder(cache, op, payload)
@@ -114,18 +116,19 @@ const leaveOverruledMembers = ({ context, cache, op }: SweptRow): void => {
 /**
  * An IMAP message has a new id once it has moved. The old one is still in the cache when the first commit has failed, when
  * the application ended before it, or when a late answer has brought it back. Other mail of the conversation may have come
- * since, so the server is asked which has left.
+ * since, so the server is asked which has left. False while it cannot be asked: the row must go on hiding them, or the
+ * user would change mail that is no longer there.
  */
 const dropMovedImapMail = async (
   { api }: OpsRun,
   row: SweptRow,
   { sourceFolder, apply }: StoredPayload,
-): Promise<void> => {
+): Promise<boolean> => {
   const { context, cache, op } = row
   const { accountId, emailId } = op
   const isMove = FOLDER_OP_TYPES.has(op.opType) || THREAD_OP_TYPES.has(op.opType)
-  if (!api || !sourceFolder || !isMove || !isImapAccountId(accountId)) return
-  await tryOrWarn(context.log, `dropMovedImapMail failed op_id:${op.id} msg:`, async () => {
+  if (!api || !sourceFolder || !isMove || !isImapAccountId(accountId)) return true
+  try {
     const threadId = filledText(apply.threadId) ?? ''
     const members = emailId
       ? [emailId]
@@ -134,13 +137,17 @@ const dropMovedImapMail = async (
     const present = members.filter(
       id => id.startsWith(IMAP_MESSAGE_REF_PREFIX) && folders.get(id)?.includes(sourceFolder),
     )
-    if (present.length === 0) return
+    if (present.length === 0) return true
     const moved = await api.confirmAbsentFromFolder(accountId, sourceFolder, present)
     const drop = async () => {
       for (const id of moved) await leasedCache(row).hardDeleteEmail(id, accountId)
     }
     await (cache.unreadCorrections?.fenceRawWrite(drop) ?? drop())
-  })
+    return true
+  } catch (error) {
+    context.log.warn(`dropMovedImapMail failed op_id:${op.id} msg:${messageOf(error)}`)
+    return classifyError(error).kind !== 'retry'
+  }
 }
 
 /** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. */
