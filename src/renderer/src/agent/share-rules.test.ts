@@ -14,6 +14,7 @@ test.each([
   ['ann@x.com, Jo Lind ', 'ann@x.com, ', 'Jo Lind'],
   ['no-address; \n ann@x.com', 'no-address; \n ', 'ann@x.com'],
   ['ann@x.com,', 'ann@x.com,', ''],
+  ['ann@x.com，Jo Lind', 'ann@x.com，', 'Jo Lind'],
 ])('of "%s" only the end is looked up', (text, prefix, query) => {
   expect(inviteContactCompletion(text)).toEqual({ prefix, query })
 })
@@ -25,6 +26,7 @@ test('an address counts once, however it is written', () => {
     'bob@x.com',
     'cy@x.com.',
   ])
+  expect(parseEmails('ann@x.com，bob@x.com؛ cy@x.com')).toEqual(['ann@x.com', 'bob@x.com', 'cy@x.com'])
 
   const before = { readPermissions: ['tom@x.com', 'Ann@x.com'], writePermissions: ['ann@x.com', 'bob@x.com'] }
   expect(peopleWithAccess(before)).toEqual([

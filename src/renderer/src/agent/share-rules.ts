@@ -1,6 +1,6 @@
 // Who may see a conversation of the agent. Each change makes the two whole lists that the server is to store.
 
-import { plainAddress } from '#renderer/compose/typed-addresses.ts'
+import { plainAddress, withPlainSeparators } from '#renderer/compose/typed-addresses.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { ProjectSharing } from '#shared/types/agent-home.ts'
@@ -54,7 +54,7 @@ export const permissionsAfterRoleChange = (
 /** What somebody has typed between white space, commas and semicolons, each once, without what was copied along. */
 export const parseEmails = (text: string): readonly string[] =>
   firstOfEach(
-    text
+    withPlainSeparators(text)
       .split(/[\s,;<>]+/)
       // At a dot the rest can be missing, as in "ann@x.com.au".
       .map(word => (word.endsWith('.') ? word : plainAddress(word)))
@@ -70,7 +70,8 @@ export const isAmong = (emails: readonly string[]): ((email: string) => boolean)
 
 /** The addresses that are finished, and what is still being typed behind them: a name can have blanks. */
 export const inviteContactCompletion = (text: string): Readonly<{ prefix: string; query: string }> => {
-  const lastSeparator = Math.max(...[',', ';', '\n'].map(separator => text.lastIndexOf(separator)))
+  const plainText = withPlainSeparators(text)
+  const lastSeparator = Math.max(...[',', ';', '\n'].map(separator => plainText.lastIndexOf(separator)))
   let rest = text.slice(lastSeparator + 1).trimStart()
   for (;;) {
     const [finished, address = ''] = /^(\S+)\s+/.exec(rest) ?? []

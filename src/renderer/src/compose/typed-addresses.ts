@@ -20,14 +20,15 @@ export const plainAddress = (copied: string): string => {
   return /^mailto:([^?]+)/i.exec(unwrapped)?.[1] ?? unwrapped.replace(/^[^@"]*[:：]/, '')
 }
 
-/** Also at the commas and semicolons of Chinese and Japanese keyboards. */
-const BETWEEN_WORDS = /([\s<>,;，；、]+)/
+/** With "," and ";" for those of Chinese, Japanese and Arabic keyboards. No place in the text moves. */
+export const withPlainSeparators = (text: string): string =>
+  text.replace(/[，、،]/g, ',').replace(/[；؛]/g, ';')
 
 const hasInnerAtSign = (word: string | undefined): boolean => word?.slice(1, -1).includes('@') ?? false
 
 /** Every word with an at sign in its middle. */
 export const bareAddresses = (text: string): readonly string[] => {
-  const pieces = withoutQuotedNames(text).split(BETWEEN_WORDS)
+  const pieces = withPlainSeparators(withoutQuotedNames(text)).split(/([\s<>,;]+)/)
   return pieces
     .filter((word, index) => index % 2 === 0 && hasInnerAtSign(word) && !isNameAt(pieces, index))
     .map(plainAddress)

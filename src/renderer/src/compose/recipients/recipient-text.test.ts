@@ -42,6 +42,7 @@ test.each([
   ["'a@x.test' <a@x.test>; b@x.test <B@x.test>", ['a@x.test', 'B@x.test']],
   ['ann@old.test <ann@new.test>, b@x.test, <c@x.test>', ['ann@new.test', 'b@x.test', 'c@x.test']],
   ['\'a@x.test\'；"b@x.test"，mailto:c@x.test', ['a@x.test', 'b@x.test', 'c@x.test']],
+  ['a@x.test، b@x.test؛ c@x.test،', ['a@x.test', 'b@x.test', 'c@x.test']],
   ['Sales; Ode, Ben <b@x.test>', ['"Ode, Ben" <b@x.test>']],
   [
     'To: Ode, Ben <b@x.test>; Cy <c@x.test>\nCc: "Lee; Di" <d@x.test>',
@@ -62,6 +63,7 @@ test('a single copied recipient loses the name of its field', () => {
 test.each([
   ['Lovelace, Ada; Ode, Ben <b@x.test>, Cy, Di', ['Lovelace, Ada', 'Cy', 'Di']],
   ['王伟，b@x.test、李娜', ['王伟', '李娜']],
+  ['منى؛ b@x.test، آدم', ['منى', 'آدم']],
   ['Ada Lovelace\ta@x.test', []],
 ])('%j leaves %j without an address', (text, names) => expect(namesWithoutAddress(text)).toEqual(names))
 

@@ -3,7 +3,7 @@
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf, formatRecipient } from '#shared/mail/recipients.ts'
-import { bareAddresses, plainAddress } from '../typed-addresses.ts'
+import { bareAddresses, plainAddress, withPlainSeparators } from '../typed-addresses.ts'
 import { type ContactSuggestion, isDerivedName } from './suggestion-rows.ts'
 
 /** The finished recipients of a text, and what is still being typed behind them. */
@@ -74,7 +74,7 @@ export const pastedRecipients = (text: string): readonly string[] =>
  * "Ode, Ben <ben@x.test>". The cells of a table, with tabs between them, are about one person.
  */
 export const namesWithoutAddress = (text: string): readonly string[] =>
-  readLine(text.replace(/[，、]/g, ',').replaceAll('；', ';')).openNames
+  readLine(withPlainSeparators(text)).openNames
 
 type ReadLine = Readonly<{ entries: readonly string[]; openNames: readonly string[] }>
 

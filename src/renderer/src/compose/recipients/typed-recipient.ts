@@ -2,7 +2,7 @@
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
-import { bareAddresses, extractEmail, textLeftByPaste } from '../typed-addresses.ts'
+import { bareAddresses, extractEmail, textLeftByPaste, withPlainSeparators } from '../typed-addresses.ts'
 import {
   hasUnquotedCommaInName,
   namesWithoutAddress,
@@ -53,15 +53,15 @@ export const useTypedRecipient = (row: TypingRow) => {
   }
   const pendingEntries = computed(() => toEntries(text.value))
   /** The comma behind a name is no part of it. */
-  const finishedText = computed(() => text.value.replace(/\s*[,;，；、][\s,;，；、]*$/, ''))
+  const finishedText = computed(() => withPlainSeparators(text.value).replace(/\s*[,;][\s,;]*$/, ''))
   /** Whom to suggest. A semicolon parts people: those before it wait while the user goes on with the next. */
-  const query = computed(() => finishedText.value.replace(/^[^"]*[;；]\s*/, ''))
+  const query = computed(() => finishedText.value.replace(/^[^"]*;\s*/, ''))
   /** Names for which nobody was picked yet. They stay: they are no recipients, and the user may think that they are. */
   const openNames = computed(() =>
     pendingEntries.value.length > 0
       ? namesWithoutAddress(text.value)
       : finishedText.value
-          .split(/[;；]/)
+          .split(';')
           .map(name => name.trim())
           .filter(Boolean),
   )

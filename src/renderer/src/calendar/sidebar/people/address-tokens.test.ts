@@ -3,7 +3,7 @@ import { addableEmailsIn, queueEmails, splitTokenTail, suggestionRealName } from
 
 test('out of what is typed come good addresses only, each once', () => {
   const { tokens, tail } = splitTokenTail(
-    'Ada <Ada@x.test>, Sales <team>; ada@X.test,ben@, "Boss <a@y.test>" <cy@x.test>\nwrite to ode@x.test; mi',
+    'Ada <Ada@x.test>，Sales <team>; ada@X.test,ben@, "Boss <a@y.test>" <cy@x.test>\nwrite to ode@x.test؛ mi',
   )
   expect(tail).toBe(' mi')
   expect(queueEmails(['ode@x.test'], addableEmailsIn(tokens))).toEqual([

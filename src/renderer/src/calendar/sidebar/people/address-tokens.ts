@@ -1,7 +1,11 @@
 // Whose calendars the user wants to see: addresses out of what they type, paste or pick.
 
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
-import { bareAddresses, extractEmail as extractEmailToken } from '#renderer/compose/typed-addresses.ts'
+import {
+  bareAddresses,
+  extractEmail as extractEmailToken,
+  withPlainSeparators,
+} from '#renderer/compose/typed-addresses.ts'
 import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 
 /** What a list of suggestions says of a person. */
@@ -21,7 +25,7 @@ const emailsIn = (text: string): readonly string[] => {
 
 /** The finished texts, and what is still being typed behind them. */
 export const splitTokenTail = (text: string): Readonly<{ tokens: readonly string[]; tail: string }> => {
-  const tokens = text.split(/[,;\r\n]/)
+  const tokens = withPlainSeparators(text).split(/[,;\r\n]/)
   const tail = tokens.pop() ?? ''
   return { tokens, tail }
 }
