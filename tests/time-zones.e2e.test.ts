@@ -6,7 +6,9 @@ import { openLink } from './support/desktop/user-desktop.ts'
 const [NEW_YORK, TOKYO, KOLKATA] = ['America/New_York', 'Asia/Tokyo', 'Asia/Kolkata'] as const
 
 test('on the day of a clock change a meeting is planned across zones, and the calendar follows the computer abroad', async () => {
-  const screen = await createMailScreen({ messagesPerMailbox: 5 }, { TZ: NEW_YORK })
+  // As some systems have it.
+  const TZ = `:/usr/share/zoneinfo/${NEW_YORK}`
+  const screen = await createMailScreen({ messagesPerMailbox: 5 }, { TZ })
   const { app } = screen
   const calendar = await openCalendar(app.backend.store)
   const sunday = Temporal.Now.zonedDateTimeISO(NEW_YORK).getTimeZoneTransition('next')?.toPlainDate()

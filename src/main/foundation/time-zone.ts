@@ -1,3 +1,5 @@
+import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
+
 const LOOK_INTERVAL_MS = 60_000
 
 let lookedAtMs = 0
@@ -18,4 +20,17 @@ export const resolveUserTimeZone = (): string | undefined => {
   // `Temporal` answers at once, but calls an unknown zone "UTC". `Intl` first loads the formats of a whole locale.
   const name = Temporal.Now.timeZoneId()
   return name === 'UTC' ? Intl.DateTimeFormat().resolvedOptions().timeZone || undefined : name
+}
+
+/**
+ * On many a computer `TZ` is a file, such as ":/etc/localtime". The browser, which gets the same variables, knows no zone
+ * of that name, and a page can then write no date at all.
+ */
+export const nameZoneOfFile = (): void => {
+  const file = process.env.TZ
+  if (file === undefined || !/^:?(\/|$)/.test(file)) return
+  const [, zone = ''] = /\/zoneinfo\/(.+)/.exec(file) ?? []
+  if (isValidTimeZone(zone)) process.env.TZ = zone
+  // Without the variable the system's own zone counts.
+  else Reflect.deleteProperty(process.env, 'TZ')
 }
