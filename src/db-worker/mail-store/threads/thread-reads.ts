@@ -180,8 +180,8 @@ export const threadReads = (store: StoreContext) => {
       }),
 
     /**
-     * For a change on an IMAP server: what is not named stays in the folder. A message on its way is among them, but not an
-     * unread one that has come after `seenUpTo`.
+     * What a change of the conversation takes along: on an IMAP server what it names. A message on its way is among them, but
+     * not an unread one that has come after `seenUpTo`.
      */
     listThreadActionMemberIds: (
       accountId: string,
@@ -193,7 +193,7 @@ export const threadReads = (store: StoreContext) => {
       memberIds(
         accountId,
         threadId,
-        `${IN_FOLDER} AND e.id GLOB '${SERVER_SIDE_IMAP_ID}*' AND ${WAS_SEEN}`,
+        `${IN_FOLDER} AND (:account NOT GLOB 'imap-*' OR e.id GLOB '${SERVER_SIDE_IMAP_ID}*') AND ${WAS_SEEN}`,
         limit,
         { folder: folderId, seenUpTo, latest: store.now() + NEW_MAIL_LEAD_MS },
       ),

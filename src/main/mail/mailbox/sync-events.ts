@@ -7,7 +7,7 @@ import {
   passesProviderNotificationMode,
 } from '#shared/mail/notification-modes.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { isFolderReadMasked, selectNewInboxArrivals } from '../sync/new-mail.ts'
+import { isFolderReadMasked, listNewlyAdded, selectNewInboxArrivals } from '../sync/new-mail.ts'
 import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
 import { getAccountSelfEmails } from './accounts/lookups.ts'
 import { announceCalendarInvite } from './calendar-invites.ts'
@@ -101,6 +101,8 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
   _inspectPossibleNdrs(mailbox, event).catch(error =>
     log.warn(`NDR inspection failed reason:${messageOf(error)}`),
   )
+
+  void mailbox.opsService?.returnCaughtAnswers(accountId, listNewlyAdded(event))
 
   const folderReads = await listActiveFolderReadOps(mailbox, accountId)
   if (!isCurrent()) return

@@ -5,6 +5,7 @@ import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
@@ -32,6 +33,7 @@ import * as messages from './actions/message-actions.ts'
 import * as threads from './actions/thread-actions.ts'
 import { sweepExpiredConfirmed } from './commit/confirmed-sweep.ts'
 import { MovedIds } from './commit/moved-ids.ts'
+import { returnCaughtAnswers } from './dispatch/caught-answers.ts'
 import {
   drainAccount,
   finishForQuit,
@@ -174,6 +176,10 @@ export class OpsService {
 
   takeBackUnsentMoves(places: readonly FiledEmail[], targetFolderId: string): Promise<ReadonlySet<string>> {
     return takeBackUnsentMoves(this.#context, places, targetFolderId)
+  }
+
+  returnCaughtAnswers(accountId: string, arrivals: readonly ParsedEmail[]): Promise<void> {
+    return returnCaughtAnswers(this.#context, accountId, arrivals)
   }
 
   sweepExpiredConfirmed(accountId?: string): Promise<number> {

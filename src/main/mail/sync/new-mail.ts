@@ -46,7 +46,7 @@ export const hasNewCalendarInviteArrival = (event: Arrivals): boolean =>
   listNewlyAdded(event).some(({ calendarInvitation }) => calendarInvitation)
 
 /** Without the mail that was merely written again. */
-const listNewlyAdded = (event: Arrivals): readonly ParsedEmail[] => {
+export const listNewlyAdded = (event: Arrivals): readonly ParsedEmail[] => {
   if (!Array.isArray(event?.emails)) return []
   const emails: readonly ParsedEmail[] = event.emails
   const addedIds = event.newlyAddedIds && new Set(event.newlyAddedIds)

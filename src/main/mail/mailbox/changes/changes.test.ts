@@ -393,3 +393,34 @@ test('starred Gmail mail leaves the inbox when it is filed and stays among the s
   await dataOf(call.moveToFolder(discarded))
   expect(await shownIds(accountId, 'STARRED')).toEqual([])
 })
+
+test.each([
+  ['gmail', 'archive'],
+  ['gmail', 'trash'],
+  ['outlook', 'archive'],
+] as const)(
+  'an answer that comes in the same instant as its conversation is removed returns to the inbox: %s, %s',
+  async (provider, removal) => {
+    const { call, mail, stores, pull, shownIds, untilSettled } = await openMailCalls()
+    const server = mail.of(provider)
+    const { accountId } = server
+    const [inbox, target] = [server.folderId('inbox'), server.findFolder(removal)?.id ?? '']
+    const previous = server.deliver({ date: Date.now() - 3_600_000 })
+    await pull(accountId, inbox, ...(provider === 'outlook' ? [target] : []))
+    const answer = server.deliver({ previous, date: Date.now() - 2000 })
+    const readElsewhere = server.deliver({ previous, date: Date.now() - 1000, unread: false })
+    const remove = removal === 'archive' ? call.threadArchive : call.threadTrash
+    await dataOf(remove({ accountId, threadId: previous.threadId, sourceFolderId: inbox }))
+    await untilSettled()
+    expect(server.find(answer.id)?.folderIds).not.toContain(inbox)
+    // By a rule of the user's.
+    const folderIds = provider === 'gmail' && removal === 'archive' ? [] : [target]
+    const filed = server.deliver({ previous, folderIds, date: Date.now() + 120_000 })
+
+    await stores().syncManager.updateFolder(accountId, inbox, { bypassThrottle: true })
+    await expect.poll(() => server.find(answer.id)?.folderIds).toEqual([inbox])
+    await untilSettled()
+    expect(await shownIds(accountId, inbox)).toEqual([answer.id])
+    for (const { id } of [readElsewhere, filed]) expect(server.find(id)?.folderIds).not.toContain(inbox)
+  },
+)

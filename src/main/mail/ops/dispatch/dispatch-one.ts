@@ -13,6 +13,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { composeDataOf, parsePayload } from '../op-payload.ts'
 import { dispatchDraftDeletion, dispatchDraftSave, dispatchSend } from '../sending/dispatch-messages.ts'
+import { returnLateAnswers } from './caught-answers.ts'
 import { classifyError, classifySendError } from './classify-error.ts'
 import { dispatchBatch } from './dispatch-batch.ts'
 import {
@@ -139,10 +140,11 @@ const changeThread = async (dispatch: Dispatch, change: ChangeThread): Promise<D
     copyNotes,
   })
   const moved = moves.map(move => [move.sourceId, movedEmailOf(move)] as const)
+  const spared = sparedIds ?? (await returnLateAnswers(dispatch, threadId))
   return {
     kind: 'ok',
     timing: writeTimingOf(moves),
-    ...(sparedIds && { sparedIds }),
+    ...(spared.length > 0 && { sparedIds: spared }),
     ...(moved.length > 0 && { movedThreadEmails: Object.fromEntries(moved) }),
   }
 }

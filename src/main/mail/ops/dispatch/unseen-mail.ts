@@ -163,7 +163,7 @@ const seenUpToOf = ({ op, payload }: Dispatch): number => latestSeen(payload.new
  * What came while there was no network had not been seen either, although it is older than the change. What was here had
  * been, also when its sender's clock is fast.
  */
-const latestSeen = (newestKnown: unknown, changedAt: number): number => {
+export const latestSeen = (newestKnown: unknown, changedAt: number): number => {
   const newestMs = finiteNumber(newestKnown)
   if (newestMs === undefined) return changedAt
   return Math.max(newestMs + STORED_TO_MS, Math.min(changedAt, newestMs + SAME_MESSAGE_MS))

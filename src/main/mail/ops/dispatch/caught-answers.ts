@@ -1,0 +1,117 @@
+// Gmail and Outlook take out whole conversations. An answer that arrives in the same instant goes along, unread, and
+// nobody would look for it there. So it is brought back as soon as this device hears of it.
+
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import type { EnqueueInput, QueuedOp } from '#shared/types/op-queue.ts'
+import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import type { OpsCacheBridge } from '../cache-bridge.ts'
+import { _resolvePhysicalTargetFolder, resolveFolderLeft } from '../commit/commit-targets.ts'
+import { REMOVAL_OP_TYPES, removalReversible, THREAD_OP_TYPES } from '../op-families.ts'
+import { parsePayload, type StoredPayload } from '../op-payload.ts'
+import type { OpsContext } from '../ops-context.ts'
+import { _wakeAccount, captureLease } from '../queue-access.ts'
+import { tryOrWarn } from '../queue-log.ts'
+import type { Dispatch } from './dispatch-context.ts'
+import { latestSeen } from './unseen-mail.ts'
+
+type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
+
+type Removal = Readonly<{ row: QueuedOp; payload: StoredPayload; at: number }>
+
+/** A message can be under way for so long. */
+const DELIVERY_MS = 5 * 60_000
+/** By so much, the clock of its sender may be fast. What has come later lies there by a rule of the user's. */
+const FAST_CLOCK_MS = 60_000
+
+/** For mail that was not on this device before. Never fails. */
+export const returnCaughtAnswers = async (
+  context: OpsContext,
+  accountId: string,
+  arrivals: readonly ParsedEmail[],
+): Promise<void> => {
+  const { run, undo, log } = context
+  const cache = run?.cache
+  const removals = listRemovedThreads(undo, accountId)
+  if (!cache || removals.length === 0) return
+  const lease = captureLease(run, accountId)
+  for (const email of arrivals) {
+    const removal = removals.findLast(({ payload }) => payload.apply.threadId === email.threadId)
+    if (!removal || !wasCaught(cache, removal, email)) continue
+    const { row, payload } = removal
+    await tryOrWarn(log, `caught answer not returned email_id:${email.id} msg:`, async () => {
+      if (!lease()) return
+      // Else the removal would go on hiding it.
+      await run.opQueueStorage.noteUnseenMail(row.id, { seenUpTo: Date.parse(email.date) - 1 })
+      await run.opQueueStorage.enqueue(wayBackOf(cache, row, payload, email.id))
+      log.info(`Answer returned that its conversation had taken along op_id:${row.id} email_id:${email.id}`)
+    })
+    _wakeAccount(context, accountId)
+  }
+}
+
+/** What has come while the removal was on its way. Answers the messages, which the removal has to leave alone here. */
+export const returnLateAnswers = async (
+  { run, cache, op, payload, log }: Dispatch,
+  threadId: string,
+): Promise<readonly string[]> => {
+  const { id, accountId } = op
+  if (!cache || !payload.sourceFolder || !removalReversible(accountId) || !REMOVAL_OP_TYPES.has(op.opType))
+    return []
+  const folderId = resolveFolderLeft(cache, op, payload.sourceFolder)
+  const seenUpTo = latestSeen(payload.newestKnown, op.createdAt)
+  const listed = await tryOrWarn(log, `late answers not returned op_id:${id} msg:`, async () => {
+    const present = await cache.listThreadActionMemberIds(accountId, threadId, folderId)
+    const seen = new Set(await cache.listThreadActionMemberIds(accountId, threadId, folderId, seenUpTo))
+    const lateIds = present.filter(emailId => !seen.has(emailId))
+    if (lateIds.length > 0) await run.opQueueStorage.noteUnseenMail(id, { seenUpTo })
+    for (const emailId of lateIds) await run.opQueueStorage.enqueue(wayBackOf(cache, op, payload, emailId))
+    return lateIds
+  })
+  return listed ?? []
+}
+
+const listRemovedThreads = ({ removalLedger }: OpsContext['undo'], accountId: string): readonly Removal[] =>
+  [...removalLedger.values()].flatMap(({ row, verdict, at }) => {
+    const payload = parsePayload(row)
+    const isOfThread = row.accountId === accountId && THREAD_OP_TYPES.has(row.opType)
+    return isOfThread && verdict === 'confirmed' && payload ? { row, payload, at } : []
+  })
+
+const wasCaught = (folders: Folders, { row, payload, at }: Removal, email: ParsedEmail): boolean => {
+  const sentMs = Date.parse(email.date)
+  return (
+    email.unread &&
+    computeEmailFolders(email).includes(landingOf(folders, row, payload)) &&
+    sentMs > latestSeen(payload.newestKnown, row.createdAt) &&
+    sentMs > row.createdAt - DELIVERY_MS &&
+    sentMs <= at + FAST_CLOCK_MS
+  )
+}
+
+const landingOf = (folders: Folders, row: QueuedOp, payload: StoredPayload): string =>
+  _resolvePhysicalTargetFolder(folders, row, payload) ?? GMAIL_SYNTHETIC_ARCHIVE_ID
+
+/** At Gmail to the inbox, where it has arrived whatever folder the user was looking at. */
+const wayBackOf = (
+  folders: Folders,
+  row: QueuedOp,
+  payload: StoredPayload,
+  emailId: string,
+): EnqueueInput => {
+  const { accountId } = row
+  const { accountEmail, sourceFolder } = payload
+  const message = {
+    accountId,
+    accountEmail,
+    emailId,
+    sourceFolder: landingOf(folders, row, payload),
+    silentSuccess: true,
+    silentFailure: true,
+  }
+  const isFiledApart = providerKindFromAccountId(accountId) === 'outlook' && isRestorableFolder(sourceFolder)
+  return isFiledApart && sourceFolder
+    ? { ...message, opType: 'move', apply: { targetFolderId: sourceFolder } }
+    : { ...message, opType: 'not-spam', apply: {} }
+}
