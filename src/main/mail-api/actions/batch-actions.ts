@@ -129,7 +129,7 @@ const changeOnDevice = async (
     if (isOffline(error)) throw error
     if (isOnlyHere(batch, ids, error)) {
       // It may still wait to be filed, and would come back.
-      if (batch.mutation === 'trash') await api.direct.runtime()?.deleteUnfiledCopies(accountId, ids)
+      if (batch.mutation === 'trash') await api.direct.runtime()?.throwUnfiledCopiesAway(accountId, ids)
       return { success: ids, failed: [] }
     }
     const hasLostOne = error instanceof MailApiError && error.code === 'not_found' && ids.length > 1

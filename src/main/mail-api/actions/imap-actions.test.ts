@@ -101,7 +101,7 @@ test('only what the user deletes in the trash is gone for good', async () => {
   expect(await subjectsIn('Trash')).toEqual(['new', 'single', 'unnamed'])
 })
 
-test('a sent message that is deleted before its copy could be filed does not come back to Sent', async () => {
+test('a sent message that is deleted before its copy could be filed goes to the trash, not back to Sent', async () => {
   const { api, accountId, account, backend, userDataFolder, subjectsIn } = await openMailbox()
   const copies = join(userDataFolder, 'unfiled-copies', backend.store.user.id, hash('sha256', accountId))
   const [deleted, kept] = ['deleted', 'kept'].map(subject => imapMessageIdForIntent(accountId, subject))
@@ -119,7 +119,7 @@ test('a sent message that is deleted before its copy could be filed does not com
   const result = await api.deleteBatch([{ emailId: deleted ?? '', accountId, accountEmail: account.address }])
   expect(result.success).toEqual([deleted])
   await waitFor('the end of the stored copies', () => readdirSync(copies).length === 0)
-  expect(await subjectsIn('Sent')).toEqual(['kept'])
+  expect([await subjectsIn('Sent'), await subjectsIn('Trash')]).toEqual([['kept'], ['deleted']])
 })
 
 test('single actions answer the new id, by which the next one finds the message', async () => {

@@ -40,6 +40,7 @@ const openWithRuntime = async () => {
     reconnect: async () => undefined,
     captureRemoval: () => async () => undefined,
     deleteUnfiledCopies: async () => undefined,
+    throwUnfiledCopiesAway: async () => undefined,
     activeAccountIds: () => [world.mail.of('imap').accountId],
     close: vi.fn(),
     logout: vi.fn(async () => undefined),

@@ -156,7 +156,8 @@ export type NativeImap = Readonly<{
     priority?: MailPriority,
     memberIds?: readonly string[],
   ): Promise<readonly DecodedEmail[]>
-  appendSent(raw: Buffer, messageId: string): Promise<'existing' | 'appended'>
+  /** In Sent, unless the user has thrown the message away already. */
+  appendSent(raw: Buffer, messageId: string, role?: 'sent' | 'trash'): Promise<'existing' | 'appended'>
   /** The Message-ID of that copy. */
   findProviderSentCopy(probe: SentCopyProbe): Promise<string | null>
 

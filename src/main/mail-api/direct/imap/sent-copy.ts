@@ -15,8 +15,8 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
   const { credentials } = context
   const uploads = new Map<string, ReturnType<NativeImap['appendSent']>>()
 
-  const upload: NativeImap['appendSent'] = async (raw, messageId) => {
-    const folder = await context.destination('sent')
+  const upload: NativeImap['appendSent'] = async (raw, messageId, role = 'sent') => {
+    const folder = await context.destination(role)
     return context._afterMailChange(
       context._run('append_sent', folder, 'foreground', async client => {
         await client.mailboxOpen(folder)
@@ -29,9 +29,9 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
 
   return {
     /** A message that is sent again while its copy goes up shares that upload: a second one would not find it in Sent yet. */
-    appendSent: (raw, messageId) =>
+    appendSent: (raw, messageId, role) =>
       uploads.getOrInsertComputed(messageId, () =>
-        upload(raw, messageId).finally(() => uploads.delete(messageId)),
+        upload(raw, messageId, role).finally(() => uploads.delete(messageId)),
       ),
 
     async findProviderSentCopy(probe) {

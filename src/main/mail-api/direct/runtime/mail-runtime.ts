@@ -12,7 +12,7 @@ import { errorCode } from '../classify-failure.ts'
 import { createNativeImap } from '../imap/imap-session.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { sessionEnded } from '../native-mail-error.ts'
-import { unfiledCopyPath } from '../smtp/unfiled-copies.ts'
+import { throwUnfiledCopyAway } from '../smtp/unfiled-copies.ts'
 import { type CredentialKeychain, MailCredentialStore } from './credential-store.ts'
 import { type ProvisionContext, provisionAccount } from './provision.ts'
 import {
@@ -170,11 +170,14 @@ export class NativeMailRuntime {
     return true
   }
 
-  /** Those of the given messages, or all: with the mailbox its mail goes from this device. */
-  async deleteUnfiledCopies(accountId: string, messageIds?: readonly string[]): Promise<void> {
-    const folder = this.#copiesFolderOf(accountId)
-    for (const path of messageIds?.map(messageId => unfiledCopyPath(folder, messageId)) ?? [folder])
-      await rm(path, { recursive: true, force: true })
+  /** With the mailbox its mail goes from this device. */
+  async deleteUnfiledCopies(accountId: string): Promise<void> {
+    await rm(this.#copiesFolderOf(accountId), { recursive: true, force: true })
+  }
+
+  /** Of sent messages that the user deletes while no server has them. */
+  async throwUnfiledCopiesAway(accountId: string, messageIds: readonly string[]): Promise<void> {
+    for (const messageId of messageIds) await throwUnfiledCopyAway(this.#copiesFolderOf(accountId), messageId)
   }
 
   /** Starts anew with a fresh login. */

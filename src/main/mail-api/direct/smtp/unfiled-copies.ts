@@ -1,7 +1,7 @@
 // Sent messages whose copy is not filed in Sent yet. Without it no other device shows them as sent. They wait in
 // files, so the next session of the mailbox goes on where the end of the process, or a new login, has cut one off.
 
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -19,9 +19,12 @@ type Surroundings = Pick<NativeImap, 'appendSent'> &
     signal: AbortSignal
   }>
 
+type SentCopyRole = 'sent' | 'trash'
+
 type UnfiledCopy = Readonly<{
   messageId: string
-  read(): Promise<Buffer>
+  /** The user may have thrown the message away meanwhile. */
+  read(): Promise<Readonly<{ raw: Buffer; role: SentCopyRole }>>
   /** Never fails. */
   remove(): Promise<void>
 }>
@@ -30,6 +33,7 @@ const RETRY_MS = 5000
 const REFUSED_RETRY_MS = 5 * 60_000
 const LONGEST_RETRY_MS = 60 * 60_000
 const FILE_ENDING = '.eml'
+const THROWN_AWAY_ENDING = '.trash'
 
 const log = getLogger('main')
 
@@ -42,11 +46,14 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
     for (let waitMs = firstWaitMs; ; ) {
       try {
         await pause(waitMs, undefined, { signal, ref: false })
-        await inTurn(async () => appendSent(await copy.read(), copy.messageId))
+        await inTurn(async () => {
+          const { raw, role } = await copy.read()
+          await appendSent(raw, copy.messageId, role)
+        })
         break
       } catch (error) {
         if (signal.aborted) return
-        // The file goes when the user deletes the message or removes the mailbox.
+        // The file goes when the user removes the mailbox.
         if (['provider_rejected', 'ENOENT'].includes(errorCode(error))) break
         waitMs = Math.min(Math.max(2 * waitMs, leastWaitAfter(error)), LONGEST_RETRY_MS)
       }
@@ -55,11 +62,12 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
   }
 
   const resume = async (storedIn: string): Promise<void> => {
-    for (const name of await readdir(storedIn)) {
-      const path = join(storedIn, name)
-      if (name.endsWith(FILE_ENDING)) void fileLater(storedCopy(path, messageIdOf(name)), RETRY_MS)
+    for (const entry of await readdir(storedIn)) {
+      const name = entry.endsWith(THROWN_AWAY_ENDING) ? entry.slice(0, -THROWN_AWAY_ENDING.length) : entry
+      if (name.endsWith(FILE_ENDING))
+        void fileLater(storedCopy(join(storedIn, name), messageIdOf(name)), RETRY_MS)
       // Half a file, of a process that was killed.
-      else await rm(path, { force: true })
+      else await rm(join(storedIn, entry), { force: true })
     }
   }
   const resumed = folder && resume(folder).catch(logFailure)
@@ -69,7 +77,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
     async keep(raw: Buffer, messageId: string): Promise<UnfiledCopy> {
       await resumed
       const stored = folder && (await storeCopy(folder, raw, messageId).catch(logFailure))
-      return stored || { messageId, read: async () => raw, remove: async () => undefined }
+      return stored || { messageId, read: async () => ({ raw, role: 'sent' }), remove: async () => undefined }
     },
 
     retry(copy: UnfiledCopy, failure: unknown): void {
@@ -78,7 +86,13 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
   }
 }
 
-export const unfiledCopyPath = (folder: string, messageId: string): string =>
+/** The copy is filed in the trash then, from where the user can still take the message back. */
+export const throwUnfiledCopyAway = async (folder: string, messageId: string): Promise<void> => {
+  const path = unfiledCopyPath(folder, messageId)
+  await rename(path, path + THROWN_AWAY_ENDING).catch(logFailure)
+}
+
+const unfiledCopyPath = (folder: string, messageId: string): string =>
   join(folder, encodeURIComponent(messageId) + FILE_ENDING)
 
 const storeCopy = async (folder: string, raw: Buffer, messageId: string): Promise<UnfiledCopy> => {
@@ -92,8 +106,17 @@ const messageIdOf = (fileName: string): string => decodeURIComponent(fileName.sl
 
 const storedCopy = (path: string, messageId: string): UnfiledCopy => ({
   messageId,
-  read: () => readFile(path),
-  remove: () => rm(path, { force: true }).catch(logFailure),
+  async read() {
+    try {
+      return { raw: await readFile(path), role: 'sent' }
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error
+      return { raw: await readFile(path + THROWN_AWAY_ENDING), role: 'trash' }
+    }
+  },
+  async remove() {
+    for (const file of [path, path + THROWN_AWAY_ENDING]) await rm(file, { force: true }).catch(logFailure)
+  },
 })
 
 /** A refusal mostly means a full mailbox. Until the user has made room, each attempt uploads the whole message in vain. */
