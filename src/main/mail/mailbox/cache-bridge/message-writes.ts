@@ -4,6 +4,7 @@ import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import type { MovedEmail } from '../../ops/dispatch/dispatch-result.ts'
 import { noteUserMove } from '../../sync/changes/user-moves.ts'
@@ -14,6 +15,8 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from '../reading/snooze-guards.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
+
+type MovedEmails = Readonly<Record<string, MovedEmail>>
 
 export const messageWrites = (mailbox: MailboxContext) =>
   ({
@@ -52,11 +55,12 @@ export const messageWrites = (mailbox: MailboxContext) =>
 
     async relocateEmailToFolder(emailId, accountId, folderId, providerEmailId) {
       const storage = leaseStorage(mailbox, accountId)
-      if (providerEmailId)
-        _emitImapMessagesMoved(mailbox, accountId, {
-          [emailId]: { id: providerEmailId, folderId, didMove: true },
-        })
+      const moved = providerEmailId
+        ? { [emailId]: { id: providerEmailId, folderId, didMove: true } }
+        : undefined
+      _emitImapMessagesMoved(mailbox, accountId, moved)
       if (!storage || !(await storage().getEmail(emailId))) return
+      await takeFilesAlong(mailbox, accountId, storage(), moved)
       if (providerEmailId && isImapAccountId(accountId)) {
         const hasMoved = await storage().confirmImapMove(emailId, providerEmailId, accountId, folderId)
         if (!hasMoved) await storage().deleteEmail(emailId)
@@ -73,6 +77,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       const storage = leaseStorage(mailbox, accountId)
       _emitImapMessagesMoved(mailbox, accountId, movedEmails)
       if (!storage) return
+      await takeFilesAlong(mailbox, accountId, storage(), movedEmails)
       const members = sourceFolderId
         ? await storage().listThreadMembersInFolder(accountId, threadId, sourceFolderId)
         : []
@@ -113,11 +118,26 @@ const reassertSnoozes = async (
   await _reassertResurfaceFloors(mailbox, accountId, context)
 }
 
+/** What was opened of them opens again, also without a network. The cache still has the messages under their old ids. */
+const takeFilesAlong = async (
+  { attachmentCache }: MailboxContext,
+  accountId: string,
+  storage: SqliteStorageProxy,
+  moved: MovedEmails | undefined,
+): Promise<void> => {
+  const moves = new Map(imapMessageMovesFrom(moved).map(move => [move.oldId, move]))
+  if (moves.size === 0) return
+  for (const { id, attachments } of await storage.getStoredEmails([...moves.keys()])) {
+    const move = moves.get(id)
+    if (move) for (const file of attachments ?? []) await attachmentCache.follow(accountId, move, file.id)
+  }
+}
+
 /** The id of an IMAP message names its folder, so whoever has kept the old one must follow. */
 const _emitImapMessagesMoved = (
   mailbox: MailboxContext,
   accountId: string,
-  moved: Readonly<Record<string, MovedEmail>> | undefined,
+  moved: MovedEmails | undefined,
 ): void => {
   const moves = imapMessageMovesFrom(moved)
   if (moves.length === 0 || !captureAccountCacheLease(mailbox, accountId)()) return

@@ -9,6 +9,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
+import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import { MAX_TOTAL_BYTES } from '../../tuning.ts'
 
 type AttachmentCacheOptions = Readonly<{
@@ -120,6 +121,12 @@ export class AttachmentDiskCache {
     } finally {
       this.#inflightTmps.delete(basename(temporary))
     }
+  }
+
+  /** An IMAP message has another id after each move. Never fails. */
+  async follow(accountId: string, { oldId, newId }: ImapMessageMove, attachmentId: string): Promise<void> {
+    const [from, to] = [oldId, newId].map(id => this.#entryPath(accountId, id, attachmentId))
+    if (from && to) await Promise.allSettled([rename(from, to)])
   }
 
   async clear(): Promise<void> {
