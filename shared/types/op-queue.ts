@@ -26,6 +26,9 @@ export type MailNews = Readonly<{ emailId: string; folderId?: string }>
 /** A confirmed change still lies over the cached mail for a while: an answer that the server gave earlier may arrive late. */
 export type OpStatus = 'queued' | 'running' | 'confirmed' | 'dead'
 
+/** The id of an IMAP message names its place, so each move gives it a new one. */
+export type ImapMessageMove = Readonly<{ oldId: string; newId: string }>
+
 /** Undoes an earlier removal: the folder into which the message goes back, and shows at once. */
 type PutBack = Readonly<{
   restoreFolderId?: string

@@ -7,6 +7,7 @@ import { crashRecovery } from './crash-recovery.ts'
 import { draftSaves } from './draft-saves.ts'
 import { enqueueing } from './enqueue.ts'
 import { heldRows } from './held-rows.ts'
+import { movedIds } from './moved-ids.ts'
 import { overlayReads } from './overlay-reads.ts'
 import { picking } from './picking.ts'
 import { statusChanges } from './status-changes.ts'
@@ -19,6 +20,7 @@ export const createOpQueueStorage = joinOperations({
   draftSaves,
   enqueueing,
   heldRows,
+  movedIds,
   overlayReads,
   picking,
   statusChanges,

@@ -252,6 +252,11 @@ CREATE TABLE IF NOT EXISTS op_queue (
 CREATE INDEX IF NOT EXISTS idx_opq_overlay ON op_queue (account_id, email_id, op_type, status);
 CREATE INDEX IF NOT EXISTS idx_opq_thread_overlay ON op_queue (account_id, thread_id, source_folder, status);
 CREATE INDEX IF NOT EXISTS idx_opq_drain ON op_queue (account_id, status, created_at);
+
+CREATE TABLE IF NOT EXISTS moved_ids (
+  old_id TEXT PRIMARY KEY NOT NULL,
+  new_id TEXT NOT NULL
+);
 `
 
 const OTHER_TABLES = `

@@ -1,6 +1,6 @@
 import { isTransientError, VURaziError } from '#main/foundation/http/errors.ts'
-import type { ImapMessageMove } from '#main/mail-api/actions/imap-members.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { TodoFeed } from './feed.ts'
 import { rekeyTodoAnchors } from './rekey-todos.ts'

@@ -3,9 +3,8 @@
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
 import { IMAP_MESSAGE_REF_PREFIX, normalizeMessageId } from '#shared/mail/message-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { MovedMessage } from './batch-result.ts'
-
-export type ImapMessageMove = Readonly<{ oldId: string; newId: string }>
 
 const isImapRef = (id: string | undefined): id is string => id?.startsWith(IMAP_MESSAGE_REF_PREFIX) ?? false
 

@@ -37,6 +37,9 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
     context.log.warn(`recovery not written yet msg:${messageOf(error)}`)
     isRecovered = false
   }
+  await tryOrWarn(context.log, 'listMovedIds failed msg:', async () =>
+    context.movedIds.add(await run.opQueueStorage.listMovedIds()),
+  )
   await context.summary.refresh()
   context.isStarted = true
   context.log.info(`Started semaphore_max:${GLOBAL_DISPATCH_CONCURRENCY}`)

@@ -97,7 +97,7 @@ export class OpsService {
       pendingDisconnects: new Map(),
       deferredFiberStarts: new Map(),
       undo: createUndoState(),
-      movedIds: new MovedIds(clock),
+      movedIds: new MovedIds(),
       fileIds: new EmailIdAliases(clock),
       committedThreadMembers: new Map(),
       reportedOutsideInbox: new Set(),

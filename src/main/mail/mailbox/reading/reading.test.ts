@@ -466,8 +466,8 @@ test('an IMAP message opens without its folder being named, also after another p
   expect(email.id).not.toBe(emailId)
 })
 
-test('whoever names an IMAP message as it was before the user moved it can still read it', async () => {
-  const { mailbox, accountId, account, open, stores, connectOtherClient, query, untilSettled } =
+test('whoever names an IMAP message as it was before the user moved it can still read it, also after a restart', async () => {
+  const { mailbox, service, accountId, account, open, stores, connectOtherClient, query, untilSettled } =
     await createImapMailbox({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const other = await connectOtherClient()
   await other.append('INBOX', 'Message-ID: <one@post.example>\r\nSubject: Plans\r\n\r\nSee you at noon\r\n')
@@ -483,6 +483,10 @@ test('whoever names an IMAP message as it was before the user moved it can still
   const email = await readEmail(mailbox, { ...params, followsMoves: true })
   expect(email).toMatchObject({ subject: 'Plans', textBody: expect.stringContaining('See you at noon') })
   expect(email.id).not.toBe(emailId)
+  expect((await openEmail(mailbox, params)).email.id).toBe(email.id)
+
+  await service.close()
+  await open()
   expect((await openEmail(mailbox, params)).email.id).toBe(email.id)
 })
 

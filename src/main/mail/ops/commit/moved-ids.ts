@@ -1,31 +1,33 @@
-// An IMAP message has a new id after each move. Whoever takes a move back still names the old one.
+// An IMAP message has a new id after each move. Whoever takes a move back, or has noted the message, still names the old
+// one.
 
-import type { Clock } from '#main/foundation/clock.ts'
+import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { OkResult } from '../dispatch/dispatch-result.ts'
 
-const MOVED_ID_TTL_MS = 24 * 60 * 60_000
 const MAX_MOVED_IDS = 5000
 
 export class MovedIds {
-  readonly #clock: Pick<Clock, 'now'>
-  /** By the old id, oldest first. The id of an IMAP message names its account. */
-  readonly #moves = new Map<string, Readonly<{ newId: string; movedAt: number }>>()
+  /** By the old id, oldest first. The id of an IMAP message names its account, and no server gives it again. */
+  readonly #newIds = new Map<string, string>()
 
-  constructor(clock: Pick<Clock, 'now'>) {
-    this.#clock = clock
+  /** Keeps what the server has told about one message, or about the members of a conversation. Answers what is new. */
+  record(emailId: string | null, { movedEmail, movedThreadEmails }: OkResult): readonly ImapMessageMove[] {
+    const moved = { ...movedThreadEmails, ...(emailId && movedEmail && { [emailId]: movedEmail }) }
+    const moves = Object.entries(moved).flatMap(([oldId, { id: newId, didMove }]) =>
+      didMove && newId && newId !== oldId ? { oldId, newId } : [],
+    )
+    this.add(moves)
+    return moves
   }
 
-  /** Keeps what the server has told about one message, or about the members of a conversation. */
-  record(emailId: string | null, { movedEmail, movedThreadEmails }: OkResult): void {
-    const moved = { ...movedThreadEmails, ...(emailId && movedEmail && { [emailId]: movedEmail }) }
-    for (const [oldId, { id: newId, didMove }] of Object.entries(moved)) {
-      if (!didMove || !newId || newId === oldId) continue
-      this.#moves.delete(oldId)
-      this.#moves.set(oldId, { newId, movedAt: this.#clock.now() })
+  add(moves: readonly ImapMessageMove[]): void {
+    for (const { oldId, newId } of moves) {
+      this.#newIds.delete(oldId)
+      this.#newIds.set(oldId, newId)
     }
-    for (const oldId of this.#moves.keys()) {
-      if (this.#moves.size <= MAX_MOVED_IDS) break
-      this.#moves.delete(oldId)
+    for (const oldId of this.#newIds.keys()) {
+      if (this.#newIds.size <= MAX_MOVED_IDS) break
+      this.#newIds.delete(oldId)
     }
   }
 
@@ -35,8 +37,7 @@ export class MovedIds {
     let id = emailId
     while (!passed.has(id)) {
       passed.add(id)
-      const move = this.#moves.get(id)
-      if (move && this.#clock.now() - move.movedAt <= MOVED_ID_TTL_MS) id = move.newId
+      id = this.#newIds.get(id) ?? id
     }
     return id
   }

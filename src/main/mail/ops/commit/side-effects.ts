@@ -50,11 +50,16 @@ const releaseResult = ({ context, run }: ResultSource, op: QueuedOp): void => {
 }
 
 const _handleSideEffects = async (
-  { context, run: { cache }, lease }: ResultSource,
+  { context, run, lease }: ResultSource,
   op: QueuedOp,
   result: DispatchResult,
 ): Promise<void> => {
-  if (result.kind === 'ok') context.movedIds.record(op.emailId, result)
+  const { cache } = run
+  const moves = result.kind === 'ok' ? context.movedIds.record(op.emailId, result) : []
+  if (moves.length > 0)
+    void tryOrWarn(context.log, `noteMovedIds failed op_id:${op.id} msg:`, () =>
+      run.opQueueStorage.noteMovedIds(moves),
+    )
   context.summary.noteChange()
   _emitOpSettled(context, op, result)
   _trackActionResult(context, op, result)

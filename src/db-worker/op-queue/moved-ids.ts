@@ -1,0 +1,25 @@
+// The ids that IMAP messages had before their moves. Whoever has noted one, such as the agent, still names it after the
+// next start.
+
+import type { ImapMessageMove } from '#shared/types/op-queue.ts'
+import type { StoreContext } from '../mail-store/core/store-context.ts'
+import { inTransaction } from '../transaction.ts'
+
+const MAX_MOVED_IDS = 5000
+
+export const movedIds = (store: StoreContext) => ({
+  noteMovedIds(moves: readonly ImapMessageMove[]): void {
+    inTransaction(store.connection, () => {
+      for (const { oldId, newId } of moves)
+        store.run('INSERT OR REPLACE INTO moved_ids (old_id, new_id) VALUES (?, ?)', oldId, newId)
+      store.run(
+        'DELETE FROM moved_ids WHERE rowid <= (SELECT rowid FROM moved_ids ORDER BY rowid DESC LIMIT 1 OFFSET ?)',
+        MAX_MOVED_IDS,
+      )
+    })
+  },
+
+  /** Oldest first. */
+  listMovedIds: (): readonly ImapMessageMove[] =>
+    store.all<ImapMessageMove>('SELECT old_id AS oldId, new_id AS newId FROM moved_ids ORDER BY rowid'),
+})
