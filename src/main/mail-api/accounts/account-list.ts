@@ -7,7 +7,12 @@ import { isRecord, messageOf } from '#shared/outside-values.ts'
 import { type WireRecord, wireText } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { Account, AccountFolders, MailboxStats } from '#shared/types/account.ts'
-import { clearAuthFailures, getAuthBlockReason, isAccountAuthBlocked } from '../direct/auth-failure-gate.ts'
+import {
+  clearForProvenLogin,
+  getAuthBlockReason,
+  isAccountAuthBlocked,
+  isRefusedHereAlone,
+} from '../direct/auth-failure-gate.ts'
 import { folderProjection, folderRoleOwners, isSelectable } from '../direct/imap/folder-roles.ts'
 import type { ImapFolder, NativeImap } from '../direct/native-imap.ts'
 import type { MailApi } from '../mail-api.ts'
@@ -84,7 +89,11 @@ const completeAccount = async (
   const recovered = isPausedImap(listed) ? await recoverImap(api, listed) : listed
   const account = entry.degraded === true ? markDegraded(recovered, entry) : recovered
   if (account.platform !== 'imap' || !listing.includeFolders || !api.direct.runtime()) return account
-  return (await withDeviceFolders(api, account, listing)) ?? (listing.includeServerImap ? account : null)
+  const served = await withDeviceFolders(api, account, listing)
+  if (served || !listing.includeServerImap) return served
+  // The backend cannot serve it either.
+  if (!account.folders) api.direct.runtime()?.suspend(account.id)
+  return account
 }
 
 const requestEntries = async (
@@ -137,9 +146,12 @@ const isPausedImap = ({ id, platform, needsReauth, suspended }: Account): boolea
 
 const recoverImap = async ({ transport, direct }: MailApi, account: Account): Promise<Account> => {
   if (!(await _verifyImapRecovery(transport, account.id, account.imapLastValidatedAt ?? null))) return account
-  clearAuthFailures(account.id)
+  const isLeftToBackend = isRefusedHereAlone(account.id)
+  clearForProvenLogin(account.id)
+  // Else the next refusal would ask the user for a password that is right.
+  if (isLeftToBackend) direct.runtime()?.leaveToBackend(account.id)
   // Its next operation fetches the login anew.
-  direct.runtime()?.suspend(account.id)
+  else direct.runtime()?.suspend(account.id)
   return { ...account, needsReauth: false, suspended: false, reauthReason: null, reauthDetectedAt: null }
 }
 

@@ -41,6 +41,7 @@ const AUTH_BLOCK_REASONS: readonly AuthBlockReason[] = [
 
 const episodes = new Map<string, Episode>()
 const imapVerifyHolds = new Map<string, ImapVerifyHold>()
+const provenLogins = new Set<string>()
 
 const episodeOf = (accountId: string): Episode => {
   const known = episodes.get(accountId)
@@ -101,7 +102,20 @@ export const clearAuthFailures = (accountId: AccountId): void => {
   if (!accountId) return
   episodes.delete(accountId)
   imapVerifyHolds.delete(accountId)
+  provenLogins.delete(accountId)
 }
+
+/** The backend has logged in to an IMAP mailbox that was refused. Holds until the next success, also one of this device. */
+export const clearForProvenLogin = (accountId: string): void => {
+  clearAuthFailures(accountId)
+  provenLogins.add(accountId)
+}
+
+/** Whether the mail server refuses this device and lets the backend in. */
+export const isRefusedHereAlone = (accountId: string): boolean =>
+  provenLogins.has(accountId) &&
+  isAccountAuthBlocked(accountId) &&
+  getAuthBlockReason(accountId) === 'needs_reauth'
 
 export const isAccountAuthBlocked = (accountId: AccountId): boolean => {
   const episode = accountId ? episodes.get(accountId) : undefined
@@ -136,7 +150,10 @@ export const setImapVerifyHold = (accountId: AccountId, hold: ImapVerifyHold): v
 }
 
 /** When a mailbox closes. The holds stay, or every new sign-in would prove a dead login again. */
-export const resetAuthFailureState = (): void => episodes.clear()
+export const resetAuthFailureState = (): void => {
+  episodes.clear()
+  provenLogins.clear()
+}
 
 const claim = (accountId: AccountId, mark: 'hadGoneTeardown' | 'hadTenantNotice'): boolean => {
   if (!accountId) return false

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { VURaziError } from '#main/foundation/http/errors.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
-import { isAccountAuthBlocked, registerAuthFailure } from './auth-failure-gate.ts'
+import { clearAuthFailures, isAccountAuthBlocked, registerAuthFailure } from './auth-failure-gate.ts'
 import type { DirectRuntime } from './direct-route.ts'
 import type { NativeImap, NativeListParams } from './native-imap.ts'
 import { MailPoolError, NativeMailError } from './native-mail-error.ts'
@@ -35,6 +36,7 @@ const openWithRuntime = async () => {
     noteNetworkReturn: vi.fn(),
     abandonSends: vi.fn(),
     suspend: vi.fn(),
+    leaveToBackend: vi.fn(),
     forget: vi.fn(async () => undefined),
     revive: vi.fn(() => true),
     reconnect: async () => undefined,
@@ -155,4 +157,22 @@ test('a blocked mailbox does not even reach the device, which reports its own re
   device.start?.onAccountRemoved(accountId)
   expect(isAccountAuthBlocked(accountId)).toBe(true)
   expect(told.mock.calls.map(([, reason]) => reason)).toEqual(['needs_reauth', 'account_removed'])
+})
+
+test('a mailbox whose server refuses this device and lets the backend in is left to the backend', async () => {
+  const { api, mail, runtime } = await openWithRuntime()
+  const { accountId } = mail.of('imap')
+  afterUse(() => clearAuthFailures(accountId))
+  const askWhenRefused = async () => {
+    for (let refusals = 0; refusals < 3; refusals++) registerAuthFailure(accountId)
+    await api.listAccounts()
+    expect(isAccountAuthBlocked(accountId)).toBe(false)
+  }
+  await askWhenRefused()
+  // It has got in meanwhile.
+  clearAuthFailures(accountId)
+  await askWhenRefused()
+  expect(runtime.leaveToBackend).not.toHaveBeenCalled()
+  await askWhenRefused()
+  expect(runtime.leaveToBackend).toHaveBeenCalledExactlyOnceWith(accountId)
 })

@@ -135,7 +135,16 @@ export class NativeMailRuntime {
     dropSession(account)
   }
 
-  /** The same, and deletes the stored login. */
+  /** Until it is connected anew, or the application starts anew. Its server refuses this device alone. */
+  leaveToBackend(accountId: string): void {
+    this.suspend(accountId)
+    this.#stateOf(accountId).unavailableUntilMs = Infinity
+    log.warn(
+      `[NativeMail] Refused on this device alone, left to the backend account_id:${shortHash(accountId)}`,
+    )
+  }
+
+  /** The same as a suspension, and deletes the stored login. */
   async forget(accountId: string): Promise<void> {
     this.suspend(accountId)
     this.#stateOf(accountId).isCacheDenied = true
