@@ -144,7 +144,7 @@ test('rows without a folder, odd dates and unknown changes end the cycle normall
   const announced = inbox.record('newEmails')
   inbox.answerChanges(
     changesPage([
-      { type: 'added', email: { id: 'homeless', labelIds: [] } },
+      { type: 'added', email: { id: 'homeless' } },
       { type: 'added', email: { id: 'undated', labelIds: ['INBOX'], date: 'some day' } },
       { type: 'added', email: { subject: 'No id' } },
       { type: 'updated', email_id: 'unknown', updates: { unread: true } },

@@ -4,6 +4,7 @@
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
+import { isGmailArchivedFolderSet } from '#shared/mail/folder-ids.ts'
 import { _fetchFullEmails } from '../body-fetch.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { createUnmapDeps, unmapAndMaybeDelete } from '../cache-repair.ts'
@@ -148,8 +149,10 @@ const completeAddedMail = (
 ): readonly ParsedEmail[] =>
   records.flatMap(record => {
     const platform = record.platform || progress.platform || 'gmail'
+    // A rule of the user's can archive new mail and mark it as read, which leaves no label.
+    const isArchived = platform === 'gmail' && isGmailArchivedFolderSet(record.labelIds)
     const email = {
-      ...record,
+      ...(isArchived ? fileUnlabelledInArchive(record) : record),
       accountId,
       accountEmail: _requireAccountEmail(sync, accountId),
       provider: platform,

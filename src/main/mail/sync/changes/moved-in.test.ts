@@ -71,3 +71,10 @@ test('cached mail that moves into a folder whose list ends above it makes that l
   await update()
   expect(await readHasMore()).toBe(true)
 })
+
+test('new mail that a rule has archived and marked as read shows in the archive at once', async () => {
+  const { mailbox, accountId, update, storedIds } = await openLiveInbox('gmail')
+  const { id } = mailbox.deliver({ unread: false, folderIds: [] })
+  await update()
+  expect(storedIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toContain(id)
+})

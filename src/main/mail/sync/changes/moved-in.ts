@@ -2,8 +2,8 @@
 // older than a folder's list goes down hides below it: both would be missing from the folder that they have entered.
 
 import type { EmailPatch } from '#main/mail-api/changes/changes-page.ts'
+import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import type { EmailRow } from '#shared/types/email.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { _accumulateAddedDate, createOldestAddedDates, type OldestAddedDates } from '../pull/load-more.ts'
 import { _isFolderLive } from '../sync-accounts.ts'
@@ -36,7 +36,7 @@ export const readMoves = async (
   return { uncachedIds: [...uncachedIds], cached }
 }
 
-export const fileUnlabelledInArchive = (email: EmailRow): EmailRow =>
+export const fileUnlabelledInArchive = <Email extends ParsedEmail>(email: Email): Email =>
   computeEmailFolders(email).length > 0 ? email : { ...email, folderId: GMAIL_SYNTHETIC_ARCHIVE_ID }
 
 const listTargets = (patch: EmailPatch['patch']): readonly string[] => {
