@@ -173,6 +173,10 @@ const hideThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange):
     _log(sync, 'info', `snooze hide ignored reason:recent_unsnooze ${which}`)
     return 'unchanged'
   }
+  if (await hasReturned(sync, accountId, event)) {
+    _log(sync, 'info', `snooze hide ignored reason:returned ${which}`)
+    return 'unchanged'
+  }
   if (
     !(await sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'snoozed', effectiveSortAt: null }))
   ) {
@@ -182,6 +186,17 @@ const hideThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange):
   assertLease(lease)
   const hiddenIds = await sync.storage.reapplySnoozeHides(accountId, folderId)
   return hiddenIds.includes(threadId) ? 'hidden' : 'unchanged'
+}
+
+/** At its time, without a network. The feed begins with how it was put off. */
+const hasReturned = async (
+  { storage, now }: SyncContext,
+  accountId: string,
+  { threadId, snoozedUntil }: SnoozeChange,
+): Promise<boolean> => {
+  if (!snoozedUntil || !(Date.parse(snoozedUntil) <= now())) return false
+  const known = await storage.getThreadSnooze(accountId, threadId)
+  return known?.state === 'resurfaced' && known.snoozedUntil === snoozedUntil
 }
 
 const acknowledgeThread = async (

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { snoozes } from '#local-backend/mail/snoozes.ts'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { dataOf } from '#tests/support/data-of.ts'
@@ -142,6 +143,37 @@ test('a conversation whose return was told while this device slept comes back wi
     const { emails } = await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })
     return emails.some(email => email.threadId === threadId)
   })
+})
+
+test('a snoozed conversation returns at its time also without a network, and stays when that is back', async () => {
+  switchSnooze(true)
+  const { call, mail, pull, stores, clock } = await openMailCalls()
+  const server = mail.of('gmail')
+  const { accountId } = server
+  const { id, threadId } = server.deliver()
+  await pull(accountId, 'INBOX')
+  const { storage, syncManager } = stores()
+  const listed = async () =>
+    (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails.map(email => email.id)
+  const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
+  const snoozedUntil = new Date(clock.now() + MINUTE_MS).toISOString()
+  await dataOf(call.snoozeThread({ accountId, platform: 'gmail', threadId, snoozedUntil }))
+  let returns = 0
+  syncManager.on('snoozeResurfaced', () => void returns++)
+  vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
+  afterUse(() => vi.useRealTimers())
+  forceOffline(true)
+  afterUse(() => forceOffline(false))
+  await sync()
+  expect(await listed()).toEqual([])
+  clock.advance(2 * MINUTE_MS)
+  vi.setSystemTime(clock.now())
+  await sync()
+  await expect.poll(listed).toEqual([id])
+
+  forceOffline(false)
+  await sync()
+  expect([await listed(), returns]).toEqual([[id], 1])
 })
 
 test('only an answer about this very mailbox gives back what the server no longer hides', async () => {

@@ -3,8 +3,10 @@
 // about each by name. Meanwhile a change page can move a record on, and every write names the record that it goes over.
 
 import { isRecent } from '#main/foundation/clock.ts'
+import { isTransientError } from '#main/foundation/http/errors.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ReconciledSnoozes } from '#main/mail-api/snooze/snooze.ts'
+import { SNOOZE_CHANGE_RESURFACED, type SnoozeChange } from '#main/mail-api/snooze/snooze-changes.ts'
 import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isFromSelf } from '#shared/mail/addresses.ts'
@@ -14,6 +16,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { SnoozeAccount } from '#shared/types/snooze.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
+import { _applySnoozeEvents } from '../../sync/snooze-events.ts'
 import { _emit } from '../../sync/sync-events.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import {
@@ -96,6 +99,9 @@ const listAnswered = async (
   )
 }
 
+const isOverdue = ({ state, snoozedUntil }: Target, nowMs: number): boolean =>
+  state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= nowMs
+
 /**
  * Nothing but the server's answer tells an IMAP account that a snoozed conversation is due. Other accounts hear it from
  * their feed, but not of a return that was seen on another device while this one slept for long. An answer that only a
@@ -108,9 +114,11 @@ export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: s
   if (!storage || !platform || hasJustAsked) return
   try {
     const targets = await storage.listSnoozeReconcileTargets(accountId)
-    const isOverdue = ({ state, snoozedUntil }: Target) =>
-      state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= now()
-    if (!targets.some(isOverdue) && (await listAnswered(mailbox, storage, accountId)).size === 0) return
+    if (
+      !targets.some(target => isOverdue(target, now())) &&
+      (await listAnswered(mailbox, storage, accountId)).size === 0
+    )
+      return
     askedAt.set(accountId, now())
     await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'overdue')
   } catch (error) {
@@ -175,9 +183,10 @@ const listTargets = async ({
 
 /** The reason when there is no answer that counts. An answer without a conversation says that it is not snoozed. */
 const askServer = async (
-  { mailbox, accountId, platform }: Repair,
+  repair: Repair,
   batch: readonly Target[],
 ): Promise<ReconciledSnoozes | FailureReason> => {
+  const { mailbox, accountId, platform } = repair
   const { api, log } = mailbox
   try {
     const threadIds = batch.map(({ threadId }) => threadId)
@@ -193,8 +202,32 @@ const askServer = async (
     log.warn(
       `snooze reconcile batch failed account_id:${accountId} ids:${batch.length} reason:${messageOf(error)}`,
     )
+    if (isTransientError(error)) await returnOverdue(repair, batch)
     return _classifySnoozeReconcileFailure(error)
   }
+}
+
+/** Without a network the time counts that the user has chosen. What the feed tells afterwards holds again. */
+const returnOverdue = async (
+  { mailbox: { syncManager, now }, accountId, isCurrent }: Repair,
+  batch: readonly Target[],
+): Promise<void> => {
+  const overdue = batch.filter(target => isOverdue(target, now()))
+  if (!syncManager || overdue.length === 0 || !isCurrent()) return
+  const returns = overdue.map(
+    ({ threadId, snoozedUntil, snoozedAt, version }): SnoozeChange => ({
+      type: SNOOZE_CHANGE_RESURFACED,
+      threadId,
+      snoozedUntil,
+      snoozedAt,
+      version,
+      platform: null,
+      accountEmail: null,
+      effectiveSortAt: snoozedUntil,
+      resurfacedAt: new Date(now()).toISOString(),
+    }),
+  )
+  await _applySnoozeEvents(syncManager.context, accountId, returns)
 }
 
 const isSameWord = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
