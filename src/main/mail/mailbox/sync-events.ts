@@ -63,10 +63,8 @@ const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folder
   const { accountId, folderId, changeCount } = pass
   sendToRenderers('mail', 'onFolderSyncCompleted', pass)
   void _releaseFolderReadIfSettled(mailbox, accountId, folderId)
-  if (pass.ok) {
-    void repairOverdueSnoozes(mailbox, accountId)
-    void fetchAbsentSnoozes(mailbox, accountId)
-  }
+  void repairOverdueSnoozes(mailbox, accountId)
+  if (pass.ok) void fetchAbsentSnoozes(mailbox, accountId)
   if (changeCount !== 0) {
     // At Gmail and Outlook such a pass reads the changes of all folders, whichever it was asked for.
     const isAccountWide = changeCount !== undefined && !isImapAccountId(accountId)
