@@ -3,6 +3,7 @@ import { type Locator, page, userEvent } from 'vitest/browser'
 import { type ComponentPublicInstance, h, type Plugin } from 'vue'
 import { MAIL_TODO_PORT_KEY, type MailTodoPort } from '#renderer/core/ports/reader-ports.ts'
 import { createShellIntentBus, SHELL_INTENT_BUS_KEY } from '#renderer/core/ports/shell-intents.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { EXAMPLE_ACCOUNT_ID, exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -85,4 +86,40 @@ test('a message to the guest of a meeting leaves from the mailbox of the meeting
   const payload = { address: 'ben@x.test', accountId: 'office' }
   intents.post({ kind: 'mail.composeTo', target: 'mail', payload })
   await expect.poll(() => requests).toEqual([{ kind: 'composeTo', ...payload }])
+})
+
+test('a mailing list that wants a message for unsubscribing opens it in the main window only when the user says so', async () => {
+  const requests: unknown[] = []
+  openPageBridge(
+    {
+      mail: {
+        openEmail: async () => ({
+          success: true,
+          data: {
+            email: { ...exampleEmail('m1', 0), unsubscribe: true },
+            isThread: false,
+            threadMessages: null,
+            threadMetadata: null,
+            authoritativeRawMembership: true,
+          },
+        }),
+        unsubscribe: async () => ({
+          success: true,
+          data: { methodUsed: 'open_in_browser', url: 'mailto:leave@list.example' },
+        }),
+        requestComposeInMainWindow: async request => {
+          requests.push(request)
+          return { success: true, data: true }
+        },
+      },
+    },
+    { emailDetailInit: { emailId: 'm1', accountId: EXAMPLE_ACCOUNT_ID, threadId: null, folderId: null } },
+  )
+  showComponent(EmailDetailWindow)
+  await page.getByRole('button', { name: 'Unsubscribe' }).click()
+  const { toasts } = useAppToast()
+  await expect.poll(() => toasts.value[0]?.text).toContain('send a message')
+  expect(requests).toEqual([])
+  toasts.value[0]?.action?.onClick()
+  await expect.poll(() => requests).toMatchObject([{ kind: 'composeTo', address: 'leave@list.example' }])
 })

@@ -7,6 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import type { ToastTone } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { parseMailtoFill, parseMailtoTo } from '#shared/mail/attachment-url.ts'
+import { senderLabel } from '#shared/mail/recipients.ts'
 import type { MessageRef } from '#shared/types/mail-changes.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
 
@@ -31,6 +32,18 @@ export const useUnsubscribe = () => {
 
   return {
     isUnsubscribing,
+
+    /** Whoever reads or writes something else by now is not torn away from it. */
+    offerLetter(sender: string | null, write: () => void): void {
+      const logKey = 'mail.toast.unsubscribeByMessage'
+      user.showToast({
+        text: i18n.global.t(logKey, { name: senderLabel(sender) }),
+        action: { label: i18n.global.t('contact.popover.email'), onClick: write },
+        duration: 0,
+        mustStay: true,
+        logKey,
+      })
+    },
 
     /**
      * Once at a time for each message. The user is told how it has ended. `compose` begins the message that some lists
