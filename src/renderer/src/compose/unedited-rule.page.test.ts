@@ -98,6 +98,15 @@ const UNTOUCHED = {
     subject: 'RE: Plan ',
     body: sign('reply', buildReplyHtml(origin)),
   },
+  'answer to a group from an alias': {
+    ...nobody,
+    mode: 'reply',
+    to: ['ben@x.test'],
+    cc: ['team@x.test'],
+    groupEmail: 'Team <team@x.test>',
+    subject: 'RE: Plan',
+    body: sign('reply', buildReplyHtml(origin)),
+  },
   forward: {
     ...nobody,
     mode: 'forward',

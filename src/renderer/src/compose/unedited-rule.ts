@@ -3,7 +3,7 @@
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { OWN_CONTAINER_SELECTOR, OWN_SEPARATOR_SELECTOR } from '#shared/mail/quote-markers.ts'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
@@ -38,6 +38,8 @@ type ComposedMessage = Message &
     prefillTo?: readonly string[] | undefined
     prefillCc?: readonly string[] | undefined
     prefillSubject?: string | undefined
+    /** The address of the answered group. It comes into the copies by itself when the sender is an alias. */
+    groupEmail?: string | undefined
     /** The HTML of all that the user has. Absent while they are not known. */
     signatures?: readonly string[] | undefined
   }>
@@ -45,8 +47,10 @@ type ComposedMessage = Message &
 type FileKey = Partial<Pick<ComposeAttachmentRef, 'storageUrl' | 'id' | 'originAttachmentId' | 'filename'>>
 
 export const composerIsUnedited = (message: ComposedMessage): boolean => {
-  const { mode, originMail, body, attachments } = message
+  const { mode, originMail, body, attachments, groupEmail } = message
   const initial = computeInitialPrefill(message)
+  const withoutGroup = (people: readonly string[]) =>
+    groupEmail ? people.filter(entry => !sameEmail(entry, groupEmail)) : people
   const hasInitialFiles = () => {
     if (!attachments) return true
     const files = withoutGivenPictures(attachments, body)
@@ -60,7 +64,9 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     return hasSameEntries(files.map(describeFile), expected.map(describeFile))
   }
   return (
-    (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(message[field], initial[field])) &&
+    (['to', 'cc', 'bcc'] as const).every(field =>
+      addrArraysEqual(withoutGroup(message[field]), withoutGroup(initial[field])),
+    ) &&
     message.subject.trim() === initial.subject.trim() &&
     hasInitialFiles() &&
     !bodyHasUserContent(body) &&

@@ -6,6 +6,7 @@ import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { listOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
 import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
@@ -88,6 +89,7 @@ export const contentIsUnedited = (
   { mode, originMail }: DraftSession,
   { prefillTo, prefillCc, prefillSubject }: ComposerSlotState,
   selfAddrs: readonly string[],
+  account?: Account,
 ): boolean => {
   const { loaded, signatures } = useSignatures()
   return composerIsUnedited({
@@ -98,6 +100,7 @@ export const contentIsUnedited = (
     prefillTo,
     prefillCc,
     prefillSubject,
+    groupEmail: account?.groups?.find(({ id }) => id === originMail?.groupId)?.email,
     signatures: loaded ? signatures.map(signature => signature.content) : undefined,
   })
 }

@@ -87,7 +87,7 @@ export const createDraftSaving = (context: Context) => {
     session.forceSaveOnce = false
     const isUnchanged = () => {
       if (session.mode === 'draft' && !session.baselineReady) return true
-      if (!isSaved) return contentIsUnedited(content, session, slot, snapshot.selfAddrs)
+      if (!isSaved) return contentIsUnedited(content, session, slot, snapshot.selfAddrs, account)
       // A running save may carry text that the user has taken back since.
       return !isSaveRunning(session) && contentEqualsBaseline(content, session.baseline)
     }
