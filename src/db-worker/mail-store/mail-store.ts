@@ -13,6 +13,7 @@ import { OFFLINE_STORAGE_CONFIG } from './core/storage-config.ts'
 import type { FolderResolver, StoreContext, StoreTime } from './core/store-context.ts'
 import { emptyJournal } from './file/checkpoint.ts'
 import { damagedCopyOf, hasDamagedPages, isDamage, putAside, removeDatabase } from './file/damaged-file.ts'
+import { watchFreeSpace } from './file/free-space.ts'
 import { openDatabase } from './file/open-database.ts'
 import { OpenFile } from './file/open-file.ts'
 import { forgetSnoozeAnswer } from './folders/sync-state.ts'
@@ -60,6 +61,7 @@ export class SQLiteStorage implements FileStore {
       this.#warn('text index renewal failed', error)
     }
     _scheduleFtsRebuild(this.context)
+    watchFreeSpace(this.context)
     try {
       backfillContactsIfNeeded(this.context)
     } catch (error) {
