@@ -41,6 +41,10 @@ export const bareAddresses = (text: string): readonly string[] => {
 const isNameAt = (pieces: readonly string[], index: number): boolean =>
   /^[ \u00a0]*<$/.test(pieces[index + 1] ?? '') && hasInnerAtSign(pieces[index + 2])
 
+/** What a field still holds once its text was sent: the user may have written the next address behind it meanwhile. */
+export const textBehindSent = (text: string, sent: string): string =>
+  text.startsWith(sent) ? text.slice(sent.length).replace(/^[\s,;]+/, '') : text
+
 /** What a paste leaves of a field's text: it takes the place of the selection. */
 export const textLeftByPaste = ({ value, selectionStart, selectionEnd }: HTMLInputElement): string =>
   (value.slice(0, selectionStart ?? value.length) + value.slice(selectionEnd ?? value.length)).trim()
