@@ -1,6 +1,7 @@
 // What the user has decided about the proposed rules of one conversation: a record of each press, and which rules are
 // ticked. What the card lists and what the agent hears follow from it.
 
+import { cutText } from '#shared/text/cut.ts'
 import type { INBOX_RULE_STATUSES } from '#shared/types/email-rules.ts'
 import { onOneLine } from '../context/anchors.ts'
 import type { InboxRule, Mailbox } from './rule-key.ts'
@@ -111,7 +112,7 @@ export const inboxRulesAgentContext = (ledger: InboxRulesLedger): string | null 
 /** A rule can name hundreds of senders. Those that come first say enough of it. */
 const describeRule = ({ conditions, actions }: InboxRule): string => {
   const wanted = JSON.stringify(conditions)
-  const shown = wanted.length > CONTEXT_LIMIT ? `${wanted.slice(0, CONTEXT_LIMIT)}…` : wanted
+  const shown = wanted.length > CONTEXT_LIMIT ? `${cutText(wanted, CONTEXT_LIMIT)}…` : wanted
   return onOneLine(`- ${shown} -> ${JSON.stringify(actions)}`)
 }
 

@@ -47,13 +47,13 @@ test('only what can be a rule for a Gmail or Outlook mailbox is proposed', () =>
 
   const samples = Array.from({ length: 21 }, (_, index) => ({ from: 'a', subject: `${index}`, id: ' ' }))
   const described = readRule({
-    name: 'n'.repeat(80),
+    name: `${'n'.repeat(59)}🙂 and more`,
     match_count: 12.7,
     inbox_count: -1,
     samples,
     needs_ack: 1,
   })
-  expect(described).toMatchObject({ name: 'n'.repeat(60), matchCount: 12 })
+  expect(described).toMatchObject({ name: 'n'.repeat(59), matchCount: 12 })
   expect(described).not.toHaveProperty('inboxCount')
   expect(described).not.toHaveProperty('needsAck')
   expect(described?.samples.slice(18)).toEqual([

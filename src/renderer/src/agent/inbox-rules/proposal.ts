@@ -12,6 +12,7 @@ import {
   wireList,
   wordOf,
 } from '#shared/read-fields.ts'
+import { cutText } from '#shared/text/cut.ts'
 import { deriveOnce } from '../blocks/derive-once.ts'
 import { CLOSING_FENCE, hideBlocks } from '../blocks/hidden-blocks.ts'
 import type { ProseBlock, TranscriptBlock } from '../session/types.ts'
@@ -170,7 +171,7 @@ const parseRow = (entry: unknown): InboxRuleRow | null => {
     inboxCount: countIn(row.inbox_count),
     warning: trimmedText(row.warning),
     needsAck: row.needs_ack === true || undefined,
-    name: trimmedText(row.name)?.slice(0, MAX_NAME_LENGTH),
+    name: cutText(trimmedText(row.name) ?? '', MAX_NAME_LENGTH) || undefined,
   })
 }
 

@@ -2,6 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { cutText } from '#shared/text/cut.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
 import { formatTodoSender } from './row-texts.ts'
@@ -90,9 +91,9 @@ export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 
           category: section.label,
           subcategory: label,
           items: todos.slice(0, DIGEST_ROWS).map(todo => ({
-            title: todo.text.slice(0, TITLE_LENGTH),
-            summary: actions.todoSummary(todo).slice(0, SUMMARY_LENGTH),
-            sender: (todo.meta.from ?? '').slice(0, SENDER_LENGTH),
+            title: cutText(todo.text, TITLE_LENGTH),
+            summary: cutText(actions.todoSummary(todo), SUMMARY_LENGTH),
+            sender: cutText(todo.meta.from ?? '', SENDER_LENGTH),
           })),
         }),
       )
