@@ -19,7 +19,7 @@ type Request = Readonly<{ deckName: string | undefined; answer: (deck: Answer) =
 
 const show = (toolName: string, result: unknown, projectId = '') => {
   const requests: Request[] = []
-  openPageBridge({
+  const { push } = openPageBridge({
     nativeAgent: {
       homeDeckSlides: ({ deckName }) => new Promise(answer => void requests.push({ deckName, answer })),
     },
@@ -33,7 +33,7 @@ const show = (toolName: string, result: unknown, projectId = '') => {
       h(RenderResultCard, { ...props, onPreview: hear.preview, onOpen: hear.open }),
     ]),
   )
-  return { props, requests, ...hear, card: page.getByRole('article') }
+  return { props, requests, push, ...hear, card: page.getByRole('article') }
 }
 
 const deckOf = (url: string, width = 1920, height = 1080): Answer => ({
@@ -50,6 +50,20 @@ const SLIDES = {
   width: 1280,
   height: 720,
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a first slide that could not be read without a network comes once the servers answer', async () => {
+  const { requests, push } = show('mcp_0a1b2c3d_render_slides', SLIDES)
+  requests[0]?.answer({ success: true, data: null })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => requests.length).toBe(2)
+  requests[1]?.answer(deckOf('https://store.blob.core.windows.net/01.html'))
+  await expect.poll(() => document.querySelector('iframe')).not.toBeNull()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await nextTick()
+  expect(requests).toHaveLength(2)
+})
 
 test('slides open in the application from the card, its button and its first slide, each press once', async () => {
   const { card, requests, preview, open } = show('mcp_0a1b2c3d_render_slides', SLIDES)
