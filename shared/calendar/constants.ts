@@ -13,6 +13,9 @@ export const isCalendarWriteSource = isOneOf(['google', 'outlook', 'caldav'])
 /** These show also for an account that has no calendars of its own. */
 export const isSubscribedCalendarSource = isOneOf(['caldav', 'ics'])
 
+/** How a read fails whose mailboxes, subscriptions or user are others by its end. */
+export const CALENDARS_CHANGED = 'calendar session changed'
+
 /** "#" and six digits, nothing shorter and no transparency. */
 export const isValidHexColor = (text: string): boolean => /^#[\da-f]{6}$/i.test(text)
 

@@ -1,3 +1,5 @@
+import { CALENDARS_CHANGED } from '#shared/calendar/constants.ts'
+
 /** The one error of every calendar request. */
 export class CalendarApiError extends Error {
   override readonly name = 'CalendarApiError'
@@ -24,6 +26,6 @@ export class ImapCalendarSessionChangedError extends Error {
   override readonly name = 'ImapCalendarSessionChangedError'
 
   constructor() {
-    super('calendar session changed')
+    super(CALENDARS_CHANGED)
   }
 }

@@ -111,6 +111,21 @@ test('without the server a week that was seen stays with a message, and an unsee
   expect([titles(), flags()]).toEqual([[WEEKS[1]], [false, false, null]])
 })
 
+test('events are read again when the mailboxes change meanwhile, and nobody hears of a failure', async () => {
+  const { calendar, calendarService, main, start, titles, flags } = await openWeeks()
+  await start()
+  const stop = main.calendar.intercept('listEvents', answer => {
+    stop()
+    const reading = answer()
+    calendarService.invalidateRosterSnapshot()
+    return reading
+  })
+  const before = main.calendar.callsOf('listEvents').length
+  await calendar.refresh()
+  expect([titles(), flags()]).toEqual([[WEEKS[0]], [false, false, null]])
+  expect(main.calendar.callsOf('listEvents')).toHaveLength(before + 2)
+})
+
 test('a poll leaves a running request alone, and a push overtakes it', async () => {
   const { calendar, create, main, start, titles, flags } = await openWeeks()
   await start()
