@@ -116,6 +116,7 @@ test('with the keyboard alone people are invited, get another role, and lose the
   saves[1]?.end()
   await expect.poll(people).toEqual(['ada@example.com', TOM, 'new@example.com', GRACE])
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await expect.poll(focused).toBe('Invite people by e-mail address')
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog()).not.toBeInTheDocument()
 })
