@@ -1,6 +1,7 @@
 // Finds the event that an invitation by mail is about, while the preview shows it.
 
 import { watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -22,23 +23,28 @@ export const invitationEvents = ({
   const _resolveInviteEvent = async (todo: AgentTodo): Promise<void> => {
     if (state.inviteEvents.has(todo.id)) return
     const event = actions.calendarEventForTodo(todo) ?? (await askForEvent(todo))
-    state.inviteEvents = new Map(state.inviteEvents).set(todo.id, event)
+    if (event !== undefined) state.inviteEvents = new Map(state.inviteEvents).set(todo.id, event)
   }
 
-  watch(actions.previewTodo, todo => {
+  const resolveShown = (): void => {
+    const todo = actions.previewTodo.value
     if (todo && isInvitation(todo)) void _resolveInviteEvent(todo)
-  })
+  }
+  watch(actions.previewTodo, resolveShown)
+  whenServersAnswerAgain(resolveShown)
   return {}
 }
 
-const askForEvent = async (todo: AgentTodo): Promise<CalendarEvent | null> => {
+/** Null when there is none, undefined when the server could not be asked. */
+const askForEvent = async (todo: AgentTodo): Promise<CalendarEvent | null | undefined> => {
   const { accountEmail, threadId } = todo.meta
   const messageId = todoMessageId(todo)
   if (!accountEmail || !messageId) return null
   const answer = await callMain(main =>
     main.nativeAgent?.homeResolveCalendarEvent({ accountEmail, messageId, ...(threadId && { threadId }) }),
   )
-  if (!answer.success || !answer.data.found || !answer.data.eventId) return null
+  if (!answer.success) return undefined
+  if (!answer.data.found || !answer.data.eventId) return null
   return (await findCachedEvent(answer.data)) ?? eventOfInvitation(todo, answer.data)
 }
 

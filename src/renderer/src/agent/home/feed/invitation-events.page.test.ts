@@ -1,0 +1,47 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, test } from 'vitest'
+import { computed, shallowRef } from 'vue'
+import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { exampleTodo } from '#tests/support/example-todo.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { showComponent } from '#tests/support/page/show-component.ts'
+import { createFeedContext } from './context.ts'
+import { invitationEvents } from './invitation-events.ts'
+
+test('the event of an invitation is looked up until its server has told whether there is one', async () => {
+  const answers = [
+    { success: false, error: { message: 'No connection' } },
+    { success: false, error: { message: 'No connection' } },
+    { success: true, data: { found: false, reason: 'none' } },
+  ] as const
+  let asked = 0
+  const { push } = openPageBridge({
+    nativeAgent: { homeResolveCalendarEvent: () => answers[asked++] ?? expect.fail('Asked again') },
+  })
+  setActivePinia(createPinia())
+  const shown = shallowRef<AgentTodo | null>(null)
+  const context = createFeedContext()
+  const actions = {
+    previewTodo: computed(() => shown.value),
+    calendarEventForTodo: () => null,
+    todoQuickPills: () => [],
+  }
+  showComponent({
+    setup() {
+      invitationEvents({ ...context, actions })
+      return () => null
+    },
+  })
+  const look = async () => {
+    shown.value = exampleTodo({ meta: { eventId: 'e1' } })
+    await expect.poll(() => asked).toBeGreaterThan(0)
+  }
+  await look()
+  shown.value = null
+  await look()
+  await expect.poll(() => asked).toBe(2)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => context.state.inviteEvents.get('todo')).toBeNull()
+  await look()
+  expect(asked).toBe(3)
+})
