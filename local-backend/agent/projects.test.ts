@@ -25,7 +25,8 @@ const openProjects = async (sample: SampleOptions = {}) => {
     const { data } = await get(`/api/project/my?from=agents&${query}`)
     return data.projects as Readonly<{ id: string; name: string; is_delete: boolean }>[]
   }
-  return { store, projects, headers, get, update, create, list }
+  const isServed = async (path: string) => (await fetch(origins.default + encodeURI(path), { headers })).ok
+  return { store, projects, headers, get, isServed, update, create, list }
 }
 
 test('other devices see conversations by their last change, deleted ones too, and no sandbox that only waits', async () => {
@@ -64,6 +65,20 @@ test('a file is read by its signed address alone, for a while', async () => {
   store.of(signedFiles).expire()
   expect((await fetch(address)).status).toBe(403)
   expect((await fetch((await roster()).files[0].download_url)).status).toBe(200)
+})
+
+test.for([
+  ['sample-review', 'slide_serve', 5],
+  ['sample-bridge', 'doc_serve', 1],
+] as const)('what the agent has made in %s is shown there, and can be opened', async ([id, route, count]) => {
+  const { get, isServed } = await openProjects({ isLifelike: true })
+  const { data } = await get(`/api/project?id=${id}`)
+  const { messages } = data.session_state as { messages: StoredMessage[] }
+  const { doc, slides = [`${doc}.doc/index.html`] } = JSON.parse(
+    `${messages.find(({ role }) => role === 'tool')?.content}`,
+  )
+  const served = slides.map((path: string) => isServed(`/api/agent_sandbox/serve/${id}/${route}/${path}`))
+  expect(await Promise.all(served)).toEqual(Array(count).fill(true))
 })
 
 test("a long conversation of the sample leads back to its beginning, and a colleague's stays theirs", async () => {

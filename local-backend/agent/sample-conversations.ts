@@ -57,6 +57,19 @@ const messagesOf = (
     created_at: timeOf(daysAgo, index),
   }))
 
+/** The call of a tool, and what that has answered. */
+const shownIn = ({ id, daysAgo, shows }: SampleConversation): StoredMessage[] => {
+  if (!shows) return []
+  const [name, answer] = shows
+  const created_at = timeOf(daysAgo, 1)
+  const callId = `${id}-shown`
+  const call = { id: callId, type: 'function', function: { name, arguments: '{}' } } as const
+  return [
+    { id: `${id}-call`, role: 'assistant', content: '', tool_calls: [call], created_at },
+    { id: `${id}-result`, role: 'tool', tool_call_id: callId, content: answer(id), created_at },
+  ]
+}
+
 export const sampleMessages = (sample: SampleData): Records<readonly StoredMessage[]> =>
   forEach(sample, conversation => {
     const { id, said, earlier = [], daysAgo } = conversation
@@ -64,7 +77,8 @@ export const sampleMessages = (sample: SampleData): Records<readonly StoredMessa
     return [said, ...earlier].map((texts, index) => {
       const sessionId = ids[index] ?? id
       const place = { daysAgo: daysAgo + index * SESSION_DAYS, sumsUp: ids[index + 1] }
-      return [sessionId, messagesOf(sessionId, texts, place)] as const
+      const messages = messagesOf(sessionId, texts, place)
+      return [sessionId, index === 0 ? messages.toSpliced(1, 0, ...shownIn(conversation)) : messages] as const
     })
   })
 

@@ -20,11 +20,17 @@ const PAGES = [
   ],
 ] as const
 
+const NAME = 'Bridge handbook'
+
+/** What the tool answers that shows it. */
+export const renderedHandbook = (projectId: string): string =>
+  JSON.stringify({ project_id: projectId, doc: NAME, title: NAME, format: 'paged_html', rev: '1' })
+
 /** A document of three pages, to read and to print. */
 export const bridgeHandbook = (): Delivery => ({
-  path: 'Bridge handbook.doc/index.html',
+  path: `${NAME}.doc/index.html`,
   content: `<!doctype html>
-<html lang="en"><meta charset="utf-8"><title>Bridge handbook</title>
+<html lang="en"><meta charset="utf-8"><title>${NAME}</title>
 <link rel="stylesheet" href="/static/paged/paged.css"><script src="/static/paged/paged.js"></script>
 <style>
   .page { color: #1f3347; font: 13pt/1.5 Georgia, serif }

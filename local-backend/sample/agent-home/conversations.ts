@@ -4,8 +4,8 @@ import type { Delivery } from '../../agent/delivery.ts'
 import type { AgentProject } from '../../agent/project-records.ts'
 import { GRACE, TOM } from '../recent/people.ts'
 import { attachedFile, readSampleFile } from '../sample-files.ts'
-import { bridgeHandbook } from './bridge-handbook.ts'
-import { reviewSlides } from './review-slides.ts'
+import { bridgeHandbook, renderedHandbook } from './bridge-handbook.ts'
+import { renderedReviewSlides, reviewSlides } from './review-slides.ts'
 
 export type SampleConversation = Pick<
   AgentProject,
@@ -18,6 +18,8 @@ export type SampleConversation = Pick<
     /** The chat sessions before it, the newest first. */
     earlier?: readonly (readonly string[])[]
     files?: readonly Delivery[]
+    /** What the agent shows before its first answer: the tool, and what that answers for a project. */
+    shows?: readonly [tool: string, answer: (projectId: string) => string]
   }>
 
 export const SAMPLE_CONVERSATIONS: readonly SampleConversation[] = [
@@ -43,6 +45,7 @@ export const SAMPLE_CONVERSATIONS: readonly SampleConversation[] = [
       'Five are ready: the three questions in the order of the invitation, a title, and a picture at the end.',
     ],
     files: reviewSlides(),
+    shows: ['render_slides', renderedReviewSlides],
   },
   {
     id: 'sample-site-report-2',
@@ -91,6 +94,7 @@ export const SAMPLE_CONVERSATIONS: readonly SampleConversation[] = [
       },
       bridgeHandbook(),
     ],
+    shows: ['render_doc', renderedHandbook],
   },
   {
     id: 'sample-larch',

@@ -1,6 +1,6 @@
 import type { Delivery } from '../../agent/delivery.ts'
 import { attachedPicture } from '../picture-files.ts'
-import { type SampleDeck, slideFiles } from '../slides.ts'
+import { renderedSlides, type SampleDeck, slideFiles } from '../slides.ts'
 
 const DECK: SampleDeck = {
   name: 'Design review',
@@ -18,3 +18,5 @@ export const reviewSlides = (): readonly Delivery[] => [
   ...slideFiles(DECK),
   { path: `${DECK.name}.slides/pictures/footbridge.jpg`, content: attachedPicture('footbridge.jpg') },
 ]
+
+export const renderedReviewSlides = (projectId: string): string => renderedSlides(projectId, DECK, 1)

@@ -1,5 +1,5 @@
 import type { Scene } from '../../agent/scene.ts'
-import { bridgeHandbook } from '../agent-home/bridge-handbook.ts'
+import { bridgeHandbook, renderedHandbook } from '../agent-home/bridge-handbook.ts'
 
 const RENDER_MS = 1500
 
@@ -9,7 +9,6 @@ const paper: Scene = {
   async play(agent) {
     const handbook = bridgeHandbook()
     const [folder = ''] = handbook.path.split('/')
-    const name = folder.replace(/\.doc$/, '')
     await agent.say('I put the care of the bridge on three pages.')
     await agent.callTool('write', { filePath: handbook.path, content: handbook.content }, () => {
       agent.save([handbook])
@@ -17,8 +16,7 @@ const paper: Scene = {
     })
     await agent.callTool('render_doc', { doc: folder }, async () => {
       await agent.wait(RENDER_MS)
-      const { projectId: project_id } = agent
-      return JSON.stringify({ project_id, doc: name, title: name, format: 'paged_html', rev: '1' })
+      return renderedHandbook(agent.projectId)
     })
     await agent.say('The harbour office can print it as it is.')
   },
