@@ -12,11 +12,16 @@ import { deliver, startDelivery } from '../mail/sending/delivery.ts'
 import { SAMPLE_ALIAS, SAMPLE_SHARED_MAILBOX } from '../sample/identities.ts'
 import { sessions } from '../sessions.ts'
 import { openCalendar } from './calendar-route.ts'
+import { noteGuest } from './guest-answers.ts'
 import { startReminders } from './reminders.ts'
 import { slotsOn } from './scheduling/slots.ts'
 
-/** What a device gets for an invitation on its own mail server. */
-type Prepared = Readonly<{ invitation?: object; reply?: Readonly<{ to: string; ics: string }> }>
+/** What a device gets for an invitation on its own mail server, or the agent's home for any. */
+type Prepared = Readonly<{
+  invitation?: object
+  reply?: Readonly<{ to: string; ics: string }>
+  event_id?: string
+}>
 
 const open = async () => {
   const opened = await openCalendarApi({ messagesPerMailbox: 0 })
@@ -735,6 +740,36 @@ test('what the organiser changes about the guests of all dates also holds for th
     Object.fromEntries(attendees.map(({ email, optional = false }) => [email, optional])),
   )
   expect(guests).toEqual(Array(3).fill({ [priya]: false, [tom]: true }))
+})
+
+test('another time that a guest has proposed for one date is settled when the organiser moves the whole series', async () => {
+  const { backend, create, list, update } = await open()
+  const priya = 'priya.raman@nordkai.example'
+  await create({ ...WEEKLY, attendees: [priya] })
+  const proposals = async () =>
+    (await list(...SPRING, 'Plans')).flatMap(({ attendees = [] }) =>
+      attendees.flatMap(({ proposedStart = [] }) => proposedStart),
+    )
+  const [first = expect.unreachable(), { id } = expect.unreachable()] = await list(...SPRING, 'Plans')
+  const { calendars } = await openCalendar(backend.store)
+  const [proposedStart, proposedEnd] = ['2027-03-29T13:00:00.000Z', '2027-03-29T14:00:00.000Z']
+  noteGuest(calendars, calendars.get(id), priya, { proposedStart, proposedEnd })
+  expect(await proposals()).toEqual([proposedStart])
+  const later = { startTime: '2027-03-22T11:00:00', endTime: '2027-03-22T12:00:00' }
+  await update(first, { ...later, timezone: 'Europe/Berlin', editScope: 'all' })
+  expect(await proposals()).toEqual([])
+})
+
+test("an answer to the invitation that the agent's home has found holds for the whole series", async () => {
+  const { api, gmail, list, post } = await open()
+  const { address: email } = gmail.owner
+  const series = ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2']
+  const { id } = receiveFile(gmail, email, ['ORGANIZER:mailto:ben@theirs.example', ...series])
+  const { event_id: eventId = '' } = await post('emails/resolve-calendar-event', { email, message_id: id })
+  const dates = () => list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
+  expect((await dates())[0]?.id).toBe(eventId)
+  await api.respondEvent({ eventId, platform: 'google', response: 'accepted' })
+  expect((await dates()).map(({ myResponseStatus }) => myResponseStatus)).toEqual(['accepted', 'accepted'])
 })
 
 test('an answer stays when the invitation comes again, until its time or place is another', async () => {

@@ -33,6 +33,8 @@ export class Calendars {
   readonly drafts = new Map<string, Readonly<{ eventId: string; content: string }>>()
   /** Other times that the user has asked for, as the calendar API sends them. */
   readonly proposals: Readonly<{ event_id: string; proposed_start: string } & Record<string, unknown>>[] = []
+  /** Dates that the agent's home shows for the invitation to their series, and so the user answers for all of it. */
+  readonly invitedSeries = new Set<string>()
   /** By the id of the event, and of the date if it repeats. */
   readonly notes = new Map<string, MeetingNote>()
   readonly #store: UserStore

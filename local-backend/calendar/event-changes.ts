@@ -16,6 +16,10 @@ export type EventChanges = Partial<EventFields> &
     rule?: string | null
   }>
 
+/** They were about the time that the event had. */
+export const withoutProposals = (guests: readonly Guest[]): readonly Guest[] =>
+  guests.map(({ proposedStart: _, proposedEnd: __, ...guest }) => guest)
+
 export const createUid = (): string => `${randomUUID()}@calendar.example`
 
 /**
@@ -108,8 +112,8 @@ const withoutShared = (
   guestsBefore: readonly Guest[],
 ): Exception => {
   const own = Object.entries(exception).filter(([name]) => name === 'colorId' || !(name in changes))
-  const guests =
-    exception.guests && changes.guests && joinGuests(exception.guests, changes.guests, guestsBefore)
+  const before = changes.start ? exception.guests && withoutProposals(exception.guests) : exception.guests
+  const guests = before && changes.guests ? joinGuests(before, changes.guests, guestsBefore) : before
   return { ...Object.fromEntries(own), ...(guests && { guests }), revision: exception.revision }
 }
 

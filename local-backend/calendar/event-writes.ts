@@ -3,7 +3,7 @@ import { plainToHtml } from '#shared/mail/plain-html.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
-import { changeEvent, type EventChanges, takeOut } from './event-changes.ts'
+import { changeEvent, type EventChanges, takeOut, withoutProposals } from './event-changes.ts'
 import { addressOf, nameOf, readChanges, readOutOfOffice } from './event-input.ts'
 import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
 import type { Attendee, Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
@@ -15,11 +15,6 @@ import type { CalendarOwner, CalendarRecord, Guest, Occurrence, StoredEvent } fr
 
 /** Everybody has these for themselves, also for somebody else's meeting. */
 const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies (keyof EventChanges)[]
-
-/** What guests have proposed was about the old time. */
-const settleProposals = (guests: readonly Guest[]) => ({
-  guests: guests.map(({ proposedStart: _, proposedEnd: __, ...guest }): Guest => guest),
-})
 
 const without = (guests: readonly Guest[], others: readonly Guest[]): Guest[] =>
   guests.filter(({ address }) => !others.some(other => sameEmail(other.address, address)))
@@ -179,7 +174,8 @@ export const eventWrites = (context: CalendarContext) => {
         { ...before, guests: without(before.guests, returning) },
         {
           ...changes,
-          ...(changes.start && before.guests.length > 0 && settleProposals(changes.guests ?? before.guests)),
+          ...(changes.start &&
+            before.guests.length > 0 && { guests: withoutProposals(changes.guests ?? before.guests) }),
           ...(changes.guests?.length && !before.organizer && { organizer: owner.owner }),
         },
         scope,

@@ -28,8 +28,9 @@ export const invitationWrites = (context: CalendarContext) => {
   }
 
   return {
-    respondEvent(id: string, platform: string, { response, scope = 'single', comment }: Rsvp) {
+    respondEvent(id: string, platform: string, { response, scope: asked, comment }: Rsvp) {
       const occurrence = calendars.get(id, platform)
+      const scope = asked ?? (calendars.invitedSeries.has(id) ? 'all' : 'single')
       const { answered, answersDate, changedDates } = answer(occurrence, response, scope)
       tellOrganizer(context, answered, response, comment)
       return {

@@ -31,6 +31,7 @@ export default [
     if (!event) return notFound('event_not_found')
     const { startsAt } = invitation
     const [date = wholeEvent(event)] = occurrencesWithin(event, startsAt, startsAt + DAY_MS)
+    if (!invitation.isOccurrence) calendars.invitedSeries.add(date.id)
     const { startMs, endMs } = spanOf(date)
     return ok({
       found: true,
