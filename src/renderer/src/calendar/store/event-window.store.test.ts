@@ -126,6 +126,17 @@ test('events are read again when the mailboxes change meanwhile, and nobody hear
   expect(main.calendar.callsOf('listEvents')).toHaveLength(before + 2)
 })
 
+test('events that could not be loaded show as soon as the servers answer again', async () => {
+  const { calendar, main, start } = await openWeeks()
+  await start()
+  const stop = main.calendar.intercept('listEvents', async () => FAILURE)
+  await calendar.refresh()
+  expect(calendar.errorMessage).not.toBeNull()
+  stop()
+  await calendar.loadMissing()
+  await waitFor('the events', () => calendar.errorMessage === null)
+})
+
 test('a poll leaves a running request alone, and a push overtakes it', async () => {
   const { calendar, create, main, start, titles, flags } = await openWeeks()
   await start()

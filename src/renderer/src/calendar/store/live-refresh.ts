@@ -130,7 +130,7 @@ export const liveRefresh = (
   return {
     init,
 
-    /** What could not be read without a network. Only the events have a timer that tries again. */
+    /** What could not be read without a network. */
     async loadMissing(): Promise<void> {
       if (!internal.isStarted) return
       if (!state.calendarSourcesLoaded) {
@@ -140,6 +140,8 @@ export const liveRefresh = (
         if (isSameUser() && !state.calendarSourcesLoaded) await init()
         return
       }
+      // Their timer waits as long as the request that has failed took.
+      if (state.errorMessage !== null) void loadQuietly()
       actions.loadMissingOverlays()
     },
 
