@@ -5,10 +5,15 @@ test.each([
   [':/etc/localtime', null],
   ['/usr/share/zoneinfo/localtime', null],
   ['', null],
+  ['CET-1CEST,M3.5.0,M10.5.0/3', null],
   [':/usr/share/zoneinfo/Europe/Berlin', 'Europe/Berlin'],
+  ['posix/Europe/Berlin', 'Europe/Berlin'],
   ['Asia/Tokyo', 'Asia/Tokyo'],
-  ['UTC0', 'UTC0'],
+  ['EST5EDT', 'EST5EDT'],
+  // Hardly any system lies there.
+  ['SST11', 'Etc/GMT+11'],
+  ['XYZ-12', 'Etc/GMT-12'],
 ])('where TZ is "%s", the browser gets %s', (given, expected) => {
   const module = new URL('time-zone.ts', import.meta.url)
-  expect(runInZone(given, module, '[rules.nameZoneOfFile(), process.env.TZ]')).toEqual([null, expected])
+  expect(runInZone(given, module, '[rules.nameGivenZone(), process.env.TZ]')).toEqual([null, expected])
 })

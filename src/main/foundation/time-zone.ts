@@ -23,14 +23,17 @@ export const resolveUserTimeZone = (): string | undefined => {
 }
 
 /**
- * On many a computer `TZ` is a file, such as ":/etc/localtime". The browser, which gets the same variables, knows no zone
- * of that name, and a page can then write no date at all.
+ * The browser gets the same variables, but knows a zone only by its name. Where `TZ` is a file, as in ":/etc/localtime",
+ * or a distance, as in "JST-9", a page could write no date at all.
  */
-export const nameZoneOfFile = (): void => {
-  const file = process.env.TZ
-  if (file === undefined || !/^:?(\/|$)/.test(file)) return
-  const [, zone = ''] = /\/zoneinfo\/(.+)/.exec(file) ?? []
-  if (isValidTimeZone(zone)) process.env.TZ = zone
-  // Without the variable the system's own zone counts.
-  else Reflect.deleteProperty(process.env, 'TZ')
+export const nameGivenZone = (): void => {
+  const given = process.env.TZ
+  if (given === undefined || isValidTimeZone(given)) return
+  // Now the system's own zone counts. It is mostly the one that was meant, and has the better name.
+  Reflect.deleteProperty(process.env, 'TZ')
+  const name = given.replace(/^:?(.*\/zoneinfo\/)?((posix|right)\/)?/, '')
+  const hoursWest = Number(/^[a-z]+([+-]?\d+)$/i.exec(given)?.[1] ?? Number.NaN)
+  if (isValidTimeZone(name)) process.env.TZ = name
+  else if (Math.abs(hoursWest) <= 12 && new Date().getTimezoneOffset() !== hoursWest * 60)
+    process.env.TZ = `Etc/GMT${hoursWest < 0 ? '' : '+'}${hoursWest}`
 }
