@@ -190,13 +190,11 @@ export const threadReads = (store: StoreContext) => {
       limit = Number.MAX_SAFE_INTEGER,
       seenUpTo = Infinity,
     ): readonly string[] =>
-      memberIds(
-        accountId,
-        threadId,
-        `${IN_FOLDER} AND (:account NOT GLOB 'imap-*' OR e.id GLOB '${SERVER_SIDE_IMAP_ID}*') AND ${WAS_SEEN}`,
-        limit,
-        { folder: folderId, seenUpTo, latest: store.now() + NEW_MAIL_LEAD_MS },
-      ),
+      memberIds(accountId, threadId, `${IN_FOLDER} AND ${IS_ON_SERVER} AND ${WAS_SEEN}`, limit, {
+        folder: folderId,
+        seenUpTo,
+        latest: store.now() + NEW_MAIL_LEAD_MS,
+      }),
 
     /** Newest first, with the bodies unless they are not wanted. */
     getEmailsForThread(
@@ -347,6 +345,9 @@ const IN_FOLDER = `EXISTS (
  */
 const WAS_SEEN = `(e.unread = 0 OR unixepoch(e.cached_at, 'subsec') * 1000 <= :seenUpTo
   OR (unixepoch(e.date, 'subsec') * 1000 > :seenUpTo AND unixepoch(e.date, 'subsec') * 1000 <= :latest) IS NOT TRUE)`
+
+/** An IMAP mailbox also has mail that only this device knows. */
+const IS_ON_SERVER = `(:account GLOB 'gmail-*' OR :account GLOB 'outlook-*' OR e.id GLOB '${SERVER_SIDE_IMAP_ID}*')`
 
 const IS_VISIBLE = bClassFolderOverlay('e.id', ':folder', ':account')
 
