@@ -1,4 +1,5 @@
-import { callMain } from './bridge.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
+import { callMain, type MainCall } from './bridge.ts'
 import { getLinkAddress } from './html/dom-access.ts'
 import { i18n } from './i18n/i18n.ts'
 import { getLogger } from './logger.ts'
@@ -10,6 +11,12 @@ const log = getLogger('OpenLink')
 export const tellBrowserDidNotOpen = (): void => {
   const logKey = 'auth.browserDidNotOpen'
   showToast({ tone: 'error', text: i18n.global.t(logKey), logKey, attempt: logKey })
+}
+
+/** For a click on a page of ours that the main process opens in the browser. */
+export const openWebPage = async (open: MainCall<IpcResult<unknown>>): Promise<void> => {
+  const { success } = await callMain(open)
+  if (!success) tellBrowserDidNotOpen()
 }
 
 /** Opens an address outside the application. The main process refuses unsafe ones. */

@@ -2,6 +2,7 @@ import decodeQR from 'qr/decode.js'
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { PublicSession, UserCenterInfo } from '#shared/types/session.ts'
@@ -107,6 +108,25 @@ test('the account menu tells who is signed in, and keeps it when it cannot be re
   await menu.getByRole('button', { name: 'Sign out' }).click()
   expect(asked).toEqual([['sign out', undefined]])
   await expect.element(menu).not.toBeInTheDocument()
+})
+
+test('who has no browser hears why the account page does not open', async () => {
+  openPageBridge({
+    auth: { getSession: () => ADA },
+    userCenter: {
+      getInfo: () => null,
+      openAccountHub: () => ({ success: false, error: { message: 'no browser' } }),
+    },
+  })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
+  const { toasts } = useAppToast()
+  showRail()
+  await entry('Ada Lovelace').click()
+  await page
+    .getByRole('dialog', { name: 'Account' })
+    .getByRole('button', { name: /^Ada Lovelace/ })
+    .click()
+  await expect.poll(() => toasts.value).toMatchObject([{ text: expect.stringContaining('default browser') }])
 })
 
 test('the menu lists the mailboxes by their own names', async () => {

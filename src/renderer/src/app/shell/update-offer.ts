@@ -4,6 +4,7 @@ import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { openWebPage } from '#renderer/core/open-link.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { showToast, withdrawFailure } from '#renderer/core/toasts.ts'
 import type { DownloadPageEntry } from '#shared/bridge/update.ts'
@@ -50,7 +51,7 @@ export const useUpdateOffer = () => {
   const closePopup = () => {
     prompt.closedFor = reportedVersion.value
   }
-  const openDownloadPage = (entry: Entry) => void callMain(main => main.update?.openDownloadPage(entry))
+  const openDownloadPage = (entry: Entry) => void openWebPage(main => main.update?.openDownloadPage(entry))
   const download = (entry: Entry) => {
     report('update_auth_prompt_accepted', { entry })
     void callMain(main => main.update?.download())

@@ -2,6 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { openWebPage } from '#renderer/core/open-link.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -165,6 +166,6 @@ const groupIdsOf = (email: EmailRow, viewFolderId: string | null) => {
 const openingOf = (delivery: DezarudSelection | undefined) => {
   if (!delivery?.channelId || !delivery.workspace.slug) return {}
   const channel = { workspaceSlug: delivery.workspace.slug, channelId: delivery.channelId }
-  const onClick = () => void callMain(main => main.mail?.openDezarudChannel(channel))
+  const onClick = () => void openWebPage(main => main.mail?.openDezarudChannel(channel))
   return { action: { label: i18n.global.t('mail.forwardDezarud.openConversation'), onClick } }
 }
