@@ -1,5 +1,7 @@
 // How the backend's JSON is read. A value of another kind than expected counts as not sent, and nothing here throws.
 
+import { isRecord } from './outside-values.ts'
+
 export { recordOf } from './outside-values.ts'
 
 export type WireRecord = Readonly<Record<string, unknown>>
@@ -9,12 +11,21 @@ export const wireList = (value: unknown): readonly unknown[] => (Array.isArray(v
 export const stringsIn = (list: unknown): readonly string[] =>
   wireList(list).filter(entry => typeof entry === 'string')
 
+export const isTextList = (value: unknown): value is readonly string[] =>
+  Array.isArray(value) && value.every(entry => typeof entry === 'string')
+
+export const recordsIn = (list: unknown): readonly WireRecord[] => wireList(list).filter(isRecord)
+
 /** The value of the first key that holds one. Newer servers send snake_case, so those names come first. */
 export const firstOf = (record: WireRecord, ...keys: readonly string[]): unknown =>
   keys.map(key => record[key]).find(value => value !== undefined && value !== null)
 
 export const wireText = (value: unknown, fallback = ''): string =>
   typeof value === 'string' ? value : fallback
+
+/** An empty text is one too. */
+export const givenText = (value: unknown): string | undefined =>
+  typeof value === 'string' ? value : undefined
 
 /** Absent for an empty text too. */
 export const filledText = (value: unknown): string | undefined =>

@@ -21,6 +21,10 @@ export const MAILBOX_HINT_KINDS = [
 
 export type MailboxHintCleanBasis = (typeof MAILBOX_HINT_CLEAN_BASES)[number]
 export type MailboxHintKind = (typeof MAILBOX_HINT_KINDS)[number]
+/** Such a hint can lead to the provider that has the mail. */
+export const namesProvider = (kind: MailboxHintKind): boolean =>
+  kind === 'hosted_elsewhere' || kind === 'alias_elsewhere'
+
 export type MailboxHintAccountType = 'personal' | 'enterprise'
 
 export type MailboxHintEvidence = Readonly<{

@@ -2,7 +2,7 @@
 // more often than this application, and a frame that it does not know must not end a conversation.
 
 import { isRecord, parseRecord } from '#shared/outside-values.ts'
-import { filledText, wordOf } from '#shared/read-fields.ts'
+import { filledText, givenText, wordOf } from '#shared/read-fields.ts'
 import type { AgentMessageEventType, AgentPayload, AgentProjectEventType } from '#shared/types/agent-event.ts'
 import type { QevAck, QevFrame, QevInjectAck } from './frame.ts'
 
@@ -38,7 +38,7 @@ class FrameFields {
     return this.payload[key] ?? this.whole[key]
   }
   text(key: string): string | undefined {
-    return textOrAbsent(this.value(key))
+    return givenText(this.value(key))
   }
   has(key: string): boolean {
     return Object.hasOwn(this.payload, key) || Object.hasOwn(this.whole, key)
@@ -106,8 +106,8 @@ const decodeAck = (fields: FrameFields): QevAck | QevInjectAck => {
   } as const
   const rejected = fields.value('rejected')
   if (isRecord(rejected)) {
-    const rejectedMessage = textOrAbsent(rejected.message) ?? textOrAbsent(fields.payload.message)
-    return { ...ids, accepted: false, rejectedCode: textOrAbsent(rejected.code), rejectedMessage }
+    const rejectedMessage = givenText(rejected.message) ?? givenText(fields.payload.message)
+    return { ...ids, accepted: false, rejectedCode: givenText(rejected.code), rejectedMessage }
   }
   if (fields.payload.status === 'rejected')
     return {
@@ -153,7 +153,7 @@ const decodeOcEvent = ({ whole, payload }: FrameFields): QevFrame => {
 const decodeMessageDotEvent = (rawType: string, payload: AgentPayload): QevFrame => {
   const suffix = rawType.slice(MESSAGE_PREFIX.length)
   const event = isRecord(payload.event) ? payload.event : undefined
-  const type = wordOf(MESSAGE_EVENT_TYPES, suffix) ?? textOrAbsent(event?.type) ?? suffix
+  const type = wordOf(MESSAGE_EVENT_TYPES, suffix) ?? givenText(event?.type) ?? suffix
   const base = event ?? payload
   if (type === SUBAGENT_ACTIVITY_EVENT) return subagentActivity(base, payload)
   return decodeEnclosedEvent(type, { ...base, type }, payload) ?? { type: 'unknown', rawType }
@@ -187,9 +187,6 @@ const subagentActivity = (activity: AgentPayload, envelope: AgentPayload): QevFr
   type: 'subagent-activity',
   payload: { ...activity },
   replay: envelope.replay === true,
-  cursor: textOrAbsent(envelope.cursor),
-  askId: textOrAbsent(envelope.ask_id),
+  cursor: givenText(envelope.cursor),
+  askId: givenText(envelope.ask_id),
 })
-
-/** An empty text is one too. */
-const textOrAbsent = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

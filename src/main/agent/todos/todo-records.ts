@@ -9,6 +9,7 @@ import {
   finiteNumber,
   omitUndefined,
   recordOf,
+  recordsIn,
   type WireRecord,
   wireBoolean,
   wireList,
@@ -211,8 +212,6 @@ const scheduleDataOf = (data: WireRecord): TodoScheduleData | null => {
     calendarReady: data.calendar_ready === true,
   }
 }
-
-const recordsIn = (list: unknown): readonly WireRecord[] => wireList(list).filter(isRecord)
 
 const text = (value: unknown, fallback = ''): string => filledText(value) ?? fallback
 

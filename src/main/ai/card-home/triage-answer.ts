@@ -7,6 +7,7 @@ import {
   firstOf,
   omitUndefined,
   recordOf,
+  recordsIn,
   stringsIn,
   type WireRecord,
   wireBoolean,
@@ -37,8 +38,6 @@ export const parseTriageResponse = (answer: WireRecord) => ({
 /** An address, or a record that holds one. */
 const isAccount = (entry: unknown): boolean =>
   wireText(isRecord(entry) ? firstOf(entry, 'account', 'email', 'account_email') : entry).trim() !== ''
-
-const recordsIn = (list: unknown): readonly WireRecord[] => wireList(list).filter(isRecord)
 
 const parseItems = (list: unknown) =>
   recordsIn(list)

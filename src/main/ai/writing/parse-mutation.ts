@@ -2,7 +2,7 @@
 // window to say, which alone sees the draft.
 
 import { isRecord } from '#shared/outside-values.ts'
-import { type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
+import { isTextList, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 import type { DraftMutation, DraftOperation, MutationRejection } from '#shared/types/ai-write.ts'
 
 type Parsed = Readonly<{ mutation: DraftMutation } | { rejection: MutationRejection }>
@@ -78,12 +78,9 @@ const checkTarget =
   }
 
 const checkRecipients: Check = fields => {
-  const misfit = ['to', 'cc', 'bcc'].find(name => !isListOfTexts(fields[name]))
+  const misfit = ['to', 'cc', 'bcc'].find(name => !isTextList(fields[name]))
   return misfit && `set_recipients ${misfit} is not a list of addresses`
 }
-
-const isListOfTexts = (value: unknown): boolean =>
-  Array.isArray(value) && value.every(entry => typeof entry === 'string')
 
 const checkNoChange: Check = ({ suggest_agent_handoff, message }) => {
   if (!['undefined', 'boolean'].includes(typeof suggest_agent_handoff))

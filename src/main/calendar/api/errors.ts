@@ -2,7 +2,7 @@ import { CALENDARS_CHANGED } from '#shared/calendar/constants.ts'
 
 /** The one error of every calendar request. */
 export class CalendarApiError extends Error {
-  override readonly name = 'CalendarApiError'
+  override readonly name: string = 'CalendarApiError'
   /** -1 for what this application finds out itself; else that of the server's envelope, or of HTTP. */
   readonly status: number
   /** The server's own word for what happened, such as "event_not_found". */

@@ -22,18 +22,11 @@ import {
   type MeetingNoteContent,
   type MeetingNotesEventRef,
 } from '#shared/types/meeting-notes.ts'
+import { CalendarApiError } from './errors.ts'
 
-export class MeetingNotesApiError extends Error {
+/** Its status is 400 also for a wrong argument. */
+export class MeetingNotesApiError extends CalendarApiError {
   override readonly name = 'MeetingNotesApiError'
-  /** -1 for what this application finds out itself, 400 for a wrong argument; else that of HTTP or of the envelope. */
-  readonly status: number
-  readonly code?: string
-
-  constructor(message: string, status = -1, code?: string, cause?: unknown) {
-    super(message, cause === undefined ? undefined : { cause })
-    this.status = status
-    if (code !== undefined) this.code = code
-  }
 }
 
 type Payload = Readonly<Record<string, unknown>>

@@ -8,6 +8,7 @@ import {
   filledText,
   finiteNumber,
   omitUndefined,
+  recordsIn,
   stringsIn,
   textOrNull,
   type WireRecord,
@@ -43,8 +44,6 @@ const MEETING_URL_FIELDS = [
   'online_meeting_url',
   'join_url',
 ]
-
-const recordsIn = (value: unknown): readonly WireRecord[] => wireList(value).filter(isRecord)
 
 const dayOf = (value: unknown): string | null => textOrNull(value)?.slice(0, DAY_LENGTH) ?? null
 

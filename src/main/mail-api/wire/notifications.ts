@@ -5,7 +5,7 @@ import { withZone } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isMailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
-import { recordOf, type WireRecord, wireBoolean, wordOf } from '#shared/read-fields.ts'
+import { isTextList, recordOf, type WireRecord, wireBoolean, wordOf } from '#shared/read-fields.ts'
 import type {
   CloudNotificationSettings,
   NotificationAnchor,
@@ -60,9 +60,6 @@ const readRequiredStrings = <Key extends string>(
   keys.every(key => typeof record[key] === 'string')
     ? (Object.fromEntries(keys.map(key => [key, record[key]])) as Record<Key, string>)
     : undefined
-
-const isTextList = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.every(entry => typeof entry === 'string')
 
 export const parseCloudNotificationSettings = (value: unknown): CloudNotificationSettings => {
   if (!isRecord(value)) throw invalidAnswerError('Missing notification settings')

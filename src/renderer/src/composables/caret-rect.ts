@@ -1,6 +1,10 @@
 /** In pixels of the window. */
 export type CaretRect = Readonly<{ top: number; bottom: number; left: number }>
 
+/** For what opens beside the caret. */
+export const toDomRect = ({ left, top, bottom }: CaretRect): DOMRect =>
+  new DOMRect(left, top, 0, bottom - top)
+
 /** Everything that decides where a line of the field breaks. */
 const COPIED_STYLES = [
   'font-family',

@@ -1,10 +1,10 @@
 // A failed mail operation, as stores and screens catch it.
 
 import { textOf } from '#shared/outside-values.ts'
+import { givenText } from '#shared/read-fields.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : undefined)
-const stringOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 export class MailIpcError extends Error {
   override readonly name = 'MailIpcError'
@@ -28,13 +28,13 @@ export class MailIpcError extends Error {
     super(failure.message)
     this.code = failure.code
     this.status = failure.status
-    this.recommendedClientAction = stringOf(failure.recommendedClientAction)
-    this.fromIdentitySource = stringOf(failure.fromIdentitySource)
-    this.groupKind = stringOf(failure.groupKind)
-    this.attemptedFromAddress = stringOf(failure.attemptedFromAddress)
-    this.reason = stringOf(failure.reason)
-    this.server = stringOf(failure.server)
-    this.providerMessage = stringOf(failure.providerMessage)
+    this.recommendedClientAction = givenText(failure.recommendedClientAction)
+    this.fromIdentitySource = givenText(failure.fromIdentitySource)
+    this.groupKind = givenText(failure.groupKind)
+    this.attemptedFromAddress = givenText(failure.attemptedFromAddress)
+    this.reason = givenText(failure.reason)
+    this.server = givenText(failure.server)
+    this.providerMessage = givenText(failure.providerMessage)
     this.loginAttempted = typeof failure.loginAttempted === 'boolean' ? failure.loginAttempted : undefined
     this.retryAfterMs = numberOf(failure.retryAfterMs)
   }

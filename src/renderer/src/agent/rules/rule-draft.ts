@@ -2,7 +2,15 @@
 
 import { EMAIL_RULE_FENCE } from '#shared/agent/rule-formats.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
-import { firstOf, omitUndefined, stringsIn, trimmedText, wireList, wordOf } from '#shared/read-fields.ts'
+import {
+  firstOf,
+  isTextList,
+  omitUndefined,
+  stringsIn,
+  trimmedText,
+  wireList,
+  wordOf,
+} from '#shared/read-fields.ts'
 import { onOneLine } from '../context/anchors.ts'
 import {
   parseRuleQuickAction,
@@ -78,7 +86,7 @@ export const draftHasExecution = (draft: EmailRuleDraft): boolean => {
 const readDraft = (value: unknown): EmailRuleDraft | undefined => {
   const snapshot = recordOf(value)
   const { name, when, actions, runtime, body } = snapshot
-  if (typeof name !== 'string' || typeof when !== 'string' || !isListOfTexts(actions)) return undefined
+  if (typeof name !== 'string' || typeof when !== 'string' || !isTextList(actions)) return undefined
   const quickActions = filledTexts(wireList(firstOf(snapshot, 'quick_actions', 'quickActions')))
   return omitUndefined({
     name: name.trim(),
@@ -101,9 +109,6 @@ const readExecution = (raw: unknown): Pick<EmailRuleDraft, 'quickAction' | 'quic
 
 /** The server keeps a condition as one line. */
 const normalizeTriggerDraft = (when: string): string => onOneLine(when).trim()
-
-export const isListOfTexts = (value: unknown): value is readonly string[] =>
-  Array.isArray(value) && value.every(entry => typeof entry === 'string')
 
 const filledTexts = (list: readonly unknown[]): readonly string[] =>
   stringsIn(list).flatMap(text => text.trim() || [])

@@ -3,8 +3,7 @@
 
 import { RULE_AGENT_MARKER, RULE_TARGET_MARKER } from '#shared/agent/rule-formats.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
-import { textOrNull, wordOf } from '#shared/read-fields.ts'
-import { isListOfTexts } from './rule-draft.ts'
+import { isTextList, textOrNull, wordOf } from '#shared/read-fields.ts'
 
 /** The rule that a conversation changes. */
 export type EmailRuleTarget = Readonly<{
@@ -64,7 +63,7 @@ const isRuleTarget = (value: Readonly<Record<string, unknown>>): value is EmailR
     wordOf(SOURCES, source) !== undefined &&
     textOf(body).trim() !== '' &&
     [name, when, mode].every(text => typeof text === 'string') &&
-    isListOfTexts(actions) &&
+    isTextList(actions) &&
     [ownerDorovId, revision].every(text => textOrNull(text) === text)
   )
 }

@@ -11,6 +11,7 @@ import {
   MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT,
   type MailboxHintDecision,
   type MailboxHintKind,
+  namesProvider,
 } from '#shared/mail/mailbox-hints.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account, MailboxStats } from '#shared/types/account.ts'
@@ -140,9 +141,6 @@ const queueHint = (
   sendToRenderers('mail', 'onMailboxHintPending', undefined)
   trackProbe(round, account, { result: 'warn', kind })
 }
-
-const namesProvider = (kind: MailboxHintKind): boolean =>
-  kind === 'hosted_elsewhere' || kind === 'alias_elsewhere'
 
 const hasQueuedHint = ({ hints }: MailboxContext, accountId: string): boolean =>
   hints.pending.some(hint => hint.accountId === accountId)

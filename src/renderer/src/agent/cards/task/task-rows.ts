@@ -1,7 +1,7 @@
 // What a helper of the agent has done, as rows: one for each step, however often that is told.
 
 import { textOf } from '#shared/outside-values.ts'
-import { filledText, omitUndefined, wordOf } from '#shared/read-fields.ts'
+import { filledText, givenText, omitUndefined, wordOf } from '#shared/read-fields.ts'
 import type { SubagentActivityEntry } from '../../session/subagent-activity-store.ts'
 import type { StepInputs } from '../../steps/step-state.ts'
 import { TOOL_DONE_MARKER } from '../../steps/tool-call.ts'
@@ -100,5 +100,3 @@ const createStepInputs = (entry: SubagentActivityEntry): StepInputs | null => {
     isAsking: state === 'running',
   }
 }
-
-const givenText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)

@@ -10,7 +10,7 @@ import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { type ToastAction, type ToastSpec, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { mailProviderNameKey, openAddMailbox } from '#renderer/mail/mail-providers.ts'
-import type { MailboxHintKind } from '#shared/mail/mailbox-hints.ts'
+import { type MailboxHintKind, namesProvider } from '#shared/mail/mailbox-hints.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
@@ -111,6 +111,3 @@ const actionOf = ({ platform, kind, mailProvider }: MailboxHint): ToastAction =>
     else requestSettings('accounts')
   },
 })
-
-const namesProvider = (kind: MailboxHintKind): boolean =>
-  kind === 'hosted_elsewhere' || kind === 'alias_elsewhere'
