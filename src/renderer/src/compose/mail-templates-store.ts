@@ -8,15 +8,14 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { unwrap } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
-import type { MailTemplate, MailTemplateContent, MailTemplatesPayload } from '#shared/types/mail-template.ts'
+import type { MailTemplate, MailTemplateContent } from '#shared/types/mail-template.ts'
 import { createOnce, deleteOnce, hasNewEntry } from './create-once.ts'
+import { followServerList, type ServerListState } from './server-list.ts'
 
-type MailTemplatesState = {
+type MailTemplatesState = ServerListState & {
   templates: readonly MailTemplate[]
   /** The most that the user may keep. */
   limit: number
-  loaded: boolean
-  loading: boolean
 }
 
 export const useMailTemplates = defineStore('mailTemplates', () => {
@@ -27,53 +26,20 @@ export const useMailTemplates = defineStore('mailTemplates', () => {
     limit: MAIL_TEMPLATE_DEFAULT_LIMIT,
     loaded: false,
     loading: false,
+    error: null,
   }))
-  const activity = user.state(() => ({ sharedLoad: Promise.resolve(), lastChange: Promise.resolve() }))
-
-  const takeAnswer = async (request: Promise<MailTemplatesPayload>, isWanted = () => true): Promise<void> => {
-    const isSameUser = user.fence()
-    try {
-      const payload = await request
-      if (isSameUser() && isWanted()) Object.assign(state, payload, { loaded: true })
-    } catch (error) {
-      // Whoever has signed out is not to read of it.
-      if (isSameUser()) throw error
-    }
-  }
-
-  const load = async (): Promise<void> => {
-    const isSameUser = user.fence()
-    const { templates } = state
-    state.loading = true
-    try {
-      // A change or a use that came meanwhile has made a newer list.
-      await takeAnswer(mail.listMailTemplates(), () => state.templates === templates)
-    } finally {
-      if (isSameUser()) state.loading = false
-    }
-  }
-
-  const refresh = (): Promise<void> => {
-    if (!state.loading) activity.sharedLoad = load()
-    return activity.sharedLoad
-  }
-
-  /** One after the other: each answers with the whole list, and an older one must not arrive last. */
-  const change = (request: () => Promise<MailTemplatesPayload>): Promise<void> => {
-    const isSameUser = user.fence()
-    const running = activity.lastChange.then(() => (isSameUser() ? takeAnswer(request()) : undefined))
-    activity.lastChange = running.catch(() => undefined)
-    return running
-  }
+  const { change, ...loads } = followServerList({
+    user,
+    state,
+    read: mail.listMailTemplates,
+    entries: () => state.templates,
+  })
 
   return {
     ...toRefs(state),
     atLimit: computed(() => state.templates.length >= state.limit),
     findByName: (name: string) => state.templates.find(template => template.name === name),
-    refresh,
-    async ensureLoaded(): Promise<void> {
-      if (!state.loaded) await refresh()
-    },
+    ...loads,
     createTemplate: (content: MailTemplateContent) =>
       change(async () => {
         const { loaded, templates } = state

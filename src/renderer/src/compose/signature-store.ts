@@ -17,16 +17,12 @@ import type {
   SignaturesPayload,
 } from '#shared/types/signature.ts'
 import { createOnce, deleteOnce, hasNewEntry } from './create-once.ts'
+import { followServerList, type ServerListState } from './server-list.ts'
 
 export type SignatureImport = Readonly<{ imported: number; skipped: number; total: number }>
 
-type SignaturesState = {
+type SignaturesState = ServerListState & {
   -readonly [Field in keyof SignaturesPayload]: SignaturesPayload[Field]
-} & {
-  loaded: boolean
-  loading: boolean
-  /** Of the last load or change, if that has failed. */
-  error: string | null
 }
 
 /** In place of a signature's id: the account goes without one, whatever the user's default is. */
@@ -47,11 +43,7 @@ export const useSignatures = defineStore('signatures', () => {
     loading: false,
     error: null,
   }))
-  const activity = user.state(() => ({
-    sharedLoad: Promise.resolve(),
-    lastChange: Promise.resolve(),
-    lastImport: Promise.resolve(),
-  }))
+  const activity = user.state(() => ({ lastImport: Promise.resolve() }))
 
   const findSignature = (id: string | null | undefined) => state.signatures.find(one => one.id === id)
 
@@ -64,47 +56,12 @@ export const useSignatures = defineStore('signatures', () => {
     return chosen === NO_SIGNATURE ? null : (findSignature(chosen) ?? globalDefault.value)
   }
 
-  const takeAnswer = async (request: Promise<SignaturesPayload>, isWanted = () => true): Promise<void> => {
-    const isSameUser = user.fence()
-    try {
-      const payload = await request
-      if (isSameUser() && isWanted()) Object.assign(state, payload, { loaded: true, error: null })
-    } catch (error) {
-      // Whoever has signed out is not to read of it.
-      if (!isSameUser()) return
-      if (isWanted()) state.error = messageOf(error)
-      throw error
-    }
-  }
-
-  const load = async (): Promise<void> => {
-    const isSameUser = user.fence()
-    const { signatures } = state
-    state.loading = true
-    try {
-      // A change that was answered meanwhile has brought a newer list.
-      await takeAnswer(mail.listSignatures(), () => state.signatures === signatures)
-    } finally {
-      if (isSameUser()) state.loading = false
-    }
-  }
-
-  const refresh = (): Promise<void> => {
-    if (!state.loading) activity.sharedLoad = load()
-    return activity.sharedLoad
-  }
-
-  const ensureLoaded = async (): Promise<void> => {
-    if (!state.loaded) await refresh()
-  }
-
-  /** One after the other: each answers with the whole list, and an older one must not arrive last. */
-  const change = (request: () => Promise<SignaturesPayload>): Promise<void> => {
-    const isSameUser = user.fence()
-    const running = activity.lastChange.then(() => (isSameUser() ? takeAnswer(request()) : undefined))
-    activity.lastChange = running.catch(() => undefined)
-    return running
-  }
+  const { refresh, ensureLoaded, change } = followServerList({
+    user,
+    state,
+    read: mail.listSignatures,
+    entries: () => state.signatures,
+  })
 
   const createSignature = (signature: NewSignature): Promise<void> =>
     change(async () => {
