@@ -98,11 +98,11 @@ const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
 
 const chooser = page.getByLabelText(/Attach a file|Working/)
 const fileNamed = (name: string) => page.getByTitle('Open the attachment').filter({ hasText: name })
-const choose = async (size: number): Promise<void> => {
+const choose = async (size: number, name = 'Notes.txt'): Promise<void> => {
   await expect.element(chooser).toBeEnabled()
   const input = chooser.element() as HTMLInputElement
   const chosen = new DataTransfer()
-  chosen.items.add(new File([new Uint8Array(size)], 'Notes.txt'))
+  chosen.items.add(new File([new Uint8Array(size)], name))
   input.files = chosen.files
   input.dispatchEvent(new Event('change'))
 }
@@ -179,6 +179,18 @@ test('while a file is on its way, older news of the event changes nothing, and a
     .poll(() => useAppToast().toasts.value)
     .toMatchObject([{ text: 'The attachments were not changed. Try again.', subtext: shown.value.title }])
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+
+  // Another file says nothing about that one.
+  server.answer = () => ({
+    success: true,
+    data: { eventId: '', event: eventWith([PLAN]), refreshRequired: false },
+  })
+  shown.value = eventWith([], { id: 'other' })
+  await choose(3, 'Plan.pdf')
+  await expect.element(fileNamed('Plan.pdf')).toBeVisible()
+  expect(useAppToast().toasts.value).toHaveLength(1)
+  await choose(3)
+  await expect.poll(() => useAppToast().toasts.value).toEqual([])
 })
 
 test('who quits while a file is on its way to an event is asked first', async () => {

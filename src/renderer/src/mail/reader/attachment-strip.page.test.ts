@@ -30,7 +30,9 @@ test('the menu of a file offers the applications for that file, and tells when o
       },
       openAttachmentWith(request) {
         opened.push(request)
-        return { success: false, error: { message: 'no such program' } }
+        return request.attachmentId === 'id of b.txt'
+          ? { success: false, error: { message: 'no such program' } }
+          : { success: true, data: { path: '', app: null } }
       },
     },
   })
@@ -51,7 +53,15 @@ test('the menu of a file offers the applications for that file, and tells when o
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
   await expect.element(viewer).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('The file could not be opened in another application.')).toBeVisible()
+  const notice = page.getByText('The file could not be opened in another application.')
+  await expect.element(notice).toBeVisible()
   expect(opened).toMatchObject([{ messageId: 'm1', attachmentId: 'id of b.txt', appPath: '/apps/b.txt' }])
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+
+  // Another file that opens says nothing about that one.
+  await more.first().click()
+  await page.getByRole('menuitem', { name: 'Viewer of a.txt' }).click()
+  await expect.poll(() => opened).toHaveLength(2)
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await expect.element(notice).toBeVisible()
 })

@@ -171,6 +171,23 @@ test('a preparation that fails can be repeated, and a PDF that cannot be read sa
     .toHaveTextContent('The pages could not be prepared.')
 })
 
+test('that the PDF of one message could not be saved stays told while another one is saved', async () => {
+  const { preparations, props, open, endSave } = await openPreview()
+  const save = async (result: unknown) => {
+    preparations.at(-1)?.answer(PDF)
+    await expect.element(dialog.getByText('2 pages')).toBeVisible()
+    await button('Save as PDF').click()
+    endSave(result)
+    await expect.element(dialog).not.toBeInTheDocument()
+  }
+  await save({ success: false, error: { message: 'ENOSPC' } })
+  props.detail = { ...EMAIL, id: 'm2' }
+  await open()
+  await expect.poll(() => preparations).toHaveLength(2)
+  await save({ success: true, data: { saved: true } })
+  expect(toastTexts()).toEqual(['Saved as PDF', 'The PDF could not be saved.'])
+})
+
 test.each([
   [{ success: true, data: { saved: true } }, ['Saved as PDF']],
   [{ success: true, data: { saved: false, canceled: true } }, []],

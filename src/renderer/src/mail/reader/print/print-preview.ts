@@ -86,12 +86,13 @@ export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
     if (!artifactId || printSaving.value) return
     printSaving.value = true
     const logKey = 'mail.print.saveFailed'
-    withdrawFailure(logKey)
+    const attempt = `save as PDF ${message.detail.id}`
+    withdrawFailure(attempt)
     const saving = await callMain(main => main.mail?.saveEmailPdf({ artifactId }))
     host.close()
     if (!saving.success) {
       log.error('[MailDetailPanel] save as PDF failed', saving.error)
-      showToast({ tone: 'error', text: t(logKey), logKey, attempt: logKey })
+      showToast({ tone: 'error', text: t(logKey), logKey, attempt })
     } else if (saving.data.saved)
       showToast({ tone: 'success', text: t('mail.print.savedPdf'), logKey: 'mail.print.savedPdf' })
   }
