@@ -31,4 +31,11 @@ test('what the agent delivers can be read beside the conversation, also once its
     .getByRole('img', { name: /^Page 1 of/ })
     .waitFor()
   expect(requests.to(ROSTER)).toHaveLength(before + 1)
+
+  store.of(signedFiles).expire()
+  await page().getByRole('button', { name: 'Footbridge.jpg' }).last().click()
+  const picture = sidePane('Footbridge.jpg').getByRole('img', { name: 'Footbridge.jpg' })
+  await expect
+    .poll(() => picture.evaluate(image => Number(Reflect.get(image, 'naturalWidth'))))
+    .toBeGreaterThan(0)
 })

@@ -7,6 +7,7 @@ import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { isLiveDeckActiveFor } from '../decks/live-slides.ts'
 import type { AgentPaneFile, LiveDeck } from '../session/types.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
+import type { AgentFileSource } from './fetch-file.ts'
 import { type PreviewType, previewType } from './file-kind.ts'
 
 type ShownFile = Readonly<{
@@ -32,16 +33,28 @@ type Viewer = Readonly<{
 
 const PlainText = defineAsyncComponent(() => import('#renderer/components/documents/plain-text.vue'))
 
+const sourceOf = ({ downloadUrl = '', name, path, projectId }: AgentPaneFile): AgentFileSource => ({
+  downloadUrl,
+  name,
+  path,
+  projectId,
+})
+
 const playerOf = (kind: 'image' | 'video' | 'audio'): Viewer => ({
   suits: ({ type, address }) => type === kind && (kind === 'image' || address !== ''),
   component: defineAsyncComponent(() => import('./media-view.vue')),
-  inputs: ({ address, content, name }) => ({ kind, src: address || content, name }),
+  inputs: ({ address, content, name, file }) => ({
+    kind,
+    src: address || content,
+    name,
+    file: sourceOf(file),
+  }),
 })
 
 const viewerOfDocument = (documentType: 'pdf' | 'docx', component: Component): Viewer => ({
   suits: ({ type, file }) => type === documentType && Boolean(file.downloadUrl),
   component,
-  inputs: ({ file: { downloadUrl, name, path, projectId } }) => ({ downloadUrl, name, path, projectId }),
+  inputs: ({ file }) => sourceOf(file),
 })
 
 /** The first one that suits the file shows it. */

@@ -140,7 +140,7 @@ export const sidePane = ({
         return findRosterFile(files, { name, path })?.downloadUrl
       }
       if (!needsText) {
-        // A picture cannot ask for another address itself.
+        // A picture asks for another address only once this one fails.
         const freshUrl = hasOldAddress ? await findFreshUrl() : undefined
         if (!isOvertaken()) show({ ...file, downloadUrl: freshUrl || downloadUrl, ...openProject() })
         return
