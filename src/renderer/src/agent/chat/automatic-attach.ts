@@ -32,9 +32,10 @@ export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inpu
   return {
     /** The one that the composer names, also when the user has gone on to another one since. */
     event: () => attachedEvent,
-    /** From now on the user decides what a prompt is about. */
-    lock(): void {
+    /** From now on the user decides what a prompt is about. `event`: it comes from an earlier view. */
+    lock(event = attachedEvent): void {
       isLocked = true
+      attachedEvent = event
     },
   }
 }

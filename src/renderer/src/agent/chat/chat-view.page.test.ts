@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, nextTick, ref, shallowReactive } from 'vue'
+import { h, nextTick, ref, shallowReactive, shallowRef } from 'vue'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { INBOX_RULES_FENCE } from '#shared/agent/rule-formats.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
@@ -425,6 +425,35 @@ test('a question that is stopped before the agent has it stays about its e-mail 
   await expect.element(page.getByRole('textbox')).toHaveValue('Sum up')
   await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
 })
+
+test.each([
+  ['an e-mail', { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }, 'Tides'],
+  ['an event', { attachCalendar: EVENT }, 'Meeting'],
+])(
+  'a question about %s that the agent has not got when the column closes is about it still',
+  async (_, inputs, title) => {
+    const started = recordCalls<[AgentStartRequest]>()
+    openPageBridge({ nativeAgent: { start: started.answer } })
+    const chat = shallowRef<object | null>(inputs)
+    showComponent({ setup: () => () => chat.value && h(ChatView, { embedded: true, ...chat.value }) })
+    const box = page.getByRole('textbox')
+    if (!('seed' in inputs)) {
+      await box.fill('Is it urgent?')
+      await userEvent.keyboard('{Enter}')
+    }
+    await expect.poll(() => started.calls).toHaveLength(1)
+    chat.value = null
+    await nextTick()
+    // By now the user has another one before them.
+    chat.value = { attachEmail: emailOf('Harbour') }
+    await expect.element(box).toHaveValue('Is it urgent?')
+    await expect.element(page.getByRole('button', { name: `Remove ${title}` })).toBeVisible()
+    await box.click()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => started.calls).toHaveLength(2)
+    expect(started.calls[1]?.[0].prompt).toMatch(title === 'Tides' ? /message_id=Tides/ : /event_id=e1/)
+  },
+)
 
 test('a question from the home keeps its e-mail also when it is stopped together with a later one', async () => {
   const started = recordCalls<[AgentStartRequest]>()

@@ -12,6 +12,11 @@ import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
+import type { AgentSubmitPayload } from './prompt/composer-state.ts'
+
+/** What a question is about beside its words. */
+export type PromptSubject = Pick<AgentSubmitPayload, 'skill' | 'attachContext'> &
+  Readonly<{ event?: ChatViewProps['attachCalendar'] }>
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
@@ -27,6 +32,8 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   }))
   /** Whoever has taken up a prompt takes up the files that were still being uploaded for it as well. */
   const takers = new WeakMap<UnsentAgentPrompt, () => void>()
+  /** Only until the application ends. */
+  const subjects = new WeakMap<UnsentAgentPrompt, PromptSubject>()
   const unsent = computed(() =>
     state.isKept ? [...state.waiting.filter(hasContent), ...[...state.shown.values()].flat()] : [],
   )
@@ -52,11 +59,12 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
       state.isKept = true
     },
 
-    take(projectId: string | null, takeMore: () => void): readonly UnsentPrompt[] {
+    take(projectId: string | null, takeMore: () => void) {
       const taken = state.waiting.filter(prompt => prompt.projectId === projectId)
       for (const prompt of taken) takers.set(prompt, takeMore)
       state.waiting = state.waiting.filter(prompt => !taken.includes(prompt))
-      return taken
+      const [prompt, ...others] = taken.filter(waiting => hasContent(waiting) || subjects.has(waiting))
+      return { taken, subject: prompt && others.length === 0 ? subjects.get(prompt) : undefined }
     },
 
     show(view: symbol, prompts: readonly UnsentAgentPrompt[]): void {
@@ -64,7 +72,8 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
     },
 
     /** The prompt can be empty until its files are here. */
-    close(view: symbol, prompt: UnsentAgentPrompt): void {
+    close(view: symbol, prompt: UnsentAgentPrompt, subject: PromptSubject | null): void {
+      if (subject) subjects.set(prompt, subject)
       state.shown = new Map([...state.shown].filter(([other]) => other !== view))
       state.waiting = [...state.waiting, prompt]
     },
@@ -83,12 +92,15 @@ type View = Pick<ChatContext, 'inputs' | 'composer' | 'projectId'> &
     conversation: Pick<ChatContext['conversation'], 'dispose' | 'readUnsent'>
     /** What outlives the application of the words in the composer. */
     readTyped?: () => UnsentPrompt | undefined
+    /** Lets the conversation go, and answers what the question was about that has come back with that. */
+    recallSubject?: (letGo: () => void) => PromptSubject | null
+    restoreSubject?: (subject: PromptSubject) => void
   }>
 
 /** Ends the conversation with the view. */
 export const useUnsentPrompt = (conversationView: View): void => {
   const { inputs, composer, conversation, projectId } = conversationView
-  const { readTyped = () => composer.value?.readUnsent() } = conversationView
+  const { readTyped = () => composer.value?.readUnsent(), recallSubject = letGoAlone } = conversationView
   const store = useUnsentPromptStore()
   const shell = useNativeAgentShellStore()
   const view = Symbol('view')
@@ -109,8 +121,10 @@ export const useUnsentPrompt = (conversationView: View): void => {
     const opened = inputs.projectId ?? null
     const takeUp = (): void => {
       if (!composer.value || !isSameUser()) return
+      const { taken, subject } = store.take(opened, takeUp)
       // Each is put before the later ones.
-      for (const unsent of store.take(opened, takeUp).toReversed()) composer.value.takeBack(unsent)
+      for (const unsent of taken.toReversed()) composer.value.takeBack(unsent)
+      if (subject) conversationView.restoreSubject?.(subject)
     }
     takeUp()
   })
@@ -128,14 +142,19 @@ export const useUnsentPrompt = (conversationView: View): void => {
     const typed = composer.value?.readUnsent()
     const late = composer.value?.readLate()
     // What was sent and nobody has got goes back to the composer.
-    conversation.dispose()
+    const subject = recallSubject(conversation.dispose)
     const unsent = isOfUser() ? composer.value?.readUnsent() : typed
     if (!isSameUser()) return
     const closed = ofProject(unsent ?? NOTHING)
-    store.close(view, closed)
+    store.close(view, closed, isOfUser() ? subject : null)
     if (late) store.followUpload(late)
     void late?.then(files => isSameUser() && store.addLate(closed, files))
   })
+}
+
+const letGoAlone = (letGo: () => void): null => {
+  letGo()
+  return null
 }
 
 const NOTHING: UnsentPrompt = { text: '', images: [], files: [] }
