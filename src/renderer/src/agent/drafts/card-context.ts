@@ -10,6 +10,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { getLocalFileOrigins } from '#renderer/core/uploaded-files.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { findOpenNames } from '#renderer/mail/open-names.ts'
+import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseVedovudFile, type VedovudDraft } from '#shared/agent/email-draft-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
@@ -132,7 +133,7 @@ const endInFile = (draft: VedovudDraft | null): DraftEnd | null => {
   if (!draft) return null
   const { sentAt, sentMessageId: messageId, scheduledAt, discardedAt, to } = draft
   if (sentAt) return { kind: 'sent', at: sentAt, to, messageId, accountId: null, email: draft.account }
-  if (scheduledAt) return { kind: 'scheduled', at: scheduledAt }
+  if (scheduledAt) return { kind: 'scheduled', at: scheduledAt, actionId: draft.scheduledActionId ?? null }
   return discardedAt ? { kind: 'discarded' } : null
 }
 
@@ -149,9 +150,12 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
   const composer = shallowRef<DraftComposer | null>(null)
   const openDrafts = useOpenDrafts()
   const earlierEnd = openDrafts.endOf(scope)
+  const returnedSends = useReturnedSends()
   const end = computed((): DraftEnd | null => {
     const latestEnd = openDrafts.endOf(scope)
-    return state.end ?? (latestEnd === earlierEnd ? endInFile(parsed) : (latestEnd ?? null))
+    const reached = state.end ?? (latestEnd === earlierEnd ? endInFile(parsed) : (latestEnd ?? null))
+    const isReturned = reached?.kind === 'scheduled' && returnedSends.ids.includes(reached.actionId ?? '')
+    return isReturned ? { kind: 'returned' } : reached
   })
   return {
     inputs,

@@ -4,6 +4,7 @@ import { effectScope, watch } from 'vue'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { listenToDepartures } from '#renderer/mail/draft-saves.ts'
+import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
@@ -347,7 +348,7 @@ test('a draft is scheduled from the earliest time on', async () => {
   onTestFinished(() => void vi.useRealTimers())
   const departures: string[] = []
   onTestFinished(listenToDepartures(emailId => departures.push(emailId)))
-  const { card, scheduled, files, errors } = await openCard({
+  const { card, scheduled, files, errors, openAgain } = await openCard({
     file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
   })
   const earliest = scheduleSendSlots.earliest(new Date())
@@ -364,10 +365,15 @@ test('a draft is scheduled from the earliest time on', async () => {
   ])
   // By it the server knows the message that it may have already.
   expect(scheduled[1]?.clientSendId).toBe(scheduled[0]?.clientSendId)
-  expect([card.end, endInList()]).toEqual([{ kind: 'scheduled', at: earliest.toISOString() }, 'scheduled'])
+  expect(card.end).toMatchObject({ kind: 'scheduled', at: earliest.toISOString() })
+  expect(endInList()).toBe('scheduled')
   expect(parseVedovudFile(files[0] ?? '')).toMatchObject({ scheduledActionId: 'action<1>' })
   // The composer of Drafts goes.
   expect(departures).toHaveLength(1)
+
+  // The user cancels it under "Scheduled".
+  useReturnedSends().note('action<1>')
+  expect([card.end, openAgain().end]).toEqual([{ kind: 'returned' }, { kind: 'returned' }])
 })
 
 test('a draft that was corrected after a lost answer leaves neither with its old text nor twice', async () => {

@@ -250,7 +250,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     params: AgentDraftParams,
     { scheduledAt, scheduledActionId }: Pick<ScheduleResult, 'scheduledAt' | 'scheduledActionId'>,
   ): Promise<void> => {
-    card.finish({ kind: 'scheduled', at: scheduledAt })
+    card.finish({ kind: 'scheduled', at: scheduledAt, actionId: scheduledActionId })
     const writing = actions.writeBackFile(params, { sent: false, scheduledAt, scheduledActionId })
     markDraftTerminal(scope.projectId, scope.path, 'scheduled')
     return writing

@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { createMemoryStorage } from '#tests/support/memory-storage.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import {
@@ -69,8 +70,10 @@ test("the project's files tell what has become of their drafts", async () => {
     'e.vedovud': null,
     'f.qorcal': action('<qorcal-confirmed-at>2024-05-06</qorcal-confirmed-at>'),
     'g.qorcal': action(),
+    'h.vedovud': `${ended('scheduled')}<vedovud-scheduled-action-id>cancelled</vedovud-scheduled-action-id>`,
   }
   openProject(files)
+  useReturnedSends().note('cancelled')
   for (const path of Object.keys(files)) markDraftTerminal('p1', path, 'confirmed')
   await probe(...Object.keys(files), 'not-there.vedovud')
   expect(Object.keys(files).map(endOf)).toEqual([
@@ -80,6 +83,7 @@ test("the project's files tell what has become of their drafts", async () => {
     undefined,
     'confirmed',
     'confirmed',
+    undefined,
     undefined,
   ])
 })

@@ -3,6 +3,7 @@
 import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
+import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
@@ -94,8 +95,8 @@ const writeLate = (scope: VedovudFileScope, content: string): void => {
 }
 
 const endOfDraft = (text: string): DraftTerminalState | undefined => {
-  const { sentAt, scheduledAt, discardedAt } = parseVedovudFile(text) ?? {}
+  const { sentAt, scheduledAt, scheduledActionId, discardedAt } = parseVedovudFile(text) ?? {}
   if (sentAt) return 'sent'
-  if (scheduledAt) return 'scheduled'
+  if (scheduledAt) return useReturnedSends().ids.includes(scheduledActionId ?? '') ? undefined : 'scheduled'
   return discardedAt ? 'discarded' : undefined
 }

@@ -18,7 +18,9 @@ export type DraftEnd =
       accountId: string | null
       email: string | null
     }>
-  | Readonly<{ kind: 'scheduled'; at: string }>
+  | Readonly<{ kind: 'scheduled'; at: string; actionId: string | null }>
+  /** It was scheduled, and then cancelled: from now on it is an ordinary draft. */
+  | Readonly<{ kind: 'returned' }>
   | Readonly<{ kind: 'discarded' }>
 
 type OpenCard = Readonly<{

@@ -8,6 +8,7 @@ import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { tellOfDeparture } from '../../draft-saves.ts'
 import { useMail } from '../../mail-facade.ts'
+import { useReturnedSends } from '../../returned-sends.ts'
 import { refreshBesideOpenMessage } from '../../workspace/beside-open-message.ts'
 
 const HOUR_MS = 3_600_000
@@ -67,8 +68,10 @@ test('what is scheduled while the list is open appears in its place, and a cance
   await schedule(gmail.accountId, 'between', 2.5)
   await store.probeScheduledVisibility()
   expect(subjects()).toEqual(['first', 'second', 'between', 'third'])
-  await store.cancelScheduledEmail(store.emails[2]?.id ?? '')
+  const id = store.emails[2]?.id ?? ''
+  await store.cancelScheduledEmail(id)
   expect(main.callsOf('cancelScheduled')).toMatchObject([{ email: { subject: 'between' } }])
+  expect(useReturnedSends().ids).toEqual([id])
 })
 
 test('what the agent has scheduled counts at once', async () => {
@@ -198,7 +201,7 @@ test('a late cancel of an open message that the list has lost still names it, an
   main.intercept('cancelScheduled', () => ({ success: true, data: { outcome: 'alreadySent' } }))
   await store.cancelScheduledEmail(openId)
   expect(main.callsOf('cancelScheduled')).toMatchObject([{ email: { subject: 'first' } }])
-  expect(countOf(gmail)).toBe(1)
+  expect([countOf(gmail), useReturnedSends().ids]).toEqual([1, []])
 })
 
 test('a failing account hides no other, and its number stays', async () => {

@@ -5,6 +5,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/email.ts'
 import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
+import { useReturnedSends } from '../../returned-sends.ts'
 import type { EmailContext } from './context.ts'
 import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
 import { fenceList } from './list/view-selector.ts'
@@ -217,8 +218,10 @@ export const scheduled = (
         const { outcome } = answer
         const retreatFailed = answer.outcome === 'cancelled' && answer.retreatFailed === true
         const isInDrafts = answer.outcome === 'sendFailed' && answer.isInDrafts === true
-        if (isSameUser() && !retreatFailed && (isInDrafts || ENDS.includes(outcome)))
+        if (isSameUser() && !retreatFailed && (isInDrafts || ENDS.includes(outcome))) {
           forgetCancelled(scheduledActionId, accountId)
+          if (isInDrafts || IN_DRAFTS.includes(outcome)) useReturnedSends().note(scheduledActionId)
+        }
         return { outcome, retreatFailed, ...(isInDrafts && { isInDrafts }) }
       } catch (error) {
         log.error(
@@ -232,6 +235,9 @@ export const scheduled = (
 
 /** After these the message waits no more. */
 const ENDS: readonly CancelScheduledOutcome[] = ['cancelled', 'gone', 'alreadyCancelled', 'alreadySent']
+
+/** After these its text is there again. */
+const IN_DRAFTS: readonly CancelScheduledOutcome[] = ['cancelled', 'alreadyCancelled']
 
 /** One that needs the user does not leave by itself. */
 const recountTimeOf = ({ scheduledAt, hasError, needsReauth }: ScheduledEmail): number => {

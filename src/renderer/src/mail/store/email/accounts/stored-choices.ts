@@ -3,7 +3,8 @@
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
-type Choice = 'accountScope' | 'completedTodos' | 'inboxCategories' | 'openNames' | 'snoozePreset'
+type Choice =
+  'accountScope' | 'completedTodos' | 'inboxCategories' | 'openNames' | 'returnedSends' | 'snoozePreset'
 
 const log = getLogger('EmailStore')
 
