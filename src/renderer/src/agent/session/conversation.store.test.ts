@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Scene } from '#local-backend/agent/scene.ts'
+import type { ScriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -8,6 +9,17 @@ import { useOpenDrafts } from '../drafts/open-drafts.ts'
 import { imapAgentHelpFacts } from '../imap-failure-facts.ts'
 
 const LONG_ANSWER = 'word after word '.repeat(200)
+
+/** It waits in its middle until the test lets it go on. */
+const holdLongAnswer = ({ scenes }: ScriptedAgent) => {
+  const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const pause = async () => {
+    isHalfway.resolve()
+    await halfway.promise
+  }
+  scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+  return { isHalfway, halfway }
+}
 
 test('an answer is whole when the connection breaks in it, and after the conversation is opened again', async () => {
   const { open } = await openConversations()
@@ -71,12 +83,7 @@ test.for([true, false])(
   'a view whose turn another one has taken over shows all of it when the user is back; it still runs: %s',
   async isRunning => {
     const { agent, open } = await openConversations()
-    const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-    const pause = async () => {
-      isHalfway.resolve()
-      await halfway.promise
-    }
-    agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+    const { isHalfway, halfway } = holdLongAnswer(agent)
     const [first, second] = [open(), open()]
     first.startNew('long')
     await isHalfway.promise
@@ -98,12 +105,7 @@ test.for([true, false])(
 
 test('a view that closes while it takes a running turn back leaves the agent at its work', async () => {
   const { agent, open } = await openConversations()
-  const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-  const pause = async () => {
-    isHalfway.resolve()
-    await halfway.promise
-  }
-  agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+  const { isHalfway, halfway } = holdLongAnswer(agent)
   const [first, second, third] = [open(), open(), open()]
   first.startNew('long')
   await isHalfway.promise
@@ -148,12 +150,7 @@ test.for([true, false])(
 
 test('a conversation whose connection was lost for good goes on when the user connects again', async () => {
   const { agent, open, relay } = await openConversations()
-  const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-  const pause = async () => {
-    isHalfway.resolve()
-    await halfway.promise
-  }
-  agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_ANSWER, { halfway: pause }) })
+  const { isHalfway, halfway } = holdLongAnswer(agent)
   const conversation = open()
   conversation.startNew('long')
   await isHalfway.promise

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import type { EmailSkill } from '#shared/types/email-brain.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleSkill } from '#tests/support/page/example-skill.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -12,17 +12,8 @@ const success = <Data>(data: Data) => ({ success: true, data }) as const
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('a rule that has been read takes the place of a schedule that is not saved only when the user agrees', async () => {
-  const travel: EmailSkill = {
-    slug: 'travel',
-    displayName: 'Travel',
-    description: '',
-    triggerSummary: 'bookings',
-    triggerSummaryStatus: 'ready',
-    triggerSummarySource: 'auto',
-    enabled: true,
-    autoExecute: true,
-    triggerKind: 'auto',
-  }
+  const fields = { displayName: 'Travel', triggerSummary: 'bookings', autoExecute: true }
+  const travel = exampleSkill('travel', fields)
   const firstRead = Promise.withResolvers<void>()
   openPageBridge({
     emailBrain: { getSkills: () => success([travel]), getLibrarySkills: () => success([]) },

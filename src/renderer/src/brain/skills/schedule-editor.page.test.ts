@@ -4,6 +4,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { SkillSchedule, SkillScheduleChange } from '#shared/types/agent-home.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleSkill } from '#tests/support/page/example-skill.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -27,18 +28,7 @@ const scheduleOf = ({ slug, ...change }: SkillScheduleChange): SkillSchedule => 
 })
 
 const showTravel = (changes: Partial<EmailSkill> = {}, untilSaved: () => Promise<void> = async () => {}) => {
-  const travel: EmailSkill = {
-    slug: 'travel',
-    displayName: 'Travel',
-    description: '',
-    triggerSummary: 'bookings',
-    triggerSummaryStatus: 'ready',
-    triggerSummarySource: 'auto',
-    enabled: true,
-    autoExecute: false,
-    triggerKind: 'auto',
-    ...changes,
-  }
+  const travel = exampleSkill('travel', { displayName: 'Travel', triggerSummary: 'bookings', ...changes })
   const heard: unknown[] = []
   const data = { success: true } as const
   openPageBridge({

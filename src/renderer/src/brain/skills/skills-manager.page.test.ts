@@ -5,6 +5,7 @@ import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
 import type { EmailSkill, LibrarySkillCard } from '#shared/types/email-brain.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleSkill } from '#tests/support/page/example-skill.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -14,21 +15,8 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const mode = (skill: string, name: string) =>
   page.getByRole('group', { name: `When “${skill}” runs` }).getByRole('button', { name })
 
-const mailSkill = (slug: string, changes: Partial<EmailSkill> = {}): EmailSkill => ({
-  slug,
-  displayName: slug,
-  description: '',
-  triggerSummary: '',
-  triggerSummaryStatus: 'ready',
-  triggerSummarySource: 'auto',
-  enabled: true,
-  autoExecute: false,
-  triggerKind: 'auto',
-  ...changes,
-})
-
 const recommended = (slug: string): LibrarySkillCard => ({
-  ...mailSkill(slug),
+  ...exampleSkill(slug),
   publisherDorovId: 'p',
   publisherDisplayName: '',
   icon: '',
@@ -63,8 +51,8 @@ const showManager = ({
 }> = {}) => {
   const server = {
     mail: [
-      mailSkill('invoices', { displayName: 'Invoices', autoExecute: true }),
-      mailSkill('travel', { displayName: 'Travel' }),
+      exampleSkill('invoices', { displayName: 'Invoices', autoExecute: true }),
+      exampleSkill('travel', { displayName: 'Travel' }),
     ] as readonly EmailSkill[],
     own: [ownSkill('report', 'Weekly report')] as readonly NativeAgentSkill[],
     refuses,
@@ -80,7 +68,7 @@ const showManager = ({
       },
       getLibrarySkills: async () => answer(await catalogue),
       installLibrarySkill({ slug }) {
-        server.mail = [...server.mail, mailSkill(slug)]
+        server.mail = [...server.mail, exampleSkill(slug)]
         return answer(true)
       },
       uninstallSkill: ({ slug }) => {
@@ -215,7 +203,7 @@ test('of hundreds of skills those near the view are drawn, and any other one is 
     .closest('[data-v-app]')
   dialog?.setAttribute('data-scroller', '')
   dialog?.setAttribute('style', 'block-size: 400px; overflow: auto;')
-  server.mail = Array.from({ length: 300 }, (_, index) => mailSkill(`skill-${index}`))
+  server.mail = Array.from({ length: 300 }, (_, index) => exampleSkill(`skill-${index}`))
   await expect.element(page.getByText('skill-19', { exact: true })).toBeInTheDocument()
   expect(rowNames().length).toBeLessThan(100)
   page.getByText('skill-19', { exact: true }).element().scrollIntoView()

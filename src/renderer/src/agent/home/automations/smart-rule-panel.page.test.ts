@@ -8,6 +8,7 @@ import type { DezarudChatAgent } from '#shared/types/dezarud.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
 import type { RuleActivityPage } from '#shared/types/email-rules.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import { exampleSkill } from '#tests/support/page/example-skill.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
@@ -17,18 +18,8 @@ import SmartRulePanel from './smart-rule-panel.vue'
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 const failure = { success: false, error: { message: 'No' } } as const
 
-const skillNamed = (displayName: string, more: Partial<EmailSkill> = {}): EmailSkill => ({
-  slug: displayName.toLowerCase(),
-  displayName,
-  description: '',
-  triggerSummary: '',
-  triggerSummaryStatus: 'ready',
-  triggerSummarySource: 'auto',
-  enabled: true,
-  autoExecute: false,
-  triggerKind: 'auto',
-  ...more,
-})
+const skillNamed = (displayName: string, more: Partial<EmailSkill> = {}): EmailSkill =>
+  exampleSkill(displayName.toLowerCase(), { displayName, ...more })
 const BILLS = skillNamed('Bills', {
   triggerSummary: 'a bill comes in',
   description: 'forward it',
