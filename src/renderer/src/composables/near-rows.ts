@@ -15,6 +15,14 @@ type List<Item> = Readonly<{
   keptIndex: () => number
 }>
 
+/** Of the rows to draw: those in view, and one that is drawn wherever the list is. */
+export const rangeWith =
+  (kept: number) =>
+  (range: Range): number[] => {
+    const near = defaultRangeExtractor(range)
+    return kept < 0 || near.includes(kept) ? near : [...near, kept].sort((one, other) => one - other)
+  }
+
 export const useNearRows = <Item extends Readonly<{ key: string }>>({
   scroller,
   items,
@@ -36,16 +44,12 @@ export const useNearRows = <Item extends Readonly<{ key: string }>>({
   })
   const rows = useVirtualizer(
     computed(() => {
-      const kept = keptIndex()
       return {
         ...measures.value,
         getScrollElement: () => scroller.value,
         overscan: 8,
         paddingEnd,
-        rangeExtractor: (range: Range) => {
-          const near = defaultRangeExtractor(range)
-          return kept < 0 || near.includes(kept) ? near : [...near, kept].sort((one, other) => one - other)
-        },
+        rangeExtractor: rangeWith(keptIndex()),
       }
     }),
   )

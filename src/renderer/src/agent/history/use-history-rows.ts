@@ -1,9 +1,10 @@
 // Draws only those conversations that are near to what the user sees, and has the next ones loaded before the end shows.
 
-import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/vue-virtual'
+import { useVirtualizer } from '@tanstack/vue-virtual'
 import { useElementSize } from '@vueuse/core'
 import { computed, nextTick, type Ref, ref, watch } from 'vue'
 import { findOptionForKey } from '#renderer/components/listbox-keys.ts'
+import { rangeWith } from '#renderer/composables/near-rows.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { HistoryItem } from './date-groups.ts'
 
@@ -42,10 +43,7 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
         estimateSize: (index: number) => (list[index]?.kind === 'heading' ? HEADING_HEIGHT : ROW_HEIGHT),
         getItemKey: (index: number) => list[index]?.key ?? index,
         overscan: 8,
-        rangeExtractor: (range: Range) => {
-          const near = defaultRangeExtractor(range)
-          return kept < 0 || near.includes(kept) ? near : [...near, kept].sort((one, other) => one - other)
-        },
+        rangeExtractor: rangeWith(kept),
       }
     }),
   )
