@@ -190,7 +190,7 @@ export const writeInTrouble = async (
     await composer.open({
       mode: 'draft',
       activeAccountId: accountId,
-      initialDraft: { ...(await composer.snapshot()), html: own.body, text: '' },
+      initialDraft: { ...(await composer.snapshot()), html: own.body, text: '', isEdited: true },
       currentEmailId: emailId ?? 'saved',
       aiWriteRestore: { ...parked, key: 'draft', capturedAt: Date.now() },
     })

@@ -16,10 +16,19 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import DraftCard from './draft-card.vue'
 
 const GMAIL = exampleAccount('gmail', [])
+const OUTLOOK = exampleAccount('outlook', [])
 const FILE = `<vedovud-to>bo@mail.test, Ada</vedovud-to>
 <vedovud-account>${GMAIL.email}</vedovud-account>
 <vedovud-subject>Samples</vedovud-subject>
 <vedovud-html><p>They are ready.</p></vedovud-html>
+`
+
+/** The user has received it. */
+const PLAN = `<vedovud-attachment>
+<vedovud-attachment-name>plan.pdf</vedovud-attachment-name>
+<vedovud-attachment-origin-message-id>o1</vedovud-attachment-origin-message-id>
+<vedovud-attachment-origin-attachment-id>a1</vedovud-attachment-origin-attachment-id>
+</vedovud-attachment>
 `
 
 const SAVED = { draftId: 'd1', messageId: 'm1' }
@@ -27,29 +36,40 @@ const SAVED = { draftId: 'd1', messageId: 'm1' }
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 const storedAt = (storageUrl: string) => ok({ storageUrl, pageUrl: null })
 
-const showCard = (path: string, file = FILE) => {
+const showCard = (path: string, file = FILE, accounts = [GMAIL]) => {
   const stored: { htmlBody?: string; attachments?: EmailRow['attachments'] } = {}
   const sent: VedovudDraftParams[] = []
   const written: string[] = []
   const reviews: string[] = []
   const saved: VedovudDraftParams[] = []
   const previews: AttachmentPreviewInit[] = []
+  const deleted: string[] = []
   const server = {
     save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED,
     read: (id: string): IpcResult<EmailRow> => ok(readDraft(id)),
+    /** Of the messages that have files. */
+    ids: [] as readonly string[],
   }
   const uploads: PromiseWithResolvers<ReturnType<typeof storedAt>>[] = []
   const readDraft = (id: string): EmailRow =>
     exampleEmail(id, '2026-03-12T10:24:00Z', { accountId: GMAIL.id, draftId: 'd1', isDraft: true, ...stored })
   const { push, wouldQuitLoseWords } = openPageBridge({
     mail: {
-      listAccounts: () => ok([GMAIL]),
+      listAccounts: () => ok(accounts),
       listSignatures: () => ok({ signatures: [], defaultSignatureId: null, defaultSignaturePerAccount: {} }),
       getPendingDraft: () => ok(null),
       readEmail: ({ emailId }) => server.read(emailId),
       openAttachmentPreviewWindow(preview) {
         previews.push(preview)
         return { success: true, data: true }
+      },
+      fetchAttachmentBytes: ({ messageId }) =>
+        server.ids.includes(messageId) && !deleted.includes(messageId)
+          ? ok({ bytes: new Uint8Array(5) })
+          : { success: false, error: { message: 'HTTP_404' } },
+      deleteDraft({ emailId }) {
+        deleted.push(emailId)
+        return ok(true)
       },
       uploadAttachment() {
         const upload = Promise.withResolvers<ReturnType<typeof storedAt>>()
@@ -90,7 +110,7 @@ const showCard = (path: string, file = FILE) => {
   const open = (): void => {
     isOpen.value = true
   }
-  const calls = { sent, written, reviews, saved, previews }
+  const calls = { sent, written, reviews, saved, previews, deleted }
   return { push, wouldQuitLoseWords, stored, ...calls, server, uploads, close, open }
 }
 
@@ -121,13 +141,7 @@ test('a draft of the agent waits for the person whom it names without an address
 
 test('a draft of the agent that was only looked at is in no mailbox, also when a picture in it was uploaded', async () => {
   const picture = '<img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">'
-  const plan = `<vedovud-attachment>
-<vedovud-attachment-name>plan.pdf</vedovud-attachment-name>
-<vedovud-attachment-origin-message-id>o1</vedovud-attachment-origin-message-id>
-<vedovud-attachment-origin-attachment-id>a1</vedovud-attachment-origin-attachment-id>
-</vedovud-attachment>
-`
-  const file = FILE.replace(', Ada', '').replace('ready.', `ready. ${picture}`) + plan
+  const file = FILE.replace(', Ada', '').replace('ready.', `ready. ${picture}`) + PLAN
   const { wouldQuitLoseWords, saved } = showCard('out/Picture.vedovud', file)
   await expect.poll(() => document.querySelector('.editor img[data-cid]')).toBeTruthy()
   await wouldQuitLoseWords()
@@ -199,6 +213,28 @@ test('a forward of the agent takes the files along also when the device has only
   server.read = () => ok(answers.shift() ?? original)
   await page.getByRole('button', { name: 'Save draft' }).click()
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['plan.pdf'])
+})
+
+test('a file goes along to another mailbox out of the former draft when its message was deleted since', async () => {
+  const card = showCard('out/Plan.vedovud', FILE + PLAN, [GMAIL, OUTLOOK])
+  const { server, saved, written, uploads, deleted } = card
+  const plan = { id: 'a2', filename: 'plan.pdf', mimeType: 'application/pdf', size: 5, contentId: null }
+  server.save = () => ({ ...SAVED, attachments: [{ ...plan, isInline: false, storageUrl: null }] })
+  server.ids = ['m1']
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.length).toBe(1)
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  await expect.poll(() => uploads.length).toBe(1)
+  expect(deleted).toEqual([])
+  uploads[0]?.resolve(storedAt('private://plan'))
+  await expect.poll(() => deleted).toEqual(['m1'])
+  await expect
+    .poll(() => saved.at(-1)?.attachments)
+    .toMatchObject([{ filename: 'plan.pdf', storageUrl: 'private://plan' }])
 })
 
 test('a default sender that is chosen in a draft of the agent shows there as the default', async () => {

@@ -4,6 +4,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { clearDeleting, noteCardSave, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { couldNotBeRead } from '#shared/mail/draft-files.ts'
 import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
 import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -38,7 +39,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       contentId,
     }))
     composer.value.applyReconciledAttachments(reconciled, saved)
-    if (state.mailboxDraft && messageId) state.mailboxDraftId = messageId
+    if (messageId) state.mailboxDraftId = messageId
   }
 
   /** The server has added the answered message, so its text is none that was sent there. */
@@ -50,6 +51,12 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
 
   const remove = async ({ accountId, messageId, draftId }: VedovudDraftBinding): Promise<void> => {
     if (!messageId) throw new Error('Saved draft has no message identity')
+    if (!state.discarding) {
+      // The composer may still read a file out of the draft that it leaves.
+      await composer.value?.untilUploadsEnd()
+      // Nothing else has the file then.
+      if (composer.value?.snapshot().attachments?.some(couldNotBeRead)) return
+    }
     await quiesceDeletes([messageId])
     try {
       await mail.deleteDraft({ accountId, emailId: messageId, draftId })

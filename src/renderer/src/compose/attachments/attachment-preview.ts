@@ -33,7 +33,7 @@ export const createAttachmentPreview = (
     )
   }
 
-  /** The agent's card does not name its saved draft. The message that the file was taken from has it too. */
+  /** The host may not have named its saved draft yet. The message that the file was taken from has it too. */
   const withReadableId = (entry: ComposeAttachmentRef): ComposeAttachmentRef =>
     inputs.currentEmailId || !entry.originAttachmentId ? entry : { ...entry, id: null }
 

@@ -20,18 +20,16 @@ export const createCarriedFiles = (composer: ComposerContext<'changeAttachment' 
   const { inputs, state, actions } = composer
 
   const carry = async (entry: ComposeAttachmentRef, formerAccountId: string): Promise<void> => {
-    const {
-      clientId,
-      filename,
-      mimeType,
-      originMessageId: messageId,
-      originAttachmentId: attachmentId,
-    } = entry
-    if (!messageId || !attachmentId) return
-    const readFrom = (accountId: string) =>
+    const { id, clientId, filename, mimeType, originMessageId, originAttachmentId } = entry
+    const draftId = inputs.currentEmailId
+    if (!originMessageId || !originAttachmentId) return
+    const read = (accountId: string, messageId: string, attachmentId: string) =>
       callMain(main => main.mail?.fetchAttachmentBytes({ accountId, messageId, attachmentId, filename }))
+    const readFrom = (accountId: string) => read(accountId, originMessageId, originAttachmentId)
     actions.changeAttachment(clientId, { ...entry, status: 'uploading' })
-    const answer = await readFrom(formerAccountId)
+    let answer = await readFrom(formerAccountId)
+    // The received message may have been deleted, and the draft that is left has a copy.
+    if (!answer.success && id && draftId) answer = await read(formerAccountId, draftId, id)
     if (!answer.success) {
       // It may lie in the very mailbox that the user has changed to.
       const isThere = state.fromAccountId !== null && (await readFrom(state.fromAccountId)).success

@@ -35,9 +35,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
 
   /** A draft that was saved has its signature already, or the user has taken it out. */
   const isSavedDraft = () =>
-    inputs.mode === 'draft' &&
-    (!inputs.initialDraft ||
-      Boolean(inputs.initialDraft.isEdited || inputs.currentEmailId || inputs.currentDraftId))
+    inputs.mode === 'draft' && (!inputs.initialDraft || inputs.initialDraft.isEdited === true)
 
   const signatureMode = (): ComposerMode => {
     if (inputs.mode === 'draft' && !isSavedDraft()) return inputs.quoteMode ?? 'new'

@@ -2,8 +2,8 @@
 
 import { nextTick } from 'vue'
 import { dismissToast } from '#renderer/core/toasts.ts'
+import { couldNotBeRead } from '#shared/mail/draft-files.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
-import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { DraftSession } from './draft-session.ts'
@@ -92,6 +92,3 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
     },
   }
 }
-
-const couldNotBeRead = ({ status, originMessageId }: ComposeAttachmentRef): boolean =>
-  status === 'failed' && Boolean(originMessageId)
