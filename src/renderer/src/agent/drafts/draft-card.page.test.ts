@@ -139,6 +139,16 @@ test('a draft of the agent waits for the person whom it names without an address
   await expect.poll(() => sent).toMatchObject([{ to: ['bo@mail.test', 'ada@mail.test'] }])
 })
 
+test('a name with a comma that waits for its address in a draft of the agent stays one person', async () => {
+  const { written } = showCard('out/Comma.vedovud')
+  const to = page.getByRole('combobox', { name: 'To', exact: true })
+  await to.fill('Lovelace, Ada; Grace')
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.length).toBe(1)
+  showCard('out/Comma again.vedovud', written[0])
+  await expect.element(to.nth(1)).toHaveValue('Lovelace, Ada; Grace')
+})
+
 test('a draft of the agent that was only looked at is in no mailbox, also when a picture in it was uploaded', async () => {
   const picture = '<img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">'
   const file = FILE.replace(', Ada', '').replace('ready.', `ready. ${picture}`) + PLAN

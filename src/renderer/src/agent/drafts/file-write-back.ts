@@ -145,13 +145,17 @@ const describeDraft = (
   const files = attachments?.map(describeAttachment)
   // The next card of the file still asks for the addresses of those who have none.
   const people = {
-    to: [...to, ...(openNames?.to ?? [])],
-    cc: [...cc, ...(openNames?.cc ?? [])],
-    bcc: [...bcc, ...(openNames?.bcc ?? [])],
+    to: [...to, ...listNames(openNames?.to)],
+    cc: [...cc, ...listNames(openNames?.cc)],
+    bcc: [...bcc, ...listNames(openNames?.bcc)],
   }
   const edits = { ...people, subject, html: body, text, account: email, fromAddress, attachments: files }
   return serializeVedovud(edits, parsed, outcome)
 }
+
+/** A semicolon parts people where one is called "Lovelace, Ada". */
+const listNames = (names: readonly string[] = []): readonly string[] =>
+  names.some(name => name.includes(',')) ? [`${names.join('; ')};`] : names
 
 const describeAttachment = (entry: ComposeAttachmentRef): VedovudAttachment => ({
   name: entry.filename,
