@@ -33,6 +33,7 @@ export const imapThreadScope = (accountId: string): string => {
 /** A header may hold several ids. Words around them are remarks of the mailer. */
 const messageIdsIn = (header: string | null | undefined): readonly string[] => {
   const text = textOf(header).trim()
+  if (!text) return []
   const ids = text.match(/<[^<>]+>/g) ?? (/\s/.test(text) ? [] : [text])
   return ids.filter(id => !isPlaceholderMessageIdToken(id)).map(normalizeMessageId)
 }

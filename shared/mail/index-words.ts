@@ -27,13 +27,18 @@ const UNTYPED_SIGNS = /[\u00ad\u0640\u064b-\u0652]/g
 const ACCENTS = /[\u0300-\u036f]/g
 const WORDS = /[\p{L}\p{N}\p{Co}]+/gu
 
+/** Nothing of this is replaced. Most texts hold nothing else. */
+const ONLY_ASCII = /^[\0-\x7f]*$/
+
 /** Every text that goes into the index has to pass here, or no search finds it. */
 export const segmentFtsText = (text: string): string =>
-  spellPlainly(text)
-    .replace(UNTYPED_SIGNS, '')
-    .replace(HINDI_VOWELS, replaceVowel)
-    .replace(CJK_CHARACTERS, ' $& ')
-    .replace(SOUTHEAST_ASIAN_CHARACTERS, segmentSoutheastAsian)
+  ONLY_ASCII.test(text)
+    ? text
+    : spellPlainly(text)
+        .replace(UNTYPED_SIGNS, '')
+        .replace(HINDI_VOWELS, replaceVowel)
+        .replace(CJK_CHARACTERS, ' $& ')
+        .replace(SOUTHEAST_ASIAN_CHARACTERS, segmentSoutheastAsian)
 
 export const hasCjkCharacters = (text: string): boolean => text.search(CJK_CHARACTERS) >= 0
 

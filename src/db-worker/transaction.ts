@@ -7,6 +7,19 @@ const NESTED = {
   undo: 'ROLLBACK TO nested; RELEASE nested',
 }
 
+type Reader = Readonly<{ connection: DatabaseSync; run(sql: string): unknown }>
+
+/** For several reads: they all see one state of the file, and it is locked for them only once. */
+export const inReadTransaction = <Result>({ connection, run }: Reader, work: () => Result): Result => {
+  if (connection.isTransaction) return work()
+  run('BEGIN')
+  try {
+    return work()
+  } finally {
+    if (connection.isTransaction) run('COMMIT')
+  }
+}
+
 /**
  * All of the work is written, or nothing. Inside another transaction a failure undoes only the inner work, and the
  * caller may go on. The work must not wait for anything: whatever it does after a pause is outside.

@@ -16,9 +16,9 @@ import { storedValue } from '../mail-store/core/stored-json.ts'
 import { IN_ORDER_OF_WRITING } from './queue-conditions.ts'
 
 const OVERLAY_SQL = `
-  SELECT live.email_id, live.op_type, live.payload_json FROM op_queue live
-  WHERE live.account_id = ? AND live.email_id IN (SELECT value FROM json_each(?))
-    AND live.op_type IN ('mark-read', 'star') AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+  SELECT live.email_id, live.op_type, live.payload_json FROM json_each(?) asked
+  CROSS JOIN op_queue live ON live.account_id = ? AND live.email_id = asked.value
+  WHERE live.op_type IN ('mark-read', 'star') AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
   ${IN_ORDER_OF_WRITING}`
 
 const IN_GROUP_FOLDER = `substr(held.folder_id, 1, ${GROUP_FOLDER_PREFIX.length}) = '${GROUP_FOLDER_PREFIX}'`
@@ -53,8 +53,8 @@ export const overlayReads = (store: StoreContext) => {
     if (emailIds.length === 0) return overlays
     for (const row of store.all<{ email_id: string; op_type: string; payload_json: string }>(
       OVERLAY_SQL,
-      accountId,
       JSON.stringify(emailIds),
+      accountId,
     )) {
       const emailId = row.email_id
       overlays.set(emailId, {

@@ -124,7 +124,7 @@ const PASSING_FIELDS: ReadonlySet<string> = new Set([
 ])
 
 /** An empty field takes the first of these that is not. */
-const OTHER_NAMES = {
+const OTHER_NAMES = Object.entries({
   accountId: ['account_id'],
   accountEmail: ['account_email'],
   folderId: ['folder_id', 'parentFolderId', 'parent_folder_id'],
@@ -138,34 +138,34 @@ const OTHER_NAMES = {
   inReplyTo: ['in_reply_to'],
   from: ['sender'],
   date: ['receivedAt', 'received_time', 'timestamp'],
-} as const
+})
 
 /** For flags "no" is a value: only a field that is missing takes the other one. */
-const OTHER_FLAGS = {
+const OTHER_FLAGS = Object.entries({
   isStarred: 'is_starred',
   isDraft: 'is_draft',
   hasAttachments: 'has_attachment',
-} as const
+})
 
 const DEFAULT_FOLDER = 'INBOX'
 
 export const normaliseEmail = (raw: IncomingEmail): NormalisedEmail => {
   const email: Record<string, unknown> = { ...raw }
-  for (const [field, names] of Object.entries(OTHER_NAMES)) {
+  for (const [field, names] of OTHER_NAMES) {
+    if (email[field]) continue
     const name = names.find(other => raw[other])
-    if (!email[field] && name) email[field] = raw[name]
+    if (name) email[field] = raw[name]
   }
-  for (const [field, name] of Object.entries(OTHER_FLAGS)) {
+  for (const [field, name] of OTHER_FLAGS) {
     if (email[field] == null && raw[name] != null) email[field] = Boolean(raw[name])
   }
   if (email.unread == null && raw.is_unread != null) email.unread = Boolean(raw.is_unread)
   if (email.unread == null && raw.is_read != null) email.unread = !raw.is_read
-  return {
-    ...email,
+  return Object.assign(email, {
     folderId: email.folderId || DEFAULT_FOLDER,
     from: coerceFromField(email.from),
     date: toIsoDate(email.date),
-  }
+  })
 }
 
 /** The sender as one header text. Servers send a text, a record or a list. */

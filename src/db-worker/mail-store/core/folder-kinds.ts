@@ -19,7 +19,7 @@ export const LIES_OUTSIDE_SPAM = liesInNone('kind.is_spam = 1')
 /** The same for whoever must not find deleted spam either. */
 export const LIES_OUTSIDE_BINS = liesInNone('kind.is_spam = 1 OR kind.is_trash = 1')
 
-const OUTSIDE_BINS_SQL = `SELECT 1 FROM emails WHERE id = ? AND ${LIES_OUTSIDE_BINS}`
+const OUTSIDE_BINS_SQL = `SELECT id FROM emails WHERE id = ? AND ${LIES_OUTSIDE_BINS}`
 
 export const _liesOutsideBins = (store: StoreContext, emailId: string): boolean =>
   store.get(OUTSIDE_BINS_SQL, emailId) !== undefined

@@ -55,9 +55,10 @@ const IS_THROWN_AWAY = `(live.account_id GLOB 'gmail-*' AND live.source_folder I
 const leavesFolder = (folderId: string): string =>
   `(live.source_folder = ${folderId} OR (${folderId} NOT IN ('TRASH', 'SPAM', 'DRAFT') AND ${IS_THROWN_AWAY}))`
 
-/** Mostly no change waits. SQLite finds that out once a statement, which spares the condition for each message. */
-const whereChangesWait = (condition: string): string =>
-  `(NOT EXISTS (SELECT 1 FROM op_queue WHERE status IN (${OVERLAY_ACTIVE_STATUSES})) OR (${condition}))`
+/** Mostly none does. SQLite finds that out once a statement, which spares it the look for each message. */
+const CHANGES_WAIT = `EXISTS (SELECT 1 FROM op_queue WHERE status IN (${OVERLAY_ACTIVE_STATUSES}))`
+
+const whereChangesWait = (condition: string): string => `(NOT ${CHANGES_WAIT} OR (${condition}))`
 
 /** Whether the message still shows in the folder. Whatever takes it, or its conversation, out of there hides it. */
 export const bClassFolderOverlay = (
@@ -118,8 +119,8 @@ export const restorePinSql = (messageId: string, accountId: string): string => {
   const isThere = `EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id
     AND held.email_id = ${messageId} AND held.folder_id = ${payloadValue('apply.restoreFolderId')})`
   return `${pins} AND live.email_id = ${messageId}
-    UNION ${pins} AND live.thread_id = ${threadOf(messageId)} AND ${isThere}
-    UNION ${noSpamPins(messageId, accountId)}`
+    UNION ALL ${pins} AND live.thread_id = ${threadOf(messageId)} AND ${isThere}
+    UNION ALL ${noSpamPins(messageId, accountId)}`
 }
 
 /** On Outlook the cache has mail that is no spam in the inbox at once. */
@@ -159,7 +160,9 @@ const changesOf = (
     WHERE live.account_id = ${accountId} AND live.email_id = ${messageId} AND live.op_type = '${opType}'
       AND live.status IN (${statuses}) AND json_valid(live.payload_json)`
 
-const NEWEST = 'ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1'
+/** Null when there is none. */
+const newestOf = (changes: string): string =>
+  `CASE WHEN ${CHANGES_WAIT} THEN (${changes} ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1) END`
 
 /** Whether the user has marked this very message, which outweighs what happens to its folder. */
 export const hasOwnReadMark = (messageId: string, accountId: string): string =>
@@ -189,13 +192,13 @@ export const unreadOverlayExpr = (
   const cached = listedIn
     ? `(${rawUnread} AND NOT ${folderReadMaskExpr(accountId, listedIn.folderId, listedIn.dateTs)})`
     : rawUnread
-  return `coalesce((${own} ${NEWEST}), ${cached})`
+  return `coalesce(${newestOf(own)}, ${cached})`
 }
 
 /** 1 or 0: whether the message shows with a star. */
 export const flaggedOverlayExpr = (messageId: string, accountId: string, rawStarred: string): string => {
   const own = changesOf(`${payloadValue('apply.isStarred')} IS 1`, 'star', messageId, accountId)
-  return `coalesce((${own} ${NEWEST}), ${rawStarred})`
+  return `coalesce(${newestOf(own)}, ${rawStarred})`
 }
 
 export const flaggedRawExpr = (emailAlias: string): string => `${emailAlias}.is_starred = 1`

@@ -141,10 +141,10 @@ export const readFoldersByEmail = (
   const folders = new Map<string, string[]>()
   if (emailIds.length === 0) return folders
   const rows = store.all<{ email_id: string; folder_id: string }>(
-    `SELECT email_id, folder_id FROM email_folders
-    WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?))`,
+    `SELECT ef.email_id, ef.folder_id FROM json_each(?) asked
+    CROSS JOIN email_folders ef ON ef.account_id = ? AND ef.email_id = asked.value`,
+    JSON.stringify([...new Set(emailIds)]),
     accountId,
-    JSON.stringify(emailIds),
   )
   for (const { email_id, folder_id } of rows) {
     const known = folders.get(email_id)

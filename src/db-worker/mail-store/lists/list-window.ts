@@ -4,6 +4,7 @@
 import { cursorOf } from '#shared/mail/list-cursor.ts'
 import type { EmailRow, FolderPair, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
 import type { ListWindowRequest } from '#shared/types/mail-lists.ts'
+import { inReadTransaction } from '../../transaction.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { type ThreadCounts, type ThreadView, threadReads } from '../threads/thread-reads.ts'
 import { readListFloor } from './folder-pages.ts'
@@ -83,38 +84,41 @@ export const listWindow = (store: StoreContext) => {
   const countThreads = (accountId: string, rows: readonly EmailRow[], view: ThreadView | undefined) =>
     getThreadCounts(accountId, [...new Set(rows.flatMap(({ threadId }) => threadId || []))], view)
 
+  const readWindow = (
+    pairs: readonly FolderPair[],
+    { floorDate, ...request }: WindowOptions,
+  ): ListWindow | null => {
+    const [folder] = pairs
+    if (!folder) return null
+    const options = {
+      ...request,
+      floorDate: floorDate === 'synced' ? readListFloor(store, folder, request) : floorDate,
+    }
+    const span = readSpan(pairs, options)
+    if (!span) return null
+    const { rows, truncated } = span
+    const top = cursorOf(rows[0])
+    // Before the total, which then goes on from this count, so that no row is counted twice.
+    const aboveTop = top ? countAggregateRange(pairs, { ...options, above: top }) : 0
+    const byAccount = Map.groupBy(rows, ({ accountId }) => accountId)
+    return {
+      ...span,
+      hasRowsBelow:
+        options.op !== 'up' &&
+        (truncated || hasRowsBelow(pairs, options, cursorOf(rows.at(-1)) ?? options.lower)),
+      geometry: { total: countAggregateRange(pairs, options), aboveTop },
+      threadCounts: new Map(
+        [...byAccount].map(([accountId, ofAccount]) => [
+          accountId,
+          countThreads(accountId, ofAccount, options.threadViews.get(accountId)),
+        ]),
+      ),
+    }
+  }
+
   return {
     /** The folders are those of one list, as everywhere. Null when the options name no place to read from. */
-    readListWindow(
-      pairs: readonly FolderPair[],
-      { floorDate, ...request }: WindowOptions,
-    ): ListWindow | null {
-      const [folder] = pairs
-      if (!folder) return null
-      const options = {
-        ...request,
-        floorDate: floorDate === 'synced' ? readListFloor(store, folder, request) : floorDate,
-      }
-      const span = readSpan(pairs, options)
-      if (!span) return null
-      const { rows, truncated } = span
-      const top = cursorOf(rows[0])
-      // Before the total, which then goes on from this count, so that no row is counted twice.
-      const aboveTop = top ? countAggregateRange(pairs, { ...options, above: top }) : 0
-      const byAccount = Map.groupBy(rows, ({ accountId }) => accountId)
-      return {
-        ...span,
-        hasRowsBelow:
-          options.op !== 'up' &&
-          (truncated || hasRowsBelow(pairs, options, cursorOf(rows.at(-1)) ?? options.lower)),
-        geometry: { total: countAggregateRange(pairs, options), aboveTop },
-        threadCounts: new Map(
-          [...byAccount].map(([accountId, ofAccount]) => [
-            accountId,
-            countThreads(accountId, ofAccount, options.threadViews.get(accountId)),
-          ]),
-        ),
-      }
-    },
+    readListWindow: (pairs: readonly FolderPair[], options: WindowOptions): ListWindow | null =>
+      inReadTransaction(store, () => readWindow(pairs, options)),
   }
 }

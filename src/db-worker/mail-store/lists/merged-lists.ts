@@ -2,7 +2,7 @@
 // message there and its id: unlike a number it stays right when mail arrives above.
 
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
-import { rowToEmail } from '../core/email-record.ts'
+import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
 import { OVERLAY_ACTIVE_STATUSES, THREAD_LEFT_UP_TO } from '../core/overlay-sql.ts'
 import { UP_TO_LIMIT } from '../core/queries.ts'
@@ -10,7 +10,6 @@ import { _dedupeAggregateRows } from '../core/query-conditions.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _attachFoldersForRows } from '../folders/folder-membership.ts'
-import { storedEmailRows } from '../messages/row-write.ts'
 import { LIST_ORDER, LISTED_MESSAGES } from './folder-pages.ts'
 import { createListCounter } from './list-counts.ts'
 import {
@@ -86,7 +85,7 @@ export const mergedLists = (store: StoreContext) => {
       .flatMap(pair => {
         const conditions = [...placeConditions(pair, null), ...categoryConditions(pair), ...shared]
         return store.all<Place>(
-          `SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts FROM ${LISTED_MESSAGES}
+          `SELECT ef.email_id AS id, ef.account_id AS accountId, ef.date_ts AS ts, e.rowid FROM ${LISTED_MESSAGES}
           WHERE ${whereOf(conditions)} ${isFromBelow ? REVERSED_ORDER : LIST_ORDER} ${UP_TO_LIMIT}`,
           { ...valuesOf(conditions), limit: limit + 1 },
         )
@@ -149,7 +148,7 @@ export const mergedLists = (store: StoreContext) => {
   }
 }
 
-type Place = Readonly<{ id: string; accountId: string; ts: number }>
+type Place = Readonly<{ id: string; accountId: string; ts: number; rowid: number }>
 
 const REVERSED_ORDER = 'ORDER BY ef.date_ts, ef.email_id DESC'
 
@@ -162,9 +161,9 @@ const withOneCategoryForm = (pairs: readonly FolderPair[]): readonly FolderPair[
 }
 
 const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): readonly EmailRow[] => {
-  const rows = storedEmailRows(
-    store,
-    places.map(({ id }) => id),
+  const rows = store.all<EmailTableRow>(
+    'SELECT e.* FROM json_each(?) place CROSS JOIN emails e ON e.rowid = place.value',
+    JSON.stringify(places.map(({ rowid }) => rowid)),
   )
   const rowOf = new Map(rows.map(row => [row.id, row]))
   const emails = places.flatMap(({ id, accountId, ts }) => {

@@ -208,7 +208,7 @@ const writeEmail = (
   { extrasMode }: ExtrasMode,
   { contacts }: FollowUps,
 ): boolean => {
-  const existingRow = adoptedId ? storedEmailRow(store, id) : stored
+  const existingRow = (adoptedId ? storedEmailRow(store, id) : stored) ?? null
   const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
   if (!isWritten) return false
   const record = normaliseEmail(email)

@@ -41,27 +41,20 @@ const PROVIDER_SENT_COPY_WINDOW_MS = 10 * 60_000
 /** How long after a send an answer to it can still be told by its subject. */
 const REWRITTEN_PARENT_WINDOW_MS = 30 * 86_400_000
 
-/** What these rules read of a record, whatever a server has put there. Most of them need little of it. */
-const readMatchFields = (email: IncomingEmail) => {
-  const recipients = (...fields: readonly ('to' | 'cc' | 'bcc')[]) =>
-    addressSet(fields.flatMap(field => listOf(email[field] as readonly string[])))
-  return {
-    id: textOf(email.id),
-    accountId: textOf(email.accountId),
-    messageId: textOf(email.messageId),
-    threadId: textOf(email.threadId),
-    get dateMs() {
-      return parseDateMs(toIsoDate(email.date))
-    },
-    get from() {
-      return coerceFromField(email.from)
-    },
-    get subject() {
-      return baseSubject(email.subject)
-    },
-    recipients,
-  }
-}
+/** What these rules read of a record, whatever a server has put there. */
+const readIds = ({ id, accountId, messageId, threadId }: IncomingEmail) => ({
+  id: textOf(id),
+  accountId: textOf(accountId),
+  messageId: textOf(messageId),
+  threadId: textOf(threadId),
+})
+
+const readDateMs = ({ date }: IncomingEmail): number => parseDateMs(toIsoDate(date))
+
+const readRecipients = (
+  email: IncomingEmail,
+  ...fields: readonly ('to' | 'cc' | 'bcc')[]
+): ReadonlySet<string> => addressSet(fields.flatMap(field => listOf(email[field] as readonly string[])))
 
 const LATEST_DATE_MS = 8.64e15
 
@@ -96,7 +89,7 @@ export const _adoptImapSentCopy = (
   folders: readonly string[] | null,
 ): Adoption => {
   const asItIs = { email, adoptedId: null }
-  const { id, accountId, messageId } = readMatchFields(email)
+  const { id, accountId, messageId } = readIds(email)
   if (!isImapAccountId(accountId) || !messageId || !folders?.length) return asItIs
   const forms = listMessageIdForms(messageId)
   if (forms.includes(id)) return asItIs
@@ -128,7 +121,8 @@ const LOCAL_SENT_SQL = `
 
 /** For relays that rewrite Message-IDs: the copy with the same subject and recipients, sent at the same time. */
 export const _findProvisionalImapSentCopy = (store: StoreContext, email: IncomingEmail): EmailRow | null => {
-  const { id, accountId, dateMs, recipients } = readMatchFields(email)
+  const { id, accountId } = readIds(email)
+  const dateMs = readDateMs(email)
   if (!id.startsWith(IMAP_MESSAGE_REF_PREFIX) || email.isDraft || !dateMs) return null
   const rows = store.all<EmailTableRow>(
     LOCAL_SENT_SQL,
@@ -136,11 +130,12 @@ export const _findProvisionalImapSentCopy = (store: StoreContext, email: Incomin
     isoOf(dateMs - PROVIDER_SENT_COPY_WINDOW_MS),
     isoOf(dateMs + PROVIDER_SENT_COPY_WINDOW_MS),
   )
-  const addressees = recipients('to', 'cc')
+  if (rows.length === 0) return null
+  const addressees = readRecipients(email, 'to', 'cc')
   const isTheSame = (own: EmailRow): boolean =>
     own.localSmtpSentIdProvisional === true &&
     own.subject.trim() === textOf(email.subject).trim() &&
-    addressees.symmetricDifference(readMatchFields(own).recipients('to', 'cc')).size === 0
+    addressees.symmetricDifference(readRecipients(own, 'to', 'cc')).size === 0
   return rows.map(row => rowToEmail(row)).find(isTheSame) ?? null
 }
 
@@ -157,7 +152,7 @@ const threadOfMessage = (store: StoreContext, accountId: string, messageId: stri
 
 const hasOtherMember = (store: StoreContext, accountId: string, threadId: string, id: string): boolean =>
   store.get(
-    'SELECT 1 FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?',
+    'SELECT id FROM emails WHERE account_id = ? AND thread_id = ? AND id <> ?',
     accountId,
     threadId,
     id,
@@ -170,7 +165,7 @@ const OWN_SENDS_SQL = `
 
 /** Gives an answer the conversation of what it answers, where its own headers lead to another one. */
 export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail): IncomingEmail => {
-  const { id, accountId } = readMatchFields(email)
+  const { id, accountId } = readIds(email)
   if (!isImapAccountId(accountId) || typeof email.threadId !== 'string') return email
   const ownThread = canonicalImapRfcThreadId(email.threadId, accountId)
   const joined = isRfcThreadId(ownThread) ? findJoinedThread(store, email, ownThread) : null
@@ -188,7 +183,7 @@ const findJoinedThread = (
   email: IncomingEmail,
   ownThread: string,
 ): Readonly<{ threadId: string; via?: 'ancestor' | 'subject' }> | null => {
-  const { id, accountId } = readMatchFields(email)
+  const { id, accountId } = readIds(email)
   // The headers of a message stay the same, so another stored conversation comes from an earlier run.
   const storedThread = storedEmailRow(store, id)?.thread_id
   if (isRfcThreadId(storedThread)) return { threadId: storedThread }
@@ -209,8 +204,10 @@ const findJoinedThread = (
 
 /** For relays that rewrite Message-IDs: the newest send to the writer of this answer with the same subject. */
 const findAnsweredSend = (store: StoreContext, reply: IncomingEmail): EmailRow | undefined => {
-  const { id, accountId, dateMs, from, subject } = readMatchFields(reply)
-  const senders = addressSet([from])
+  const { id, accountId } = readIds(reply)
+  const dateMs = readDateMs(reply)
+  const subject = baseSubject(reply.subject)
+  const senders = addressSet([coerceFromField(reply.from)])
   if (!dateMs || !subject || senders.size === 0) return undefined
   const sends = store.all<EmailTableRow>(
     OWN_SENDS_SQL,
@@ -220,17 +217,15 @@ const findAnsweredSend = (store: StoreContext, reply: IncomingEmail): EmailRow |
   )
   return sends
     .map(row => rowToEmail(row))
-    .find(send => {
-      const sent = readMatchFields(send)
-      return (
+    .find(
+      send =>
         send.id !== id &&
         isVedovudIntentMessageId(send.messageId) &&
         isOwnImapMessage(send) &&
-        sent.subject === subject &&
-        hasOverlap(sent.recipients('to', 'cc', 'bcc'), senders) &&
-        send.threadId !== null
-      )
-    })
+        baseSubject(send.subject) === subject &&
+        hasOverlap(readRecipients(send, 'to', 'cc', 'bcc'), senders) &&
+        send.threadId !== null,
+    )
 }
 
 /** What the user has done to the conversation as it was names it by its id, so such a one stays. */
@@ -244,7 +239,7 @@ const MOVE_ANSWERS_SQL = `
  * nothing before this message have begun a conversation at it.
  */
 export const _pullEarlierAnswers = (store: StoreContext, email: IncomingEmail): void => {
-  const { id, accountId, messageId, threadId } = readMatchFields(email)
+  const { id, accountId, messageId, threadId } = readIds(email)
   if (!isImapAccountId(accountId) || !isRfcThreadId(threadId)) return
   const begun = imapRfcThreadId(accountId, [], null, messageId)
   if (begun === null || begun === threadId) return
@@ -271,17 +266,19 @@ export const _pullOrphanRepliesOntoImapSend = (
   examined: Set<string>,
 ): void => {
   if (email.imapRelayRewritesId !== true || email.isDraft) return
-  const { id, accountId, messageId, threadId, dateMs, from, subject, recipients } = readMatchFields(email)
+  const { id, accountId, messageId, threadId } = readIds(email)
   const isRewrittenSend =
     isImapAccountId(accountId) &&
     isRfcThreadId(threadId) &&
     isVedovudIntentMessageId(messageId) &&
-    isOwnImapMessage({ accountId, from })
+    isOwnImapMessage({ accountId, from: coerceFromField(email.from) })
   const key = [accountId, id, threadId].join('\0')
   if (!isRewrittenSend || examined.has(key) || store.memory(createExaminedSends).has(key)) return
   examined.add(key)
 
-  const addressees = recipients('to', 'cc', 'bcc')
+  const dateMs = readDateMs(email)
+  const subject = baseSubject(email.subject)
+  const addressees = readRecipients(email, 'to', 'cc', 'bcc')
   if (!dateMs || !subject || addressees.size === 0) return
   const others = store.all<Pick<EmailTableRow, 'thread_id' | 'subject' | 'from_addr'>>(
     OTHER_THREADS_SQL,

@@ -31,8 +31,8 @@ import { _refreshEmailFts } from '../search/full-text-index.ts'
 export type WriteOptions = Readonly<{
   /** "preserve" lays the record over what is stored; "overwrite" is for a record that is known to be whole. */
   extrasMode?: 'preserve' | 'overwrite'
-  /** Saves reading the stored row again. */
-  existingRow?: EmailTableRow | undefined
+  /** Saves reading the stored row again. Null for a message that is new. */
+  existingRow?: EmailTableRow | null
 }>
 
 /** Without what only a read adds, and the state of a draft, which has operations of its own. */
@@ -63,16 +63,19 @@ const REPLACED_COLUMNS = [
 /** A record that does not know them says nothing against what is stored. */
 const KEPT_WHEN_NULL = ['has_attachments', 'provider_category', 'unified_category'] as const
 
-const COLUMNS = ['id', 'unread', 'has_full_body', ...REPLACED_COLUMNS, ...KEPT_WHEN_NULL]
+const COLUMNS = ['id', 'unread', 'has_full_body', ...REPLACED_COLUMNS, ...KEPT_WHEN_NULL] as const
 
-/** Never by replacing the row: its id holds the search entry, and its end would take body and folders along. */
+/**
+ * Takes the columns in order, then whether the unread flag is untrusted: to bind so many values by name takes a quarter of
+ * the whole write. Never by replacing the row: its id holds the search entry, and its end would take body and folders along.
+ */
 const UPSERT_SQL = `
-  INSERT INTO emails (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(column => `:${column}`).join(', ')})
+  INSERT INTO emails (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})
   ON CONFLICT (id) DO UPDATE SET
     ${REPLACED_COLUMNS.map(column => `${column} = excluded.${column}`).join(', ')},
     ${KEPT_WHEN_NULL.map(column => `${column} = coalesce(excluded.${column}, ${column})`).join(', ')},
     has_full_body = max(has_full_body, excluded.has_full_body),
-    unread = CASE WHEN :unread_untrusted THEN unread ELSE excluded.unread END`
+    unread = CASE WHEN ? THEN unread ELSE excluded.unread END`
 
 type Body = Readonly<{ html: string | null; text: string | null }>
 
@@ -122,8 +125,8 @@ export const storedEmailRow = (store: StoreContext, emailId: string): EmailTable
 /** In no set order. */
 export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]): readonly EmailTableRow[] =>
   store.all<EmailTableRow>(
-    'SELECT * FROM emails WHERE id IN (SELECT value FROM json_each(?))',
-    JSON.stringify(emailIds),
+    'SELECT e.* FROM json_each(?) asked CROSS JOIN emails e ON e.id = asked.value',
+    JSON.stringify([...new Set(emailIds)]),
   )
 
 /** What the stored row knows and the record does not. */
@@ -175,7 +178,8 @@ export const _putEmail = (
   }
   const named = _normaliseFolderIdList(syncFolders)
   const folders = named.length > 0 ? _withRestorePins(store, id, accountId, named) : null
-  const stored = existingRow ?? (extrasMode === 'preserve' ? storedEmailRow(store, id) : undefined)
+  const isRowKnown = existingRow !== undefined || extrasMode === 'overwrite'
+  const stored = isRowKnown ? (existingRow ?? undefined) : storedEmailRow(store, id)
   const isEmptied = extrasMode === 'overwrite' && isEmptiedDraft(received)
   const body = bodyOf(received) ?? (isEmptied ? { html: null, text: null } : null)
   const email = fillFromStoredRow(received, accountId, body !== null, stored)
@@ -197,7 +201,7 @@ export const _putEmail = (
     extras_json:
       extrasMode === 'overwrite' ? buildExtrasJson(email) : mergeExtrasJson(stored?.extras_json, email),
   }
-  store.run(UPSERT_SQL, { ...values, unread_untrusted: flag(email.unreadUntrusted) })
+  store.run(UPSERT_SQL, ...COLUMNS.map(column => values[column]), flag(email.unreadUntrusted))
   if (folders) _writeFolderMembership(store, id, accountId, folders, date)
   if (before !== undefined) {
     const isUnread = email.unreadUntrusted && before ? before.unread : values.unread === 1

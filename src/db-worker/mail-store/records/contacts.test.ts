@@ -13,10 +13,22 @@ beforeEach(() => {
 const meet = (email: string, displayName = email, dateMs = 0, sourceMask = 1) =>
   _upsertContactsInTx(opened.store, [{ email, displayName, dateMs, sourceMask }])
 
-test('an address is counted however it is written, and keeps its first proper name', () => {
-  meet('Ada@Post.example', 'ada@post.example', 5)
-  meet('ada@post.example', 'Ada 😀'.padEnd(255, '.').concat('😀'), 9, 2)
-  meet('ada@post.example', 'Somebody else', 7, 4)
+test.each([
+  ['three pages', 1],
+  ['one page', 3],
+])('in %s an address is counted however it is written, and keeps its first proper name', (_, perPage) => {
+  const mentions = [
+    { email: 'Ada@Post.example', displayName: 'ada@post.example', dateMs: 5, sourceMask: 1 },
+    {
+      email: 'ada@post.example',
+      displayName: 'Ada 😀'.padEnd(255, '.').concat('😀'),
+      dateMs: 9,
+      sourceMask: 2,
+    },
+    { email: 'ada@post.example', displayName: 'Somebody else', dateMs: 7, sourceMask: 4 },
+  ]
+  for (let first = 0; first < mentions.length; first += perPage)
+    _upsertContactsInTx(opened.store, mentions.slice(first, first + perPage))
   expect(opened.rows('SELECT * FROM contacts')).toEqual([
     {
       email_lower: 'ada@post.example',

@@ -37,9 +37,9 @@ type ContactRow = Readonly<{
 
 const CONTACT_UPSERT_SQL = `
   INSERT INTO contacts (email_lower, display_name, frequency, last_seen_ms, first_seen_ms, source_mask)
-  VALUES (:email, :name, 1, :date, :date, :source)
+  VALUES (:email, :name, :times, :latest, :first, :source)
   ON CONFLICT (email_lower) DO UPDATE SET
-    frequency = frequency + 1,
+    frequency = frequency + excluded.frequency,
     last_seen_ms = max(last_seen_ms, excluded.last_seen_ms),
     source_mask = source_mask | excluded.source_mask,
     display_name = CASE WHEN display_name = email_lower THEN excluded.display_name ELSE display_name END`
@@ -114,12 +114,21 @@ const hitOf = (row: ContactRow, photoUrl: string | null): ContactHit => ({
   lastSeen: row.last_seen_ms ? new Date(row.last_seen_ms).toISOString() : null,
 })
 
-/** Runs inside the transaction that stores the messages. The first proper name stays. */
+/**
+ * Runs inside the transaction that stores the messages. The first proper name stays. Each person is written once: a page
+ * names the user in every message.
+ */
 export const _upsertContactsInTx = (store: StoreContext, mentions: readonly ContactMention[]): void => {
-  for (const { email, displayName, dateMs, sourceMask } of mentions) {
-    const address = email.toLowerCase()
-    const name = displayName.toLowerCase() === address ? address : cutText(displayName, DISPLAY_NAME_LENGTH)
-    store.run(CONTACT_UPSERT_SQL, { email: address, name, date: dateMs, source: sourceMask })
+  for (const [address, ofPerson] of Map.groupBy(mentions, ({ email }) => email.toLowerCase())) {
+    const named = ofPerson.find(({ displayName }) => displayName.toLowerCase() !== address)
+    store.run(CONTACT_UPSERT_SQL, {
+      email: address,
+      name: named ? cutText(named.displayName, DISPLAY_NAME_LENGTH) : address,
+      times: ofPerson.length,
+      first: ofPerson[0]?.dateMs ?? 0,
+      latest: ofPerson.reduce((latest, { dateMs }) => Math.max(latest, dateMs), -Infinity),
+      source: ofPerson.reduce((sources, { sourceMask }) => sources | sourceMask, 0),
+    })
   }
 }
 

@@ -38,9 +38,8 @@ export const _ftsReplaceRow = (
     return
   }
   const texts = [subject, snippet, fromAddr, body, ftsRecipients(row.extras_json)]
-  store.run('DELETE FROM email_fts WHERE rowid = ?', row.rowid)
   store.run(
-    `INSERT INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients)
+    `INSERT OR REPLACE INTO email_fts (rowid, email_id, subject, snippet, from_addr, body, recipients)
     VALUES (?, ?, ?, ?, ?, ?, ?)`,
     row.rowid,
     emailId,

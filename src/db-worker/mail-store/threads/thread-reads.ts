@@ -56,12 +56,12 @@ export type AfterOptions = CategoryView &
 
 /** Takes `account`, `trash` and `spam`. A message in the inbox shows even if a copy of it lies in the trash. */
 const HAS_SHOWN_PLACE = `(
-  NOT EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id)
-  OR EXISTS (
+  EXISTS (
     SELECT 1 FROM email_folders own
     LEFT JOIN folder_kinds kind ON kind.account_id = own.account_id AND kind.folder_id = own.folder_id
     WHERE own.account_id = :account AND own.email_id = e.id
-      AND (:trash OR kind.is_trash IS NOT 1) AND (:spam OR kind.is_spam IS NOT 1)))`
+      AND (:trash OR kind.is_trash IS NOT 1) AND (:spam OR kind.is_spam IS NOT 1))
+  OR NOT EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id))`
 
 /** The user's last word on it, until the cache says so itself; null when there is none. Takes `account`. */
 const isCalledNoSpam = (statuses: string): string => `(
@@ -82,8 +82,8 @@ const shownMembers = (view: ThreadView): string => {
 }
 
 const THREAD_IDS_SQL = `
-  SELECT id, thread_id FROM emails
-  WHERE id IN (SELECT value FROM json_each(?)) AND thread_id IS NOT NULL`
+  SELECT e.id, e.thread_id FROM json_each(?) asked CROSS JOIN emails e ON e.id = asked.value
+  WHERE e.thread_id IS NOT NULL`
 
 /** A reminder that was sent to oneself lies in Gmail's Sent too, and may be all that the conversation holds. */
 const DISCARDED_THREADS_SQL = `
@@ -241,12 +241,13 @@ export const threadReads = (store: StoreContext) => {
       threadIds: readonly string[],
       options: ThreadView = {},
     ): ReadonlyMap<string, ThreadCounts> {
-      const threads = listOf(threadIds).filter(id => typeof id === 'string' && id !== '')
-      if (threads.length === 0) return new Map()
+      const threads = new Set(listOf(threadIds).filter(id => typeof id === 'string' && id !== ''))
+      if (threads.size === 0) return new Map()
       const members = store.all<EmailTableRow & { thread_id: string }>(
         `SELECT e.thread_id, e.from_addr, e.date, e.is_draft, e.has_attachments, ${SHOWS_UNREAD} AS unread
-        FROM emails e WHERE e.thread_id IN (SELECT value FROM json_each(:threads)) AND ${shownMembers(options)}`,
-        { account: accountId, threads: JSON.stringify(threads), ...bindView(options) },
+        FROM json_each(:threads) asked CROSS JOIN emails e ON e.thread_id = asked.value
+        WHERE ${shownMembers(options)}`,
+        { account: accountId, threads: JSON.stringify([...threads]), ...bindView(options) },
       )
       const byThread = Map.groupBy(members, ({ thread_id }) => thread_id)
       return new Map([...byThread].map(([threadId, rows]) => [threadId, countsOf(rows)]))

@@ -161,10 +161,12 @@ const storePage = async (
     await cache.setEmailListWithPersist(accountId, folderId, emails)
     if (isCurrent()) await cache.setHasMore(accountId, folderId, hasMore)
   }
-  await extendLadderToCache(mailbox, accountId, folderId, isCurrent)
-  const floorMs = await readFloorMs()
-  if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, floorMs)
-  if (isCurrent() && emails.some(({ isDraft }) => isDraft)) await storage.coverDrafts(accountId, folderId)
+  const moveFloor = async () => {
+    const floorMs = await readFloorMs()
+    if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, floorMs)
+    if (isCurrent() && emails.some(({ isDraft }) => isDraft)) await storage.coverDrafts(accountId, folderId)
+  }
+  await Promise.all([extendLadderToCache(mailbox, accountId, folderId, isCurrent), moveFloor()])
 }
 
 const toListPage = ({
@@ -192,19 +194,23 @@ const applySnoozes = async (
 ): Promise<ListPage> => {
   const { log } = mailbox
   const where = `account_id:${accountId} folder_id:${inboxId}`
-  const hiddenIds = await hideSnoozedThreads(mailbox, accountId, inboxId).catch(error => {
-    log.warn(`listFromRemote snooze hide reassert failed ${where} reason:${messageOf(error)}`)
-    return []
-  })
+  // Asked together: the database answers in this order, and to wait for each answer would take longer than to get it.
+  const [hiddenIds, , emails] = await Promise.all([
+    hideSnoozedThreads(mailbox, accountId, inboxId).catch(error => {
+      log.warn(`listFromRemote snooze hide reassert failed ${where} reason:${messageOf(error)}`)
+      return []
+    }),
+    _reassertResurfaceFloors(mailbox, accountId, 'list_from_remote'),
+    _stampResurfaceListSortTs(mailbox, accountId, page.emails),
+  ])
   const hidden = new Set<string | null>(hiddenIds)
-  const shown = page.emails.filter(({ threadId }) => !hidden.has(threadId))
+  const shown = emails.filter(({ threadId }) => !hidden.has(threadId))
   const dropped = page.emails.length - shown.length
   if (dropped > 0)
     log.info(`listFromRemote snooze hide reasserted ${where} threads:${hidden.size} dropped:${dropped}`)
-  await _reassertResurfaceFloors(mailbox, accountId, 'list_from_remote')
   return {
     ...page,
-    emails: await _stampResurfaceListSortTs(mailbox, accountId, shown),
+    emails: shown,
     threads: Object.fromEntries(Object.entries(page.threads ?? {}).filter(([id]) => !hidden.has(id))),
   }
 }
@@ -216,8 +222,11 @@ const hideSnoozedThreads = async (
   inboxId: string,
 ): Promise<readonly string[]> => {
   if (!storage || !isSnoozeEnabledSync()) return []
-  await storage.reapplySnoozeHides(accountId, inboxId)
-  return storage.listThreadSnoozeIds(accountId, 'snoozed')
+  const [, snoozed] = await Promise.all([
+    storage.reapplySnoozeHides(accountId, inboxId),
+    storage.listThreadSnoozeIds(accountId, 'snoozed'),
+  ])
+  return snoozed
 }
 
 /** By the cached flag: a server's list does not always tell of attachments. */
