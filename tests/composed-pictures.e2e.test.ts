@@ -27,11 +27,7 @@ test('pasted pictures and files from disk and drives arrive as they were, and no
   const imap = await screen.addDovecotAccount()
   await screen.signIn()
   await screen.folder('Inbox', imap.address).click()
-  await button('New mail').click()
-  await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
-  await page().getByRole('textbox', { name: 'Subject' }).fill('Pictures')
-  await editor().focus()
-  await page().keyboard.type('See ')
+  await screen.write('Pictures', 'See ')
 
   const held = Promise.withResolvers<void>()
   app.backend.faults.plan(UPLOAD_ROUTE, { heldUntil: held.promise })

@@ -11,7 +11,7 @@ const openScreen = async () => {
   const { address } = await screen.addDovecotAccount()
   await screen.signIn()
   const controls = composeControls(screen)
-  const { page, button, editor } = controls
+  const { page } = controls
   const agent = screen.app.backend.store.of(scriptedAgent)
   agent.conduct.isLifelike = false
   const prompts: string[] = []
@@ -40,13 +40,6 @@ const openScreen = async () => {
       const panel = place.getByRole('region', { name: 'Write with the assistant' })
       await panel.getByRole('textbox').fill(question)
       await panel.getByRole('button', { name: 'Continue in the agent' }).click()
-    },
-    async write(subject: string, text: string): Promise<void> {
-      await button('New mail').click()
-      await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
-      await page().getByRole('textbox', { name: 'Subject' }).fill(subject)
-      await editor().focus()
-      await page().keyboard.type(text)
     },
   }
 }

@@ -15,7 +15,7 @@ const REVIEW_ROUTE = 'POST /api/vu-zodar/send-check'
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const controls = composeControls(screen)
-  const { page, button, editor } = controls
+  const { page } = controls
   const dialog = () => page().getByRole('dialog', { name: 'Check before sending' })
   return {
     ...screen,
@@ -24,13 +24,6 @@ const openScreen = async () => {
     async signIn(): Promise<void> {
       await screen.signIn()
       await page().evaluate(() => vedovudBridge.config.setUndoSendDelaySeconds(0))
-    },
-    async write(subject: string, text: string): Promise<void> {
-      await button('New mail').click()
-      await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
-      await page().getByRole('textbox', { name: 'Subject' }).fill(subject)
-      await editor().focus()
-      await page().keyboard.type(text)
     },
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { isDraft } from '#local-backend/mail/sending/drafts.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
+import { composeControls } from './support/app/compose-controls.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
@@ -11,7 +12,7 @@ declare const vedovudBridge: VedovudBridge
 const startWriting = async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail } = screen
-  const editor = () => app.page().getByRole('textbox', { name: 'Message', exact: true })
+  const { editor, write } = composeControls(screen)
   /** Of what the user has written. The signature follows the full stop. */
   const textsIn = (key: 'drafts' | 'sent') =>
     gmail.messages.flatMap(message => {
@@ -26,14 +27,7 @@ const startWriting = async () => {
     textsIn,
     toast: (text: string | RegExp) => app.page().locator('.toast').filter({ hasText: text }),
     send: () => app.page().getByRole('button', { name: 'Send', exact: true }).click(),
-    async write(subject: string, text: string): Promise<void> {
-      const page = app.page()
-      await page.getByRole('button', { name: 'New mail', exact: true }).click()
-      await page.getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
-      await page.getByRole('textbox', { name: 'Subject' }).fill(subject)
-      await editor().focus()
-      await page.keyboard.type(text)
-    },
+    write,
     holdSends: (seconds: 0 | 5 | 30) =>
       app.page().evaluate(delay => vedovudBridge.config.setUndoSendDelaySeconds(delay), seconds),
   }

@@ -14,6 +14,15 @@ export const composeControls = ({ app }: Pick<MailScreen, 'app'>) => {
     editor,
     chips: () => page().locator('.att-chip'),
 
+    /** A new message to somebody who can get it. */
+    async write(subject: string, text: string): Promise<void> {
+      await button('New mail').click()
+      await page().getByRole('combobox', { name: 'To', exact: true }).fill('ada@post.example')
+      await page().getByRole('textbox', { name: 'Subject' }).fill(subject)
+      await editor().focus()
+      await page().keyboard.type(text)
+    },
+
     /** How wide each picture of the text is in itself. 0 for one that does not show. */
     pictureWidths: () =>
       editor()
