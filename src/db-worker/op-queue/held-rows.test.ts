@@ -18,18 +18,19 @@ test('before the application closes, what was only held back may leave, and ever
   add('send', 'send', held)
   add('failed send', 'send', { ...held, attempt_count: 2 })
   add('running send', 'send', { ...held, status: 'running' })
-  for (const opType of ['archive', 'delete-soft', 'thread-archive', 'thread-trash'] as const) {
+  for (const opType of ['archive', 'delete-soft', 'move', 'thread-archive', 'thread-trash'] as const) {
     add(opType, opType, held)
     add(`failed ${opType}`, opType, { ...held, attempt_count: 1 })
   }
-  add('move', 'move', held)
-  expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([2, 4])
+  add('star', 'star', held)
+  expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([2, 5])
   expect([queue.releaseHeldSends(), queue.releaseHeldRemovals()]).toEqual([0, 0])
   expect(opened.values('SELECT id FROM op_queue WHERE next_retry_at IS NULL')).toEqual([
     'send',
     'failed send',
     'archive',
     'delete-soft',
+    'move',
     'thread-archive',
     'thread-trash',
   ])

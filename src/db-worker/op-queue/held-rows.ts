@@ -61,7 +61,8 @@ export const heldRows = (store: StoreContext) => {
     /** Not those that have failed: they would all run into the provider that has just refused them. */
     releaseHeldRemovals: (accountId: string | null = null): number =>
       release(
-        `op_type IN ('archive', 'delete-soft', 'thread-archive', 'thread-trash') AND attempt_count = 0`,
+        `op_type IN ('archive', 'delete-soft', 'move', 'thread-archive', 'thread-trash', 'thread-move')
+          AND attempt_count = 0`,
         accountId,
       ),
 

@@ -270,6 +270,54 @@ test('a move that is taken back before it has left costs Gmail mail none of its 
   for (const { id } of [single, question, answer]) expect(gmail.find(id)?.folderIds).toEqual(folderIds)
 })
 
+test.each([
+  ['a label', 'Label_3', ['INBOX', 'Label_1', 'Label_2']],
+  ['the trash', 'TRASH', ['INBOX', 'Label_1']],
+])(
+  'Gmail mail is back under all its labels at once when its move into %s is taken back',
+  async (_, target, folderIds) => {
+    const { call, mail, stores, pull, shownIds, untilSettled } = await openMailCalls()
+    const gmail = mail.of('gmail')
+    const { accountId } = gmail
+    for (const id of ['Label_1', 'Label_2', 'Label_3'])
+      if (!gmail.folders.some(folder => folder.id === id))
+        gmail.addFolder({ id, name: id, wellKnownName: null, parentId: null })
+    const [message, question] = [gmail.deliver({ folderIds }), gmail.deliver({ folderIds })]
+    const plain = gmail.deliver()
+    await pull(accountId, 'INBOX', ...folderIds)
+    const listIn = async (folder: string) =>
+      (await shownIds(accountId, folder)).filter(emailId => emailId !== plain.id)
+    const listAll = () => Promise.all(folderIds.map(listIn))
+    const before = await listAll()
+    const [folderId = ''] = folderIds
+    const emailIds = [message.id, question.id]
+    const moveBoth = async () => {
+      await dataOf(call.moveToFolder({ accountId, emailId: message.id, folderId, targetFolderId: target }))
+      const { threadId } = question
+      await dataOf(call.threadMove({ accountId, threadId, sourceFolderId: folderId, targetFolderId: target }))
+      expect(await listIn(folderId)).toEqual([])
+    }
+    await moveBoth()
+    // What has nothing to lose leaves at once.
+    await dataOf(
+      call.moveToFolder({ accountId, emailId: plain.id, folderId: 'INBOX', targetFolderId: target }),
+    )
+    await expect.poll(() => gmail.find(plain.id)?.folderIds).toEqual([target])
+    for (const emailId of emailIds)
+      await dataOf(
+        call.moveToFolder({ accountId, emailId, folderId: target, targetFolderId: folderId, isUndo: true }),
+      )
+    await untilSettled()
+    expect(await listAll()).toEqual(before)
+    for (const id of emailIds) expect(gmail.find(id)?.folderIds).toEqual(folderIds)
+
+    await moveBoth()
+    await stores().opsService.flushHeldOps()
+    await untilSettled()
+    for (const id of emailIds) expect(gmail.find(id)?.folderIds).toContain(target)
+  },
+)
+
 test('what was just deleted shows with its conversation in the trash, until it is deleted there too', async () => {
   const { call, mail, pull, untilSettled } = await openMailCalls()
   const outlook = mail.of('outlook')

@@ -1,6 +1,7 @@
 // The steps that actions on messages, selections, conversations and folders have in common.
 
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
+import { isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'
 import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
@@ -90,6 +91,25 @@ export const removalHold = ({
   accountId,
 }: AccountAction): Pick<EnqueueInput, 'initialNextRetryAt'> =>
   isImapAccountId(accountId) ? { initialNextRetryAt: context.clock.now() + IMAP_REMOVAL_UNDO_HOLD_MS } : {}
+
+/**
+ * Another move gives Gmail mail back one of the user's labels at most, and what returns from the trash shows under its own
+ * only after the next sync. So what has more to lose stays on the device as well.
+ */
+export const labelHold = async (
+  { context, run: { cache }, accountId }: AccountAction,
+  emailIds: readonly string[],
+  targetFolderId: string,
+): Promise<Pick<EnqueueInput, 'initialNextRetryAt'>> => {
+  if (!cache || providerKindFromAccountId(accountId) !== 'gmail') return {}
+  const restorable = ['TRASH', 'SPAM'].includes(targetFolderId) ? 0 : 1
+  // The move matters more than where its undo leads.
+  const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds).catch(() => null)
+  const losesLabels = foldersById
+    ?.values()
+    .some(folders => folders.filter(isGmailUserLabel).length > restorable)
+  return losesLabels ? { initialNextRetryAt: context.clock.now() + IMAP_REMOVAL_UNDO_HOLD_MS } : {}
+}
 
 export const deleteOpType = (folderWellKnownName: string | null | undefined) =>
   isTrashWellKnownName(folderWellKnownName) ? 'delete-permanent' : 'delete-soft'

@@ -12,6 +12,7 @@ import {
   type ActionDetails,
   beginAction,
   deleteOpType,
+  labelHold,
   receiptOf,
   refreshSourcesAndWake,
   removalHold,
@@ -38,7 +39,7 @@ type AccountBatch<Member> = Readonly<{ action: AccountAction; items: readonly Me
 /** The rows of one type for one account. */
 type ChangeGroup = Readonly<{ action: AccountAction; changes: readonly EnqueueInput[] }>
 
-/** The tidy reports its own outcome, so its moves end without a toast. */
+/** The tidy waits for its moves and reports their outcome, so they end without a toast. */
 const TIDY_SOURCE = 'one_click_tidy'
 
 export const archiveBatch = async (
@@ -69,11 +70,14 @@ export const moveBatch = async (
   const items = input.items.map(item => ({ ...item, askedId: item.emailId }))
   const batches = await splitByAccount(context, { items, source }, 'move')
   await prepareMoveOut(batches, source)
-  const change = { opType: 'move', apply: { targetFolderId }, silentSuccess: source === TIDY_SOURCE } as const
-  const groups = batches.map(({ action, items }) => ({
-    action,
-    changes: items.map(item => ({ ...filedMessageOf(item), ...change })),
-  }))
+  const isTidy = source === TIDY_SOURCE
+  const change = { opType: 'move', apply: { targetFolderId }, silentSuccess: isTidy } as const
+  const groups: ChangeGroup[] = []
+  for (const { action, items } of batches) {
+    const emailIds = items.map(({ emailId }) => emailId)
+    const hold = isTidy ? {} : await labelHold(action, emailIds, targetFolderId)
+    groups.push({ action, changes: items.map(item => ({ ...filedMessageOf(item), ...change, ...hold })) })
+  }
   const results = await enqueueSelection(groups, { source, toFolder: targetFolderId })
   return batches
     .flatMap(batch => batch.items)

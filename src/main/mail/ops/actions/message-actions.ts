@@ -16,6 +16,7 @@ import {
   beginAction,
   deleteOpType,
   enqueueAndReport,
+  labelHold,
   receiptOf,
   refreshAndWake,
   refreshSourcesAndWake,
@@ -104,7 +105,13 @@ export const move = async (context: OpsContext, input: MoveInput): Promise<void>
   } else
     await enqueueAndReport(
       action,
-      { ...message, opType, apply: { targetFolderId }, todoId },
+      {
+        ...message,
+        ...(await labelHold(action, [emailId], targetFolderId)),
+        opType,
+        apply: { targetFolderId },
+        todoId,
+      },
       { source, toFolder: targetFolderId },
     )
   refreshAndWake(action, [sourceFolder])

@@ -10,6 +10,7 @@ import {
   type AccountAction,
   beginAction,
   enqueueAndReport,
+  labelHold,
   receiptOf,
   refreshAndWake,
   refreshSourcesAndWake,
@@ -42,9 +43,11 @@ export const threadMove = async (context: OpsContext, input: ThreadMoveInput): P
   await _assertGroupOpSupported(context, { ...input, opType, operandFolder: targetFolderId, scope: 'thread' })
   await _assertNotSnoozed(context, accountId, [{ threadId }], source)
   const apply = { threadId, targetFolderId, platform }
+  const memberIds = (await action.run.cache?.listThreadMemberIds(accountId, threadId).catch(() => [])) ?? []
+  const hold = await labelHold(action, memberIds, targetFolderId)
   await enqueueAndReport(
     action,
-    { accountId, emailId: null, threadId, opType, apply, sourceFolder },
+    { accountId, emailId: null, threadId, opType, apply, sourceFolder, ...hold },
     { source, toFolder: targetFolderId },
   )
   refreshAndWake(action, [sourceFolder])
