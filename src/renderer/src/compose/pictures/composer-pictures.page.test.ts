@@ -50,7 +50,7 @@ const showComposer = async (
   }),
 ) => {
   const uploads: Upload[] = []
-  openPageBridge({
+  const { push } = openPageBridge({
     mail: {
       listSignatures: () => ({ success: false, error: { message: 'None' } }),
       searchContacts: () => ({ success: true, data: [] }),
@@ -76,6 +76,7 @@ const showComposer = async (
   await nextTick()
   return {
     uploads,
+    push,
     getComposer: () => composer.value,
     snapshot: (): ComposeDraftSnapshot => {
       if (!composer.value) throw new Error('The composer is closed')
@@ -116,6 +117,34 @@ const inlinePart = (change: Partial<EmailAttachment> = {}): EmailAttachment => (
   contentId: '<Logo@x>',
   isInlineFromApi: true,
   ...change,
+})
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('pictures that could not be read without a network come once the servers answer', async () => {
+  const bytes = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
+  let isOnline = false
+  const originMail = exampleEmail('draft', 0, {
+    accountId: GMAIL.id,
+    htmlBody: '<p><img src="cid:logo@x"><img src="cid:sign@x"></p>',
+    attachments: [
+      inlinePart({ id: '', storageUrl: `${STORED}9` }),
+      inlinePart({ filename: 'sign.png', contentId: '<sign@x>' }),
+    ],
+  })
+  const { push, snapshot } = await showComposer({ mode: 'draft', originMail }, async () =>
+    isOnline ? { success: true, data: { bytes } } : { success: false, error: { message: 'No connection' } },
+  )
+  const brokenNames = () =>
+    [...body.element().querySelectorAll('.vdv-broken-img')].map(({ textContent }) => textContent)
+  await expect.poll(brokenNames).toEqual(['logo.png', ''])
+  const before = snapshot().body
+  // No main process serves the address of the other one here.
+  const askedAgain = new Promise(resolve => pictures()[1]?.addEventListener('error', resolve, { once: true }))
+  isOnline = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => pictures()[0]?.naturalWidth).toBe(30)
+  await askedAgain
+  expect([brokenNames(), snapshot().body]).toEqual([[''], before])
 })
 
 test('a pasted screenshot shows at once in the width of the text, and is cited once it is uploaded', async () => {

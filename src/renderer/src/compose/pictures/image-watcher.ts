@@ -2,6 +2,7 @@
 // deletion. The watcher keeps the list of attachments in step with what the body shows. The user hears of none of it,
 // and it counts as no edit: a change of the list alone makes the host save.
 
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
@@ -177,6 +178,17 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     showFromStorage(image, cid, storageUrl)
     return true
   }
+
+  whenServersAnswerAgain(() => {
+    const broken = editor.value?.querySelectorAll<HTMLImageElement>(`.${BROKEN_BOX_CLASS} > img`) ?? []
+    for (const image of broken) {
+      const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
+      const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
+      if (cid && isUploadedFileUrl(storageUrl)) showFromStorage(image, cid, storageUrl)
+      // The browser asks once for each time that the address is set.
+      else if (OWN_SOURCE.test(image.src)) image.setAttribute('src', image.src)
+    }
+  })
 
   const adoptInsertedSubtree = (root: HTMLElement): void => {
     for (const image of imagesOf(root)) {
