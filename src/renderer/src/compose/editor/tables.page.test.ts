@@ -82,31 +82,21 @@ test.for([
   )
 })
 
-test('only internal users get tables, and not with an answer from before the sign-out', async () => {
-  const answers: ((info: UserCenterInfo) => void)[] = []
-  const { push } = openPageBridge({
-    userCenter: { getInfo: () => new Promise(resolve => answers.push(resolve)) },
+test('internal users get tables, also when the backend tells late who they are, until they sign out', async () => {
+  let info: UserCenterInfo | null = null
+  const { push } = openPageBridge({ userCenter: { getInfo: () => info } })
+  const feature = shallowRef<ReturnType<typeof useComposeTablesFeature>>()
+  showComponent({
+    setup() {
+      feature.value = useComposeTablesFeature()
+      return () => null
+    },
   })
-  const show = async () => {
-    const feature = shallowRef<ReturnType<typeof useComposeTablesFeature>>()
-    showComponent({
-      setup() {
-        feature.value = useComposeTablesFeature()
-        return () => null
-      },
-    })
-    await expect.poll(() => answers.length).toBe(1)
-    return { isEnabled: () => feature.value?.enabled.value, answer: answers.pop() }
-  }
-  const [internal, other, late] = [await show(), await show(), await show()]
-  other.answer?.({ isDogfood: false } as UserCenterInfo)
-  internal.answer?.({ isDogfood: true } as UserCenterInfo)
-  await expect.poll(internal.isEnabled).toBe(true)
-
+  const isEnabled = () => feature.value?.enabled.value
+  expect(isEnabled()).toBe(false)
+  info = { isDogfood: true } as UserCenterInfo
+  push('userCenter', 'onInfoArrived', undefined)
+  await expect.poll(isEnabled).toBe(true)
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
-  late.answer?.({ isDogfood: true } as UserCenterInfo)
-  const next = await show()
-  next.answer?.({ isDogfood: true } as UserCenterInfo)
-  await expect.poll(next.isEnabled).toBe(true)
-  expect([internal, other, late].map(({ isEnabled }) => isEnabled())).toEqual([false, false, false])
+  expect(isEnabled()).toBe(false)
 })
