@@ -84,6 +84,9 @@ describe('a mail that names hosts', () => {
   test('loads pictures, fonts and media once they are allowed, and nothing else', async () => {
     const [hosts, window] = await Promise.all([startHosts(), openBodyFrameWindow(uiFolder)])
     await window.show({ htmlBody: hosts.mail })
+    // The frame that is kept ready has the stricter policy.
+    const readyState = `document.querySelector('iframe[hidden]')?.contentDocument.readyState === 'complete'`
+    await waitFor('the next frame', () => window.page.evaluate(readyState))
     await window.show({ htmlBody: hosts.mail, loadRemoteImages: true })
     const blocked = (isBlocked: boolean) => ['remote-images-blocked', isBlocked]
     expect(await window.takeEvents()).toEqual([
@@ -213,16 +216,13 @@ describe('in an open mail', () => {
     await window.setSystemTheme('dark')
     const { server, origin } = await startWebServer(() => undefined)
     const htmlBody = `<style>p { background: white }</style><p id=slow>https://x.example/a</p><img src="${origin}/">`
-    const loaded = window.show({ htmlBody, loadRemoteImages: true })
-    await waitFor('the link', () => window.read('#slow a', 'href'))
+    await show({ htmlBody, loadRemoteImages: true })
     await window.click('#slow a')
     expect(await window.takeEvents()).toEqual([['link-click', 'https://x.example/a']])
     const readBackground = () =>
       window.page.evaluate<string>(`getComputedStyle(findInFrame('#slow')).backgroundColor`)
-    // The links come before the colours.
-    await expect.poll(readBackground).not.toBe('rgb(255, 255, 255)')
+    expect(await readBackground()).not.toBe('rgb(255, 255, 255)')
     server.close().closeAllConnections()
-    await loaded
     await window.setSystemTheme('light')
   })
 
@@ -237,7 +237,7 @@ describe('in an open mail', () => {
     await once(server, 'listening')
     const address = `https://${PICTURE_HOST}:${(server.address() as AddressInfo).port}/`
     await show({ htmlBody: `<img id=guarded src="${address}">`, loadRemoteImages: true })
-    expect(await window.read('#guarded', 'naturalWidth')).toBe(70)
+    await expect.poll(() => window.read('#guarded', 'naturalWidth')).toBe(70)
   })
 
   test('a picture whose server was out of reach shows when the network is back', async () => {
@@ -248,6 +248,7 @@ describe('in an open mail', () => {
     })
     const address = `http://${PICTURE_HOST}:${port}/`
     await show({ htmlBody: `<img id=late src="${address}">`, loadRemoteImages: true })
+    await expect.poll(() => window.read('#late', 'complete')).toBe(true)
     expect(await window.read('#late', 'naturalWidth')).toBe(0)
 
     isReachable = true

@@ -93,7 +93,7 @@ export const openBodyFrameWindow = async (uiFolder: string, options: WindowOptio
     page,
     bridgeCalls,
     requestedParts,
-    /** Settles when the frame has loaded. */
+    /** Settles when the mail shows, before its pictures have loaded. */
     show: (mail: ShownMail) =>
       page.evaluate(`show(${JSON.stringify({ id: 'mail', accountId: 'account', ...mail })})`),
     /** Settles when the open mail has been drawn in it. */

@@ -50,7 +50,7 @@ addEventListener('keydown', event => {
 })
 
 const findInFrame = (selector: string): Element | null => {
-  const frameDocument = document.querySelector('iframe')?.contentDocument
+  const frameDocument = document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument
   return Document.prototype.querySelector.call(frameDocument, selector)
 }
 

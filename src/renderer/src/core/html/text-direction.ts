@@ -1,4 +1,4 @@
-import { matchesSelector } from './dom-access.ts'
+import { matchesSelector, setAttribute } from './dom-access.ts'
 
 const SHORT_TEXT_LENGTH = 30_000
 
@@ -10,6 +10,11 @@ export const findTextDirection = (html: string): 'auto' | 'ltr' | 'rtl' => {
   if (html.length < SHORT_TEXT_LENGTH) return 'auto'
   const element = document.implementation.createHTMLDocument('').createElement('div')
   element.innerHTML = html
-  element.dir = 'auto'
+  return readTextDirection(element)
+}
+
+/** From its first letter, whatever direction it has. */
+export const readTextDirection = (element: HTMLElement): 'ltr' | 'rtl' => {
+  setAttribute(element, 'dir', 'auto')
   return matchesSelector(element, ':dir(rtl)') ? 'rtl' : 'ltr'
 }

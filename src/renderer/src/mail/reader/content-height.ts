@@ -1,7 +1,6 @@
-import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
-import { findBodyRoot, isBeingParsed } from './body/frame-listeners.ts'
+import { findBodyRoot } from './body/frame-listeners.ts'
 
 /** The height in pixels at which a frame would not scroll. It follows pictures that load and text that wraps anew. */
 export const useContentHeight = (
@@ -11,11 +10,9 @@ export const useContentHeight = (
   const findRoot = () => frameWindow.value && findBodyRoot(frameWindow.value.document)?.parentElement
 
   const measure = (): void => {
-    // Until its text is parsed, a body has the height of its margins alone.
-    if (!frameWindow.value || isBeingParsed(frameWindow.value.document)) return
     const root = findRoot()
     // A pane that is not on screen has no layout.
-    if (!root?.clientWidth) return
+    if (!frameWindow.value || !root?.clientWidth) return
     const scrollbarPx = frameWindow.value.innerHeight - root.clientHeight
     // What a mail has positioned freely adds nothing to the root's own height.
     const overflowPx = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0
@@ -35,7 +32,6 @@ export const useContentHeight = (
     onCleanup(() => observer.disconnect())
     measure()
   })
-  useEventListener(frameWindow, 'DOMContentLoaded', measure)
   onScopeDispose(() => cancelAnimationFrame(pendingFrame))
   return heightPx
 }

@@ -21,7 +21,6 @@ import { useTranslationRun } from '#renderer/core/translation-run.ts'
 import { localeDir } from '#shared/locales/registry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { TRANSLATED_ATTRIBUTE } from './body/frame-document.ts'
-import { waitUntilParsed } from './body/frame-listeners.ts'
 import type { OpenEmail } from './detail-types.ts'
 
 type OriginalText = Readonly<{ node: Text; text: string }>
@@ -97,9 +96,8 @@ export const useEmailTranslation = (
     if (!shown) return log.warn(`[${TAG}] translate skipped reason:no_iframe_doc`)
     currentTargetLanguage.value = target
     isTranslating.value = true
-    await waitUntilParsed(shown)
     const openEmail = email()
-    if (!openEmail || currentTargetLanguage.value !== target) return
+    if (!openEmail) return
 
     const texts = listTranslatableTexts(shown, t('mail.detail.imagePlaceholder'))
     if (texts.length === 0) {

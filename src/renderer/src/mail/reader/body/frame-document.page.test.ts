@@ -27,7 +27,8 @@ test.each([
           h(EmailBodyFrame, { htmlBody, layout: 'pane', onFrameLoaded }),
         ]),
     })
-    const root = () => document.querySelector('iframe')?.contentDocument?.documentElement
+    const root = () =>
+      document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.documentElement
     await expect.poll(() => onFrameLoaded.mock.calls.length).toBeGreaterThan(0)
     await expect.poll(() => root()?.querySelector('.blocked-img')?.clientHeight).toBeGreaterThan(0)
     expect(root()?.dataset.theme).toBe(theme)
@@ -42,14 +43,17 @@ test.each([
 ])('a long table of numbers above “%s” is looked through once for its direction', async (word, direction) => {
   const htmlBody = `<table>${'<tr><td>12.50</td></tr>'.repeat(2000)}</table><p>${word}</p>`
   showComponent(EmailBodyFrame, { htmlBody })
-  await expect.poll(() => document.querySelector('iframe')?.contentDocument?.body?.dir).toBe(direction)
+  await expect
+    .poll(() => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.body?.dir)
+    .toBe(direction)
 })
 
 test('the last columns of a wide Hebrew table can be reached, as Gmail sends it, and close lines do not scroll', async () => {
   const line = '<div dir="rtl" style="line-height: 1">שלום</div>'
   const htmlBody = `<div dir="rtl">${line}<table><tr><td style="min-width: 5000px">12.50</td></tr></table></div>`
   showComponent(EmailBodyFrame, { htmlBody })
-  const table = () => document.querySelector('iframe')?.contentDocument?.querySelector('td')
+  const table = () =>
+    document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.querySelector('td')
   await expect.poll(() => table()?.clientWidth).toBeGreaterThan(4999)
   table()?.scrollIntoView({ inline: 'end' })
   expect(table()?.getBoundingClientRect().left).toBeGreaterThanOrEqual(0)

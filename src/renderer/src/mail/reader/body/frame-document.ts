@@ -10,7 +10,7 @@ import {
 } from '#renderer/core/html/dom-access.ts'
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
-import { findTextDirection } from '#renderer/core/html/text-direction.ts'
+import { readTextDirection } from '#renderer/core/html/text-direction.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 
@@ -44,15 +44,33 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
   const html = [
     // With an id of its own the root takes none from an `html` tag of the mail.
     `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
-    // First, because a policy holds only for what follows it.
-    `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(options.loadRemoteImages)}">`,
-    // Many servers refuse their pictures to every web site but their own.
-    '<meta name="referrer" content="no-referrer">',
+    buildPolicyTags(options.loadRemoteImages),
     `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
     // No closing tags follow: they would complete a tag that the mail left open.
-    `</head><body id="${BODY_ROOT_ID}" dir="${findTextDirection(content)}">${content}`,
+    `</head><body id="${BODY_ROOT_ID}">${content}`,
   ].join('')
   return { html, blocked }
+}
+
+/** What a frame holds before its message. The policy stays in force when that takes its place. */
+export const buildEmptyPage = (loadRemoteImages: boolean, theme: FrameLook['theme']): string =>
+  // The browser lays a white ground under a page of the other theme.
+  `<!doctype html>${buildPolicyTags(loadRemoteImages)}<meta name="color-scheme" content="${theme}">`
+
+const buildPolicyTags = (loadRemoteImages: boolean): string =>
+  [
+    // First, because a policy holds only for what follows it.
+    `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(loadRemoteImages)}">`,
+    // Many servers refuse their pictures to every web site but their own.
+    '<meta name="referrer" content="no-referrer">',
+  ].join('')
+
+/** Nothing of the message loads before it is in its frame, under the policy of that. */
+export const fillEmptyPage = (emptyPage: Document, html: string): void => {
+  const parsed = new DOMParser().parseFromString(html, 'text/html')
+  const body = getDocumentPart(parsed, 'body')
+  setAttribute(body, 'dir', readTextDirection(body))
+  emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
 }
 
 /**

@@ -29,13 +29,6 @@ export const findBodyRoot = (frameDocument: Document): HTMLElement | null =>
 export const isBeingParsed = (frameDocument: Document): boolean =>
   Reflect.get(Document.prototype, 'readyState', frameDocument) === 'loading'
 
-/** Its bare addresses are links by then, if the listeners are in place. */
-export const waitUntilParsed = (frameDocument: Document): Promise<void> =>
-  new Promise(resolve => {
-    if (isBeingParsed(frameDocument)) captureInFrame(frameDocument, 'DOMContentLoaded', () => resolve())
-    else resolve()
-  })
-
 /** Once for each document, however often it is called. */
 export const ensureInteractiveListeners = (frameDocument: Document, handlers: FrameHandlers): void => {
   if (documentsWithListeners.has(frameDocument)) return
@@ -46,7 +39,8 @@ export const ensureInteractiveListeners = (frameDocument: Document, handlers: Fr
     if (!isOfLink) reportImageClick(event, handlers)
   })
   forwardKeys(frameDocument)
-  installBareUrlLinkify(frameDocument)
+  const root = findBodyRoot(frameDocument)
+  if (root) linkifyReaderContainer(root, { skipPre: false })
 }
 
 const reportImageClick = (event: Event, handlers: FrameHandlers): void => {
@@ -66,13 +60,4 @@ const reportLinkClick = (href: string, handlers: FrameHandlers): boolean => {
   else if (/^(?:https?:\/\/|mailto:)/i.test(href)) handlers.onLinkClick(href)
   else return false
   return true
-}
-
-const installBareUrlLinkify = (frameDocument: Document): void => {
-  const linkify = (): void => {
-    const root = findBodyRoot(frameDocument)
-    if (root) linkifyReaderContainer(root, { skipPre: false })
-  }
-  if (isBeingParsed(frameDocument)) captureInFrame(frameDocument, 'DOMContentLoaded', linkify)
-  else linkify()
 }

@@ -1,11 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { effectScope, h, ref, shallowRef } from 'vue'
+import { expect, test } from 'vitest'
+import { h, ref } from 'vue'
 import { setTheme } from '#renderer/core/preferences/theme.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import MailDetailPanel from '../../mail-detail-panel.vue'
-import { useKeptPlace } from './kept-place.ts'
 
 const TEXT = 'The path along the river is closed.\n'.repeat(500)
 
@@ -60,37 +59,3 @@ test('a long message stays where it is while its screen is hidden and when the t
   await hideWhile()
   expect(offset()).toBe(0)
 })
-
-test.for([
-  ['comes with the rest of its text', 10, undefined, 700],
-  ['gives way to where the user scrolls on to', 500, 900, 900],
-  ['gives way to where the user scrolls back to', 10, 0, 0],
-] as const)(
-  'the place of a message that is still being read %s',
-  async ([, readLines, userTop, expected]) => {
-    const frame = document.body.appendChild(document.createElement('iframe'))
-    const scope = effectScope()
-    onTestFinished(() => {
-      scope.stop()
-      frame.remove()
-    })
-    const { contentDocument: shown, contentWindow: view } = frame
-    const place = scope.run(() => useKeptPlace(shallowRef(frame)))
-    if (!shown || !view || !place) throw new Error('The frame is not there')
-    const linesOf = (count: number) => '<p>Line</p>'.repeat(count)
-    shown.write(`<!doctype html>${linesOf(500)}`)
-    shown.close()
-    view.scrollTo(0, 700)
-    place.notePlace()
-
-    shown.open()
-    shown.write(`<!doctype html>${linesOf(readLines)}`)
-    place.keepPlace(shown)
-    if (userTop !== undefined) view.scrollTo(0, userTop)
-    const isRead = new Promise(resolve => view.addEventListener('load', resolve))
-    shown.write(linesOf(500 - readLines))
-    shown.close()
-    await isRead
-    expect(view.scrollY).toBe(expected)
-  },
-)

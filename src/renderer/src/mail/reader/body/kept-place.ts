@@ -4,7 +4,6 @@
 import { useResizeObserver } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
-import { isBeingParsed } from './frame-listeners.ts'
 
 /** For the frame of one message. */
 export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => {
@@ -28,14 +27,9 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
 
     /** Once for each document that the frame shows. */
     keepPlace(shown: Document): void {
-      const place = top
-      if (place > 0) {
-        scrollTo(place)
-        const reached = readPlace()
-        // The text may be too short for it until then. Whoever scrolls back meanwhile stays there.
-        if (reached < place && isBeingParsed(shown))
-          captureInFrame(shown, 'DOMContentLoaded', () => readPlace() >= reached && scrollTo(place))
-      }
+      if (top > 0) scrollTo(top)
+      // A frame that begins without a size is not reported before it gets one.
+      isHidden = frame.value?.clientHeight === 0
       captureInFrame(shown, 'scroll', notePlace)
     },
   }

@@ -113,7 +113,7 @@ const openInvitation = (fields: Partial<CalendarInvitation> = {}, email: Partial
 const card = page.getByTestId('mail-invite-card')
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const bodyTexts = () =>
-  [...document.querySelectorAll('iframe')].map(frame =>
+  [...document.querySelectorAll<HTMLIFrameElement>('.body-frame')].map(frame =>
     frame.contentDocument?.querySelector('body')?.textContent.trim(),
   )
 
@@ -374,7 +374,7 @@ test('an address in the description begins a message', async () => {
   Object.assign(props, { onComposeTo })
   // It gets its height once its links are listened to.
   await expect.poll(() => document.querySelector('.description')?.clientHeight).toBeGreaterThan(60)
-  document.querySelector('iframe')?.contentDocument?.querySelector('a')?.click()
+  document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.querySelector('a')?.click()
   expect(onComposeTo.mock.calls).toEqual([['jo@example.com', { accountId: 'gmail-ada@example.com' }]])
   expect(links).toEqual([])
 })
