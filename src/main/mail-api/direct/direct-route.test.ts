@@ -135,7 +135,7 @@ test('what nobody can look up is never told as absent', async () => {
   const { api, mail, runtime } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const confirm = () => api.confirmAbsentFromFolder(accountId, 'INBOX', ['a'])
-  await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable' })
+  await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable', retryable: false })
   await api.logoutNativeMail()
   expect(runtime.logout).toHaveBeenCalledOnce()
   await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable' })

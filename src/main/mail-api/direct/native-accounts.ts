@@ -52,6 +52,8 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
     throw new MailApiError({
       message: `${action}: the mailbox is not served from this device`,
       code: 'provider_unavailable',
+      // The backend serves it, or after a sign-out nobody does yet.
+      ...(direct.runtime() && { retryable: false }),
     })
   },
 

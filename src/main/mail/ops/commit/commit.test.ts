@@ -475,3 +475,21 @@ test.each(['message', 'conversation'])(
     expect(mail.inCache('moved')?.folders).toEqual([inbox])
   },
 )
+
+test('an IMAP conversation that the backend has moved does not come back to its old folder', async () => {
+  const mail = await openOpsMail()
+  const box = mail.mail.of('imap')
+  const { accountId } = box
+  const [inbox, trash] = [box.folderId('inbox'), box.folderId('trash')]
+  const { id, threadId } = box.deliver()
+  await mail.pull(accountId, inbox)
+  expect(await mail.shownIds(accountId, inbox)).toContain(id)
+  await mail.ops.threadMove({ accountId, threadId, sourceFolder: inbox, targetFolderId: trash })
+  await mail.untilSettled()
+  mail.skipTime(CONFIRMED_TTL_MS)
+  await mail.untilCount('confirmed', 0)
+  expect(await mail.shownIds(accountId, inbox)).not.toContain(id)
+  await mail.pull(accountId, trash)
+  const moved = box.messages.filter(message => message.threadId === threadId)
+  expect(await mail.shownIds(accountId, trash)).toEqual(moved.map(message => message.id))
+})

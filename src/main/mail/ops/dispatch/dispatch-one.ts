@@ -139,7 +139,11 @@ const changeThread = async (dispatch: Dispatch, change: ChangeThread): Promise<D
     sourceFolderId: sourceFolder,
     copyNotes,
   })
-  const moved = moves.map(move => [move.sourceId, movedEmailOf(move)] as const)
+  // The backend has moved what was named, and tells no new ids.
+  const moved =
+    moves.length > 0
+      ? moves.map(move => [move.sourceId, movedEmailOf(move)] as const)
+      : (memberIds ?? []).map(id => [id, { folderId: '', didMove: true }] as const)
   const spared = sparedIds ?? (await returnLateAnswers(dispatch, threadId))
   return {
     kind: 'ok',
