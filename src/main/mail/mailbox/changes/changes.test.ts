@@ -276,7 +276,7 @@ test.each([
 ])(
   'Gmail mail is back under all its labels at once when its move into %s is taken back',
   async (_, target, folderIds) => {
-    const { call, mail, stores, pull, shownIds, untilSettled } = await openMailCalls()
+    const { call, mail, stores, pull, shownIds, query, untilSettled } = await openMailCalls()
     const gmail = mail.of('gmail')
     const { accountId } = gmail
     for (const id of ['Label_1', 'Label_2', 'Label_3'])
@@ -298,6 +298,8 @@ test.each([
       expect(await listIn(folderId)).toEqual([])
     }
     await moveBoth()
+    // On a busy machine, all that follows can take longer than Undo is offered.
+    query('UPDATE op_queue SET next_retry_at = next_retry_at + 600000')
     // What has nothing to lose leaves at once.
     await dataOf(
       call.moveToFolder({ accountId, emailId: plain.id, folderId: 'INBOX', targetFolderId: target }),
