@@ -3,6 +3,7 @@
 
 import { DaziruzadUvuRuzuz } from '#main/ai/card-home/service.ts'
 import { CalendarApiError } from '#main/calendar/api/errors.ts'
+import { MeetingNotesApiError } from '#main/calendar/api/meeting-notes.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { CloudFilesReauthError } from '#main/mail-api/cloud-files/google-drive.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
@@ -34,6 +35,8 @@ const CROSSING_FIELDS: readonly CrossingFields[] = [
     'retryAfterMs',
   ),
   crossing(SkillsApiError, 'code', 'status'),
+  // Before its parent class: of these, only the message crosses.
+  crossing(MeetingNotesApiError),
   crossing(CalendarApiError, 'code', 'status'),
   crossing(DaziruzadUvuRuzuz, 'code', 'status'),
   crossing(VURaziError, 'code', 'status'),

@@ -9,7 +9,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
 const window = {} as PlatformWindow
 
 test('a window finds the notes of its meetings, and a wrong question reaches nobody', async () => {
-  const { api, backend, ...access } = await openCalendarApi({ isLifelike: true })
+  const { api, backend, answerNext, ...access } = await openCalendarApi({ isLifelike: true })
   const { byCalendarEvents, getContent } = meetingNoteHandlers({
     meetingNotesApi: new MeetingNotesApiService(access),
   })
@@ -42,4 +42,7 @@ test('a window finds the notes of its meetings, and a wrong question reaches nob
     error: { message: 'meetingNotesGetContent: taskId required' },
   })
   expect(backend.requests.all).toHaveLength(asked)
+
+  answerNext('GET /api/transcription/{id}/markdown', { status: 7, message: 'Not yours' })
+  expect(await getContent(window, 't')).toEqual({ success: false, error: { message: 'Not yours' } })
 })
