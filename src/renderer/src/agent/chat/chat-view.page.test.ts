@@ -442,12 +442,14 @@ test.each([
       await userEvent.keyboard('{Enter}')
     }
     await expect.poll(() => started.calls).toHaveLength(1)
-    chat.value = null
-    await nextTick()
-    // By now the user has another one before them.
-    chat.value = { attachEmail: emailOf('Harbour') }
-    await expect.element(box).toHaveValue('Is it urgent?')
-    await expect.element(page.getByRole('button', { name: `Remove ${title}` })).toBeVisible()
+    // By now the user has another one before them, and looks at one more before they send it again.
+    for (const next of ['Harbour', 'Lake']) {
+      chat.value = null
+      await nextTick()
+      chat.value = { attachEmail: emailOf(next) }
+      await expect.element(box).toHaveValue('Is it urgent?')
+      await expect.element(page.getByRole('button', { name: `Remove ${title}` })).toBeVisible()
+    }
     await box.click()
     await userEvent.keyboard('{Enter}')
     await expect.poll(() => started.calls).toHaveLength(2)
