@@ -86,6 +86,7 @@ type Reads = Readonly<{
   /** Those that the server has last told without any label. */
   listUnlabelledEmails(emailIds: readonly string[]): Promise<readonly string[]>
   countFolderReadResidual(accountId: string, folderId: string): Promise<number>
+  hasSnoozes(accountId: string): Promise<boolean>
   isSnoozeHidden(
     accountId: string,
     reference: Readonly<{ threadId?: string; emailId?: string }>,

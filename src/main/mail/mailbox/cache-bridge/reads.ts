@@ -42,6 +42,8 @@ export const bridgeReads = (mailbox: MailboxContext) =>
     hasFeedNewsSince: (emailId, sinceMs) =>
       (mailbox.syncManager?.context.feedNews.get(emailId) ?? -Infinity) > sinceMs,
 
+    hasSnoozes: async accountId =>
+      Boolean((await mailbox.storage?.listThreadSnoozeIds(accountId, 'snoozed'))?.length),
     async isSnoozeHidden(accountId, { threadId, emailId }) {
       const { storage } = mailbox
       if (!storage) return false

@@ -53,6 +53,9 @@ test('a large selection drops its group posts, and costs one probe, one event an
     ...(await put(gmail, ['Label_1', 'INBOX'], numbered('labelled', 495))),
   ]
   const undoReads = vi.spyOn(bridge, 'listFolderIdsForEmails')
+  const snoozeReads = vi.spyOn(bridge, 'isSnoozeHidden')
+  setSnoozeFeature(true)
+  afterUse(() => setSnoozeFeature(false))
   const { opIds } = await ops.archiveBatch({ items, source: 'toolbar' })
 
   const queued = await rows()
@@ -60,6 +63,7 @@ test('a large selection drops its group posts, and costs one probe, one event an
   expect([queued[0]?.apply, queued.at(-1)?.apply]).toEqual([{}, { wasInInbox: true }])
   expect(storageCalls.filter(name => name === 'listGroupOwnedEmailIds')).toHaveLength(1)
   expect(undoReads).toHaveBeenCalledOnce()
+  expect(snoozeReads).not.toHaveBeenCalled()
   expect(usageEventsNamed('mail_action')).toMatchObject([
     { action: 'archive', scope: 'batch', source: 'toolbar' },
   ])
@@ -134,7 +138,8 @@ test('a snoozed conversation refuses every move, but can be deleted or reported'
     ...times,
   })
   const snoozed = { accountId, emailId: 'm', threadId: 't', sourceFolder: 'INBOX', targetFolderId: 'Label_1' }
-  const selection = { ...snoozed, items: [...(await put(outlook, ['other'], ['awake'])), snoozed] }
+  const awake = [await put(outlook, ['other'], ['awake']), await put(accountId, ['INBOX'], ['too'])].flat()
+  const selection = { ...snoozed, items: [...awake, snoozed] }
   for (const name of ['archive', 'move', 'threadArchive', 'threadMove', 'archiveBatch', 'moveBatch'] as const)
     await expect(ops[name](selection), name).rejects.toThrow(SNOOZE_IMMOVABLE_CODE)
   expect(await lines()).toEqual([])

@@ -93,6 +93,8 @@ export const _assertNotSnoozed = async (
 ): Promise<void> => {
   const cache = context.run?.cache
   if (!cache || !isSnoozeEnabledSync()) return
+  // Mostly nothing is snoozed, and to ask for each message takes as long as to archive them all.
+  if (references.length > 1 && !(await cache.hasSnoozes(accountId).catch(() => true))) return
   for (const reference of references) {
     const isHidden = await cache.isSnoozeHidden(accountId, reference).catch((error: unknown) => {
       context.log.warn(`snooze probe failed account_id:${accountId} msg:${messageOf(error)}`)
