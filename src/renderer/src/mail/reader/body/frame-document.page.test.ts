@@ -48,6 +48,13 @@ test.each([
     .toBe(direction)
 })
 
+test('a Hebrew newsletter is read from the right, also when its title is English', async () => {
+  showComponent(EmailBodyFrame, { htmlBody: '<html><head><title>News</title></head><body><p>שלום</p>' })
+  await expect
+    .poll(() => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.body?.dir)
+    .toBe('rtl')
+})
+
 test('the last columns of a wide Hebrew table can be reached, as Gmail sends it, and close lines do not scroll', async () => {
   const line = '<div dir="rtl" style="line-height: 1">שלום</div>'
   const htmlBody = `<div dir="rtl">${line}<table><tr><td style="min-width: 5000px">12.50</td></tr></table></div>`

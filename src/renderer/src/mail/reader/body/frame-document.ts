@@ -6,6 +6,8 @@ import {
   getDocumentPart,
   getInlineStyle,
   listAttributes,
+  removeElement,
+  selectAll,
   setAttribute,
 } from '#renderer/core/html/dom-access.ts'
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
@@ -69,6 +71,8 @@ const buildPolicyTags = (loadRemoteImages: boolean): string =>
 export const fillEmptyPage = (emptyPage: Document, html: string): void => {
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   const body = getDocumentPart(parsed, 'body')
+  // Nobody sees the title of a newsletter, but its letters would be the first.
+  for (const title of selectAll(body, 'title:not(svg *)')) removeElement(title)
   setAttribute(body, 'dir', readTextDirection(body))
   emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
 }
