@@ -450,6 +450,16 @@ test('a refused message stays as it was, and says why', async () => {
   await api().scheduleSend(tomorrow)
   await expect.poll(() => error.element().textContent).toContain('try again in a few minutes')
 
+  const outages: readonly IpcError[] = [
+    { message: 'scheduleEmail: HTTP 503', code: 'HTTP_503', status: 503 },
+    { message: 'scheduleEmail: server returned non-object', status: -1 },
+  ]
+  for (const outage of outages) {
+    refusal = outage
+    await api().scheduleSend(tomorrow)
+    await expect.poll(() => error.element().textContent).toContain('The message was not sent.')
+  }
+
   // The server may still be at it, and the message would leave twice.
   refusal = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
   await api().scheduleSend(tomorrow)

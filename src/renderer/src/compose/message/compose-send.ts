@@ -264,6 +264,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 }
 
+/** Something else has answered in the place of the server. The message is our own then, and written for the log. */
+const isOutage = (error: unknown): boolean =>
+  error instanceof MailIpcError && (error.code ? /^http_\d/i.test(error.code) : error.status === -1)
+
 const describeFailure = (error: unknown, subject: string): string => {
   const { t } = i18n.global
   const unsupportedKey = imapUnsupportedI18nKey(error)
@@ -275,7 +279,8 @@ const describeFailure = (error: unknown, subject: string): string => {
   if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') {
     // The server's own words say best what is wrong with the message. Without a network there are none.
     const failure = error instanceof Error ? error : String(error)
-    return localizedFailure(failure, messageOf(error), '[InlineComposer] send', errorNameOf(error))
+    const text = isOutage(error) ? t('compose.errSendFailed') : messageOf(error)
+    return localizedFailure(failure, text, '[InlineComposer] send', errorNameOf(error))
   }
   if (error.fromIdentitySource === 'group') return t('compose.errUnauthorizedFromGroup')
   return t(
