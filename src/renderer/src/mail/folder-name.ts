@@ -32,11 +32,22 @@ export const validateNewFolderName = (typed: string): NewFolderName => {
 const UNANSWERED =
   /^(?:ENETWORK|EOFFLINE|ENETDOWN|ETIMEDOUT|HTTP_\d+|provider_unavailable|mailbox_busy|closed|ipc_error)$/i
 
-/** A refusal with a code brings the server's own words. */
+/** Of a mailbox that takes no request now. The words are for the log. */
+const CLOSED_MAILBOX_CODES = [
+  'needs_reauth',
+  'credential_unavailable',
+  'account_removed',
+  'account_not_connected',
+  'tenant_resource_disabled',
+  'provider_throttled',
+  'rate_limited',
+]
+
+/** Any other refusal with a code brings the server's own words. */
 export const folderCreateFailText = (error: unknown): string => {
   const fallback = i18n.global.t('mail.sidebar.folderCreateFailed')
   if (!(error instanceof MailIpcError) || !error.code || !error.message) return fallback
-  return UNANSWERED.test(error.code)
+  return UNANSWERED.test(error.code) || CLOSED_MAILBOX_CODES.includes(error.code)
     ? localizedFailure(error, fallback, '[Folders] create', error.code)
     : error.message
 }

@@ -164,6 +164,7 @@ test("a refusal shows the server's text and keeps the name for another try", asy
     .fn<CreateFolder>()
     .mockRejectedValueOnce(new MailIpcError({ code: 'provider_unavailable', message: 'Command failed' }))
     .mockRejectedValueOnce(refusal)
+    .mockRejectedValueOnce(new MailIpcError({ code: 'needs_reauth', message: 'awaiting user action' }))
     .mockRejectedValueOnce(new MailIpcError({ code: 'ENETWORK', message: 'Network error: POST /create' }))
     .mockRejectedValueOnce(new Error('EPIPE'))
   await openDraft(createFolder)
@@ -173,6 +174,8 @@ test("a refusal shows the server's text and keeps the name for another try", asy
   await expect.element(page.getByRole('alert')).toHaveTextContent(refusal.message)
   await expect.element(field).toHaveValue(' Bills ')
 
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The folder could not be created.')
   await userEvent.keyboard('{Enter}')
   const noConnection = 'No connection. Check your network and try again.'
   await expect.element(page.getByRole('alert')).toHaveTextContent(noConnection)
