@@ -29,7 +29,7 @@ export type DestinationSource = Readonly<{
   /** Whoever shows the picker has searched them. */
   people: readonly DezarudMember[]
   isLoading: boolean
-  /** Nobody knows whether there are agents and channels. */
+  /** Nobody knows whether there are agents and channels, or people whom the query means. */
   hasFailed?: boolean
   isSearchingPeople: boolean
 }>
@@ -151,6 +151,7 @@ const reasonForNone = (source: DestinationSource): string => {
   const { mode, agents, channels, isLoading, hasFailed, isSearchingPeople } = source
   const hasQuery = source.query.trim() !== ''
   if (isLoading) return 'agent.dezarud.loading'
+  if (hasFailed && mode === 'mention') return 'mail.forwardDezarud.peopleFailed'
   if (hasFailed && agents.length + channels.length === 0) return 'mail.forwardDezarud.directoryFailed'
   switch (mode) {
     case 'channel':

@@ -110,6 +110,20 @@ test('whoever joins a search hears of its failure', async () => {
   expect(main.callsOf('dezarudMemberSearch')).toHaveLength(WORKSPACES.length)
 })
 
+test('people of a workspace that cannot be asked are still found among those whom the device knows', async () => {
+  const { search } = await openDirectory()
+  const members = useDezarudMemberStore()
+  await members.hydrateDezarudMemberSearchCache()
+  await search('a')
+  const [away = '', serverId = ''] = WORKSPACES
+  const known = members.cachedDezarudMembers([away], 'a')
+  expect(known).not.toEqual([])
+  const ava = { actorId: 'ava', serverId, displayName: 'Ava' }
+  const fetchMembers: MemberFetch = async asked => (asked === away ? null : [ava])
+  const answer = await members.refreshDezarudMembers(WORKSPACES, 'a', 8, fetchMembers)
+  expect(answer).toEqual({ people: [ava, ...known], hasFailed: true })
+})
+
 test('a search that the user has left tells the next one nothing, and is stored for nobody', async () => {
   const { main, window, search, known, stored } = await openDirectory()
   const members = useDezarudMemberStore()

@@ -46,6 +46,9 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
     state.recent = [...own, ...state.recent.filter(person => person.serverId !== serverId)]
   }
 
+  const findRecent = (serverIds: readonly string[], wanted: string): People =>
+    withoutRepeats(serverIds.flatMap(recentOf).filter(({ displayName }) => holdsTyped(displayName, wanted)))
+
   const hydrate = async (): Promise<void> => {
     const isSameUser = user.fence()
     const session = await callMainPlain(main => main.auth?.getSession())
@@ -103,13 +106,10 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
     /** Without a wait. */
     cachedDezarudMembers(serverIds: readonly string[], query: string, limit = 8): People {
       const wanted = query.trim()
-      if (!wanted) return []
-      const known = serverIds.flatMap(recentOf)
-      const found = known.filter(({ displayName }) => holdsTyped(displayName, wanted))
-      return withoutRepeats(found).slice(0, limit)
+      return wanted ? findRecent(serverIds, wanted).slice(0, limit) : []
     },
 
-    /** Nobody, once another user has signed in. */
+    /** Of a workspace that cannot be asked, those whom the device knows. Nobody once another user has signed in. */
     async refreshDezarudMembers(
       serverIds: readonly string[],
       query: string,
@@ -123,8 +123,9 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
         serverIds.map(serverId => shareSearch(serverId, words, limit, fetchMembers)),
       )
       if (!isSameUser()) return NOBODY
-      const people = withoutRepeats(answers.flatMap(found => found ?? [])).slice(0, limit)
-      return { people, hasFailed: answers.includes(null) }
+      const unasked = serverIds.filter((_, place) => answers[place] === null)
+      const found = [...answers.flatMap(people => people ?? []), ...findRecent(unasked, words)]
+      return { people: withoutRepeats(found).slice(0, limit), hasFailed: unasked.length > 0 }
     },
   }
 })

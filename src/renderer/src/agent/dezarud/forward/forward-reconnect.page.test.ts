@@ -33,11 +33,11 @@ test('channels and people that were looked for without a network are offered onc
   await dialog.getByRole('combobox').fill('Elm')
   await expect.element(dialog.getByText('People could not be searched for.')).toBeVisible()
   await dialog.getByRole('textbox', { name: 'Your note' }).fill('@elm')
-  await expect.element(page.getByText('Nobody found')).toBeVisible()
+  // Among the recipients, and beside the note.
+  await expect.poll(() => page.getByText('People could not be searched for.').elements()).toHaveLength(2)
 
   isOnline = true
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.element(dialog.getByRole('option', { name: /Elms/ })).toBeVisible()
-  // Among the recipients, and beside the note.
   await expect.poll(() => page.getByRole('option', { name: /Elmar/ }).elements()).toHaveLength(2)
 })

@@ -41,9 +41,7 @@ export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () 
     if (!isLatest()) return
     const found = await members.refreshDezarudMembers(listServerIds(), words, MOST_PEOPLE, fetchMembers)
     if (!isLatest()) return
-    state.hasFailed = found.hasFailed
-    // Those whom the device knows stay when the server cannot be asked.
-    if (found.people.length > 0 || !found.hasFailed) state.people = found.people
+    Object.assign(state, found)
   }
 
   const search = async (typed: string): Promise<void> => {
