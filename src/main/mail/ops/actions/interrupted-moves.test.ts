@@ -78,21 +78,26 @@ test('no copy stays in the archive when the user deletes the message after such 
   expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 1 })
 })
 
-test('an archive is no failure when its connection broke after the deletion and the application ended before the retry', async () => {
-  const mail = await openWithoutMove()
-  const { ops, api, message, line, heard } = mail
-  const results: string[] = []
-  ops.onOpSettled(({ result }) => results.push(result))
-  line.breakAt(/UID EXPUNGE/, { isCarriedOut: true })
-  await ops.archive(message)
-  await expect.poll(() => results).toEqual(['retry'])
+test.each(['archive', 'threadArchive'] as const)(
+  'an %s has moved its mail when the connection broke after the deletion and the application ended before the retry',
+  async change => {
+    const mail = await openWithoutMove()
+    const { ops, api, message, line, heard, storage } = mail
+    const results: string[] = []
+    ops.onOpSettled(({ result }) => results.push(result))
+    line.breakAt(/UID EXPUNGE/, { isCarriedOut: true })
+    await ops[change](message)
+    await expect.poll(() => results).toEqual(['retry'])
 
-  await ops.stop()
-  await api.discardNativeLogin(message.accountId)
-  mail.query('UPDATE op_queue SET next_retry_at = NULL')
-  await mail.start()
-  mail.wakeAll()
-  await mail.untilSettled()
-  expect([results, heard.failures]).toEqual([['retry', 'gone'], []])
-  expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 2 })
-})
+    await ops.stop()
+    await api.discardNativeLogin(message.accountId)
+    mail.query('UPDATE op_queue SET next_retry_at = NULL')
+    await mail.start()
+    mail.wakeAll()
+    await mail.untilSettled()
+    expect([results, heard.failures]).toEqual([['retry', 'gone'], []])
+    expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 2 })
+    // Beside the message in the archive, its conversation would show it twice.
+    await expect.poll(() => storage.getStoredEmails([message.emailId])).toEqual([])
+  },
+)

@@ -1,19 +1,16 @@
 // A confirmed row covers the cached mail for five more minutes. Then its change is written once more and the row goes.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { MailNews } from '#shared/types/op-queue.ts'
-import { classifyError } from '../dispatch/classify-error.ts'
-import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
-import { parsePayload, type StoredPayload } from '../op-payload.ts'
+import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { abandonFailedSends } from '../sending/draft-saves.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { replayCommit } from './commit.ts'
 import { _resolvePhysicalTargetFolder } from './commit-targets.ts'
+import { dropMovedImapMail } from './moved-imap-mail.ts'
 
 type SweptRow = Omit<CacheWriter, 'payload'> & Readonly<{ op: Readonly<{ confirmedAt: number }> }>
 
@@ -83,7 +80,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
       },
     )
   if (!lease()) return false
-  if (payload && !(await dropMovedImapMail(run, row, payload))) return false
+  if (payload && !(await dropMovedImapMail(run, { ...row, payload }))) return false
   if (!lease()) return false
   // No notice offers to undo it any more, and "Retry" would send what the user has thrown away.
   const target = payload && _resolvePhysicalTargetFolder(cache, op, payload)
@@ -111,43 +108,6 @@ const leaveOverruledMembers = ({ context, cache, op }: SweptRow): void => {
   const members = context.committedThreadMembers.get(op.id)
   for (const emailId of members ?? [])
     if (cache.hasFeedNewsSince(emailId, op.confirmedAt)) members?.delete(emailId)
-}
-
-/**
- * An IMAP message has a new id once it has moved. The old one is still in the cache when the first commit has failed, when
- * the application ended before it, or when a late answer has brought it back. Other mail of the conversation may have come
- * since, so the server is asked which has left. False while it cannot be asked: the row must go on hiding them, or the
- * user would change mail that is no longer there.
- */
-const dropMovedImapMail = async (
-  { api }: OpsRun,
-  row: SweptRow,
-  { sourceFolder, apply }: StoredPayload,
-): Promise<boolean> => {
-  const { context, cache, op } = row
-  const { accountId, emailId } = op
-  const isMove = FOLDER_OP_TYPES.has(op.opType) || THREAD_OP_TYPES.has(op.opType)
-  if (!api || !sourceFolder || !isMove || !isImapAccountId(accountId)) return true
-  try {
-    const threadId = filledText(apply.threadId) ?? ''
-    const members = emailId
-      ? [emailId]
-      : await cache.listThreadMembersInFolder(accountId, threadId, sourceFolder)
-    const folders = await cache.listFolderIdsForEmails(accountId, members)
-    const present = members.filter(
-      id => id.startsWith(IMAP_MESSAGE_REF_PREFIX) && folders.get(id)?.includes(sourceFolder),
-    )
-    if (present.length === 0) return true
-    const moved = await api.confirmAbsentFromFolder(accountId, sourceFolder, present)
-    const drop = async () => {
-      for (const id of moved) await leasedCache(row).hardDeleteEmail(id, accountId)
-    }
-    await (cache.unreadCorrections?.fenceRawWrite(drop) ?? drop())
-    return true
-  } catch (error) {
-    context.log.warn(`dropMovedImapMail failed op_id:${op.id} msg:${messageOf(error)}`)
-    return classifyError(error).kind !== 'retry'
-  }
 }
 
 /** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. */

@@ -15,6 +15,7 @@ import { errorToKeep } from '../worker/settle-result.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { _commitWithUnreadDebt } from './commit.ts'
 import { listFoldersLeft } from './commit-targets.ts'
+import { dropMovedImapMail } from './moved-imap-mail.ts'
 import { _trackActionResult, leaveResultBatch, TELEMETRY_ERROR_TYPES } from './result-telemetry.ts'
 import { rollBackNotSpam, rollBackUndoStep } from './rollbacks.ts'
 
@@ -84,6 +85,8 @@ const _handleSideEffects = async (
     ? `${op.opType} commit failed op_id:${op.id}`
     : `Success commit failed op_id:${op.id} op_type:${op.opType}`
   await tryOrWarn(context.log, `${failureLine} msg:`, () => _commitWithUnreadDebt(writer, result))
+  // The server had moved it before the last start, and tells no new ids any more.
+  if (result.kind === 'gone' && THREAD_OP_TYPES.has(op.opType)) await dropMovedImapMail(run, writer)
   refreshAfter(writer)
 }
 

@@ -1,0 +1,44 @@
+// An IMAP message has a new id once it has moved. Its old one goes here when the commit could not take it along.
+
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { filledText } from '#shared/read-fields.ts'
+import { classifyError } from '../dispatch/classify-error.ts'
+import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
+import type { OpsRun } from '../ops-context.ts'
+import { type CacheWriter, leasedCache } from './cache-writer.ts'
+
+/**
+ * The old id is still in the cache when the first commit has failed, when the application ended before it or before the
+ * server's answer, or when a late answer has brought it back. Other mail of the conversation may have come since, so the
+ * server is asked which has left. False while it cannot be asked: the row must go on hiding them, or the user would change
+ * mail that is no longer there.
+ */
+export const dropMovedImapMail = async ({ api }: OpsRun, writer: CacheWriter): Promise<boolean> => {
+  const { context, cache, op, payload } = writer
+  const { sourceFolder, apply } = payload
+  const { accountId, emailId } = op
+  const isMove = FOLDER_OP_TYPES.has(op.opType) || THREAD_OP_TYPES.has(op.opType)
+  if (!api || !sourceFolder || !isMove || !isImapAccountId(accountId)) return true
+  try {
+    const threadId = filledText(apply.threadId) ?? ''
+    const members = emailId
+      ? [emailId]
+      : await cache.listThreadMembersInFolder(accountId, threadId, sourceFolder)
+    const folders = await cache.listFolderIdsForEmails(accountId, members)
+    const present = members.filter(
+      id => id.startsWith(IMAP_MESSAGE_REF_PREFIX) && folders.get(id)?.includes(sourceFolder),
+    )
+    if (present.length === 0) return true
+    const moved = await api.confirmAbsentFromFolder(accountId, sourceFolder, present)
+    const drop = async () => {
+      for (const id of moved) await leasedCache(writer).hardDeleteEmail(id, accountId)
+    }
+    await (cache.unreadCorrections?.fenceRawWrite(drop) ?? drop())
+    return true
+  } catch (error) {
+    context.log.warn(`dropMovedImapMail failed op_id:${op.id} msg:${messageOf(error)}`)
+    return classifyError(error).kind !== 'retry'
+  }
+}
