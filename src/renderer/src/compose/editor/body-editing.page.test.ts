@@ -164,6 +164,14 @@ test('a table from the bar takes Tab, and its links are in the right-click menu'
   expect(snapshot().body).not.toContain('<a')
 })
 
+test('a table from the bar goes where the user has written, also from the subject', async () => {
+  const { body } = await openComposer('<div>Text</div>')
+  await page.getByRole('textbox', { name: 'Subject' }).click()
+  await page.getByRole('button', { name: 'Table', exact: true }).click()
+  await userEvent.keyboard('{Enter}a')
+  expect(body.textContent).toBe('Texta')
+})
+
 test('the end of a wide table can be scrolled to', async () => {
   const { body } = await openComposer('<div>Text</div>')
   body.innerHTML = '<table width="2000"><tr><td align="right"><i>End</i></td></tr></table>'

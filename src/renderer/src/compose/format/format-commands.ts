@@ -53,6 +53,12 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range
   }
 
+  const enterBody = (): void => {
+    const body = editor.value
+    if (body && (document.activeElement !== body || !captureRangeIn(body)))
+      restoreSelection(body, lastBodyRange())
+  }
+
   const refreshActiveState = (): void => {
     for (const { state: flag, command } of FORMAT_ITEMS)
       if (flag) format[flag] = document.queryCommandState(command)
@@ -62,7 +68,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   const change = (name: string, act: (body: HTMLElement, range: Range) => void): void => {
     const body = editor.value
     if (formatBarDisabled.value || !body) return
-    if (document.activeElement !== body || !captureRangeIn(body)) restoreSelection(body, lastBodyRange())
+    enterBody()
     const range = captureRangeIn(body)
     if (range && aiWrite.isOpen() && reachesIntoAiWrite(range, body)) aiWrite.closeIfEmpty()
     try {
@@ -139,6 +145,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     refreshActiveState,
     lastBodyRange,
     rememberBodyRange,
+    enterBody,
 
     setFontFamily({ value, stack }: FontOption): void {
       if (formatBarDisabled.value) return
