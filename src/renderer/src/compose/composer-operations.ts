@@ -164,6 +164,8 @@ export type ComposerOperations = Readonly<{
   lastBodyRange(): Range | null
   /** Notes the present selection at once. Its own event comes too late for whoever gives the focus back. */
   rememberBodyRange(): void
+  /** Gives the text the focus where another field has it, with what was selected there last. */
+  enterBody(): void
   /** Tells the undo history of ruled lines that something else has changed the body. */
   noteBodyEdit(event?: Event): void
 }>

@@ -646,8 +646,11 @@ test('a draft whose HTML body is plain text opens with its links and lines', asy
 test('names without an address wait in the rows of a draft again, and hold it back', async () => {
   const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, to: ['cy@mail.test'] })
   const openNames = { to: ['Okafor, Mira'], cc: [], bcc: ['Ode', 'Bo'] }
-  const { api, sends } = await showComposer({ mode: 'draft', originMail, openNames })
+  const { api, events, sends } = await showComposer({ mode: 'draft', originMail, openNames })
   await expect.poll(() => api().snapshot()).toMatchObject({ to: ['cy@mail.test'], openNames })
+  await expect.poll(() => events).toContain('baseline-ready')
+  await nextTick()
+  expect(events).not.toContain('dirty')
   await api().send()
   expect(sends).toEqual([])
 })

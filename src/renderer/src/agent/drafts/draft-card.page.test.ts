@@ -139,6 +139,14 @@ test('a draft of the agent waits for the person whom it names without an address
   await expect.poll(() => sent).toMatchObject([{ to: ['bo@mail.test', 'ada@mail.test'] }])
 })
 
+test('a name that is all the user has added to a draft of the agent is kept when they leave', async () => {
+  const { written, close } = showCard('out/Name only.vedovud', FILE.replace(', Ada', ''))
+  const to = page.getByRole('combobox', { name: 'To', exact: true })
+  await userEvent.type(to, 'Mira')
+  close()
+  await expect.poll(() => written.at(-1)).toContain('<vedovud-to>bo@mail.test, Mira</vedovud-to>')
+})
+
 test('a name with a comma that waits for its address in a draft of the agent stays one person', async () => {
   const { written } = showCard('out/Comma.vedovud')
   const to = page.getByRole('combobox', { name: 'To', exact: true })

@@ -11,7 +11,7 @@ const AUTOSAVE_DELAY_MS = 2000
 const LONGEST_UNSAVED_MS = 10_000
 
 export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>) => {
-  const { inputs, emit, state, recipientsOf, actions } = composer
+  const { inputs, emit, state, recipientRows, recipientsOf, actions } = composer
 
   const save = (): void => {
     stopTimers()
@@ -59,6 +59,9 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
     state.fromIdentityKey,
   ]
   watch(() => JSON.stringify(describeHeader()), reportEdit)
+  // At once: a later report would take those with which the draft was opened for typed ones.
+  const describeOpenNames = () => RECIPIENT_FIELDS.map(field => recipientRows[field].value?.openName ?? '')
+  watch(() => describeOpenNames().join('\n'), reportEdit, { flush: 'sync' })
   watchFiles(false, reportEdit)
   // The pictures of signature and quote come by themselves. One that the user adds changes the text as well.
   watchFiles(true, () => reportChange(false))

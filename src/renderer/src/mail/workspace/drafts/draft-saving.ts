@@ -363,6 +363,8 @@ export const createDraftSaving = (context: Context) => {
     async triggerSave(): Promise<boolean> {
       const open = state.composerSending ? null : findOpenDraft()
       const draft = readUnsavedDraft(open)
+      // No save follows when only a name was typed.
+      if (open) keepNamesOf(open.session)
       const orphan = draft ? null : readOrphanedDraft(open)
       if (orphan) return saveOrphanedDraft(orphan)
       if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
