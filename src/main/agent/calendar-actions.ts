@@ -93,7 +93,7 @@ const createEvent = ({ calendarService }: CalendarActionServices, request: Qorca
   )
 }
 
-/** What is absent stays as it is, and null or empty takes it away. */
+/** What is absent stays as it is, and so do texts and times that are null. An empty text, or a null rule, clears it. */
 const updateEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) =>
   calendarService.updateEvent(
     omitUndefined({
