@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -451,6 +451,28 @@ test('a preset and a drag are one step of undo each, and change nothing else of 
   await userEvent.keyboard('x')
   expect(widthOf()).toBe(500)
 })
+
+test.each(['Message', 'Subject'])(
+  'whoever was in "%s", clicks a picture and writes with an input method corrects the text, and keeps the picture',
+  async name => {
+    const src = await toDataUrl(await drawPicture(100, 50))
+    const { finishUpload } = await showComposer({
+      prefillBody: `<div>Look</div><img alt="a.png" src="${src}">`,
+    })
+    await finishUpload()
+    await expect.poll(() => onlyPicture().classList.contains('is-uploading')).toBe(false)
+
+    await userEvent.click(page.getByRole('textbox', { name, exact: true }), { position: { x: 5, y: 10 } })
+    await userEvent.keyboard('{End}')
+    await userEvent.click(onlyPicture())
+    await expect.element(page.getByRole('toolbar', { name: 'Picture' })).toBeVisible()
+    await cdp().send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+    await cdp().send('Input.insertText', { text: '日本' })
+    await userEvent.keyboard('{Backspace}')
+    expect(body.element().textContent).toBe('Look日')
+    expect(pictures()).toHaveLength(1)
+  },
+)
 
 test("a reply and a reopened draft show their messages' pictures and cite them as before", async () => {
   const html = '<p>Logo <img src="cid:logo@x"> and again <img src="CID:Logo@x"></p>'

@@ -35,7 +35,9 @@ const LEAVING_KEYS = new Set([
   ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
 ])
 
-export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) => {
+export const createImageSelection = (
+  composer: ComposerContext<'ensureSelectionAnchoredInEditor' | 'onBodyInput'>,
+) => {
   const { state, editor, bodyArea, actions } = composer
   const selectedImage = shallowRef<HTMLImageElement | null>(null)
   const imageFrame = shallowRef<ImageFrame | null>(null)
@@ -117,6 +119,11 @@ export const createImageSelection = (composer: ComposerContext<'onBodyInput'>) =
 
   useEventListener(editor, 'input', event => {
     if (event instanceof InputEvent && event.inputType.startsWith('history')) leaveReturnedImage()
+  })
+  // What an input method writes comes without keys. The click on the picture has left the caret in another field.
+  useEventListener(editor, 'compositionstart', () => {
+    selectImage(null)
+    actions.ensureSelectionAnchoredInEditor()
   })
 
   return {
