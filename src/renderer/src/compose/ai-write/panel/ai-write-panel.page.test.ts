@@ -62,6 +62,11 @@ test.for([
   ['at the end of a line', '<p>Hello|<br>Ida</p>', '<p>Hello</p><p>one</p><p>two</p><p><br>Ida</p>'],
   ['in an item', '<ul><li>a |b</li></ul>', '<ul><li>a one<br>twob</li></ul>'],
   ['on an empty line', '<p>a</p><p>|<br></p>', '<p>a</p><p>one</p><p>two</p>'],
+  [
+    'below a block of two lines',
+    '<div><div>a<br>b</div>|Ida</div>',
+    '<div><div>a<br>b</div></div><p>one</p><p>two</p><div>Ida</div>',
+  ],
   ['for some words', '<p>a |b| c</p>', '<p>a one<br>two c</p>'],
   ['for a paragraph', '<p>a</p><p>|b|</p>', '<p>a</p><p>one</p><p>two</p>'],
 ] as const)('an answer continues a line with text on both sides: %s', async ([, body, expected]) => {

@@ -33,7 +33,10 @@ const findBlock = (node: Node | null, editor: Element): Element => {
 
 const endsWithText = (range: Range): boolean => {
   const { line, breaks } = copyLines(range)
-  const last = breaks.item(breaks.length - 1)
+  // A block ends below the lines in it.
+  const last = [...breaks].findLast(
+    ({ parentElement }) => !parentElement?.closest(AI_WRITE_BLOCK_CONTENT_SELECTOR),
+  )
   if (last) line.setStartAfter(last)
   return line.toString().trim() !== ''
 }
