@@ -79,8 +79,12 @@ test('a short way up the scrollbar leads no further while rows are missing above
   const before = shownDates()
   main.intercept('loadMoreAggregate', () => new Promise(() => {}))
   setOnline(true)
-  // By then the list knows of them. A reload right after the network's return can come too early for that.
-  await expect.poll(() => main.callsOf('loadMoreAggregate').length).toBeGreaterThan(0)
+  // A reload right after the network's return can come too early to notice them.
+  const noticeGap = async () => {
+    await store.reloadListFromCache()
+    return main.callsOf('loadMoreAggregate').length
+  }
+  await expect.poll(noticeGap).toBeGreaterThan(0)
   await store.jumpToWindowIndex(70)
   expect([store.windowHeadGap, shownDates().slice(10)]).toEqual([70, before])
 })
