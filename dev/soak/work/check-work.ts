@@ -189,21 +189,27 @@ const compareLists = async (world: World, desk: Desk): Promise<readonly string[]
     const hidden = filed.filter(message => message.place === place && !listed.has(message.subject))
     for (const { subject } of hidden)
       faults.push(`${name} hides "${subject}" behind ${JSON.stringify(readChangesOf(world, desk, subject))}`)
-    if (geometry.total !== emails.length) {
-      const unlisted = JSON.stringify(readUnlisted(world, folder, emails))
-      faults.push(`${name} counts ${geometry.total} messages and lists ${emails.length}, without ${unlisted}`)
-    }
+    const unlisted = readUnlisted(world, folder, emails)
+    // A late answer of the server can bring such a message back. It stays hidden, and goes with the next answers.
+    const gone = new Set(unlisted.flatMap(({ email_id, has_left }) => (has_left === 1 ? email_id : [])))
+    if (geometry.total !== emails.length + gone.size)
+      faults.push(
+        `${name} counts ${geometry.total} messages and lists ${emails.length}, without ${JSON.stringify(unlisted)}`,
+      )
   }
   return faults
 }
+
+type UnlistedMessage = Readonly<{ email_id: string; has_left: 0 | 1 | null }>
 
 const readUnlisted = (
   { query }: World,
   folder: Readonly<{ accountId: string; folderId: string }>,
   listed: readonly Readonly<{ id: string }>[],
 ) =>
-  query(
-    `SELECT place.email_id, subject, draft_state, date_ts, op_type, status, confirmed_at
+  query<UnlistedMessage>(
+    `SELECT place.email_id, subject, draft_state, date_ts, op_type, status, confirmed_at,
+       status = 'confirmed' AND source_folder = folder_id AS has_left
      FROM email_folders AS place LEFT JOIN emails ON emails.id = place.email_id
      LEFT JOIN op_queue ON op_queue.email_id = place.email_id OR op_queue.thread_id = emails.thread_id
      WHERE place.account_id = ? AND folder_id = ? AND place.email_id NOT IN (SELECT value FROM json_each(?))`,
