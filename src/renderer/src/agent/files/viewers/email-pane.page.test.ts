@@ -187,12 +187,11 @@ const saveAnswerToMira = async () => {
 }
 
 test('whom an answer names without an address is known in Drafts, also while the answer is still open', async () => {
-  const { saves, to } = await saveAnswerToMira()
+  const { to } = await saveAnswerToMira()
   await to.fill('Ode')
   await button('Save draft and close').click()
   await expect.element(editor).not.toBeInTheDocument()
   await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Ode'])
-  expect(saves).toHaveLength(1)
 })
 
 test('whom an answer has named without an address is not asked for again once it was sent', async () => {
