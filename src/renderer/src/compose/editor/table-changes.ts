@@ -83,9 +83,9 @@ export const changeComposeTable = (
     case 'rowBelow':
       return addRow(copy, place, 'after')
     case 'columnBefore':
-      return addColumn(copy, place, isRightToLeft ? place.column + 1 : place.column)
+      return addColumn(copy, place, isRightToLeft ? 'after' : 'before')
     case 'columnAfter':
-      return addColumn(copy, place, isRightToLeft ? place.column : place.column + 1)
+      return addColumn(copy, place, isRightToLeft ? 'before' : 'after')
     case 'headerRow':
       switchHeaderRow(copy)
       return { table: copy, ...place }
@@ -94,6 +94,7 @@ export const changeComposeTable = (
       return keepUnlessEmpty(copy, place)
     case 'deleteColumn':
       for (const { cells } of copy.rows) cells[place.column]?.remove()
+      listColumns(copy)[place.column]?.remove()
       return keepUnlessEmpty(copy, place)
     case 'deleteTable':
       return NO_TABLE
@@ -136,12 +137,23 @@ const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after')
   return { table, row: added.rowIndex, column: place.column }
 }
 
-const addColumn = (table: HTMLTableElement, { row }: Place, column: number): TableChange | null => {
+const addColumn = (table: HTMLTableElement, place: Place, side: 'before' | 'after'): TableChange | null => {
   if ((table.rows[0]?.cells.length ?? 0) >= TABLE_MAX_COLUMNS) return null
-  for (const changed of table.rows)
-    changed.insertBefore(emptyCell(table.ownerDocument, isHeaderRow(changed)), changed.cells[column] ?? null)
-  return { table, row, column }
+  for (const row of table.rows)
+    row.cells[place.column]?.[side](emptyCell(table.ownerDocument, isHeaderRow(row)))
+  const beside = listColumns(table)[place.column]
+  beside?.[side](beside.cloneNode())
+  return { table, row: place.row, column: side === 'after' ? place.column + 1 : place.column }
 }
+
+/** Only a table from elsewhere has them, such as one of a spreadsheet: they set the widths, one often for several columns. */
+const listColumns = (table: HTMLTableElement): readonly HTMLTableColElement[] =>
+  [...table.querySelectorAll('col')].flatMap(column => {
+    const columns = Array.from({ length: column.span }, () => column.cloneNode() as HTMLTableColElement)
+    for (const one of columns) one.removeAttribute('span')
+    column.replaceWith(...columns)
+    return columns
+  })
 
 const switchHeaderRow = (table: HTMLTableElement): void => {
   const becomesHeader = !hasHeaderRow(table)

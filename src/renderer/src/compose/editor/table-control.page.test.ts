@@ -94,6 +94,22 @@ test.for([
   expect([body.innerHTML, readGrid(body)]).toEqual([html, before])
 })
 
+test('in a table from a spreadsheet a new column can be seen, and the others keep their widths', async () => {
+  const columns = '<colgroup><col width="60"><col width="150" span="2"></colgroup>'
+  const sheet = toHtml('a b c|').replace('<tbody>', `${columns}$&`)
+  const body = write(sheet.replace('<table', '$& style="table-layout: fixed; width: 0" cellspacing="0"'))
+  const measure = () => [...body.querySelectorAll('td')].map(cell => cell.offsetWidth)
+  const run = async (action: string) => {
+    await trigger.click()
+    await panel.getByRole('button', { name: action, exact: true }).click()
+    return measure()
+  }
+  expect(await run('Insert column right')).toEqual([60, 150, 150, 150])
+  getSelection()?.collapse(body.querySelector('td'), 0)
+  expect(await run('Delete column')).toEqual([150, 150, 150])
+  expect(body.querySelector('table')?.offsetWidth).toBe(450)
+})
+
 test('with the keyboard alone: choose a size, insert, write, and go on with Tab into a new row', async () => {
   const body = write('<div id="at">Hi</div>')
   ;(trigger.element() as HTMLElement).focus()
