@@ -51,14 +51,19 @@ const openWithoutNetwork = async () => {
   return {
     ...opened,
     setOnline,
+    async scrollTo(index: number): Promise<void> {
+      store.windowPlaceId = store.emails[index]?.id ?? null
+      // A read that has begun before knows nothing of the place. After the network's return it would cut the list there.
+      await settle()
+    },
     allDates: sent.toSorted((a, b) => b - a),
     shownDates: () => store.emails.map(({ date }) => Date.parse(date)),
   }
 }
 
 test('what is missing between the rows comes when the network returns, also after tries that have failed', async () => {
-  const { main, store, setOnline, allDates, shownDates } = await openWithoutNetwork()
-  store.windowPlaceId = store.emails[90]?.id ?? null
+  const { main, store, setOnline, scrollTo, allDates, shownDates } = await openWithoutNetwork()
+  await scrollTo(90)
   const repair = main.intercept('loadMoreAggregate', () => failureOf('HTTP_500'))
   setOnline(true)
   await expect.poll(() => main.callsOf('loadMoreAggregate')).toHaveLength(4)
@@ -72,19 +77,32 @@ test('what is missing between the rows comes when the network returns, also afte
   await expect.poll(() => store.loadMoreFailed).toBe(false)
 })
 
+test('it also comes when the last try from before still hangs', async () => {
+  const { main, store, setOnline, scrollTo, allDates, shownDates } = await openWithoutNetwork()
+  await scrollTo(90)
+  const hanging = Promise.withResolvers<void>()
+  const tries = () => main.callsOf('loadMoreAggregate')
+  const reconnect = main.intercept('loadMoreAggregate', async () => {
+    if (tries().length === 4) await hanging.promise
+    return failureOf('Offline')
+  })
+  void store.loadMoreEmails('scroll')
+  await expect.poll(tries).toHaveLength(4)
+  setOnline(true)
+  await store.reloadListFromCache()
+  reconnect()
+  hanging.resolve()
+  await expect.poll(shownDates).toEqual(allDates)
+})
+
 test('a short way up the scrollbar leads no further while rows are missing above', async () => {
-  const { main, store, setOnline, shownDates } = await openWithoutNetwork()
+  const { main, store, setOnline, scrollTo, shownDates } = await openWithoutNetwork()
   await store.jumpToWindowIndex(80)
-  store.windowPlaceId = store.emails[5]?.id ?? null
+  await scrollTo(5)
   const before = shownDates()
   main.intercept('loadMoreAggregate', () => new Promise(() => {}))
   setOnline(true)
-  // A reload right after the network's return can come too early to notice them.
-  const noticeGap = async () => {
-    await store.reloadListFromCache()
-    return main.callsOf('loadMoreAggregate').length
-  }
-  await expect.poll(noticeGap).toBeGreaterThan(0)
+  await store.reloadListFromCache()
   await store.jumpToWindowIndex(70)
   expect([store.windowHeadGap, shownDates().slice(10)]).toEqual([70, before])
 })

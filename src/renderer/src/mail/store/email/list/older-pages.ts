@@ -26,8 +26,13 @@ export const olderPages = (store: Store) => {
   /** `reason` is "auto_fill" when the user has not asked for it, "gap" for nothing but the rows that are missing above. */
   const loadMoreEmails = async (reason: string): Promise<void> => {
     const view = readListView(store)
-    if (!view || !state.listHasMore || state.listLoadingMore) return
-    if (reason === 'gap' && !internal.listHasGap) return
+    if (!view || !state.listHasMore) return
+    if (reason === 'gap') {
+      if (!internal.listHasGap) return
+      // Also for a load that has begun without a network, perhaps as the last try.
+      starvedRetries = 0
+    }
+    if (state.listLoadingMore) return
     const generation = generations.listLoad
     const isSameList = fenceList(store)
     cancelStarvedRetry()
