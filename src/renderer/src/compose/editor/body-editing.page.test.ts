@@ -194,6 +194,11 @@ test.each<[what: string, html: string, shown: string]>([
     '<table><col><col style="display:none"><col><tr><td>a<td>b<td>c<tr><td>d<td colspan=2>e</table>',
     'acde',
   ],
+  [
+    'a hidden column beside merged cells',
+    '<table><col><col style="display:none"><col><tr><td rowspan=2>a<td>b<td>c<tr><td>d<td>e<tr><td>f<td>g<td>h</table>',
+    'acefh',
+  ],
   ['hidden words', '<style>.off{display:none}</style>a<span class=off>b</span>c', 'ac'],
   ['a note for screen readers', '<a href="/">a<i style="position:absolute;width:1px">b</i></a>', 'a'],
 ])('what was hidden where it was copied is not sent: %s', async (_what, html, shown) => {

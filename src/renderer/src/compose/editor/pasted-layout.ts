@@ -75,16 +75,18 @@ const hasText = (element: Element): boolean => listTextNodes(element).some(({ da
 const removeHiddenColumns = (table: HTMLTableElement): void => {
   const columns = table.querySelectorAll<HTMLTableColElement>(':scope > col, :scope > colgroup > col')
   const hidden = [...columns].flatMap(column => Array.from({ length: column.span }, () => isHidden(column)))
-  const cells = [...table.rows].flatMap(row => [...row.cells])
-  if (!hidden.includes(true) || cells.some(({ rowSpan }) => rowSpan !== 1)) return
-  for (const row of table.rows) {
+  if (!hidden.includes(true)) return
+  /** For each column, the first row that no merged cell from above reaches into. */
+  const freeFrom: number[] = []
+  for (const [index, row] of [...table.rows].entries()) {
     let column = 0
     for (const cell of [...row.cells]) {
+      while ((freeFrom[column] ?? 0) > index) column++
       const end = column + cell.colSpan
       const hiddenCount = hidden.slice(column, end).filter(Boolean).length
+      for (; column < end; column++) freeFrom[column] = index + cell.rowSpan
       if (hiddenCount === cell.colSpan) cell.remove()
       else if (hiddenCount > 0) cell.colSpan -= hiddenCount
-      column = end
     }
   }
 }
