@@ -15,7 +15,7 @@ import { requestSettings, requestWorkspace } from '#renderer/core/shell-requests
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
-import type { FeedbackResult } from '#shared/types/feedback.ts'
+import type { FeedbackResult, FeedbackSubmission } from '#shared/types/feedback.ts'
 import type { PublicSession } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -327,24 +327,38 @@ test('a dialog makes way for what the user is led to, and keeps what they have w
   await expect.element(name).toHaveValue('Offer')
 })
 
-test('a report that is half written makes way for another screen, and is there again on its own', async () => {
-  showComponent(MainShell, { screens: { settings } })
+const askForReport = async () => {
   await entry('Account').click()
   await entry('Send feedback').click()
+}
+
+test('a half-written report makes way for another screen, and is there again with its own picture', async () => {
+  const screens = ['shows the mail', 'shows the calendar', 'shows the assistant']
+  const submit = recordCalls<[report: FeedbackSubmission]>()
+  openPageBridge({
+    feedback: { captureScreenshot: async () => screens.shift() ?? null, submit: submit.answer },
+  })
+  showComponent(MainShell, { screens: { settings } })
   const report = page.getByLabelText('What has happened?')
-  await report.fill('The list jumps')
+  await askForReport()
+  await expect.element(report).toBeVisible()
+  requestWorkspace('calendar')
+  await expect.element(report).not.toBeVisible()
+  await askForReport()
+  await report.fill('The week jumps')
   requestWorkspace('brain')
   await expect.element(report).not.toBeVisible()
-  await entry('Mail').click()
-  await expect.element(report).toHaveValue('The list jumps')
+  await entry('Calendar').click()
+  await expect.element(report).toHaveValue('The week jumps')
   await expect.element(report).toBeVisible()
 
   requestWorkspace('brain')
   await expect.element(report).not.toBeVisible()
-  await entry('Account').click()
-  await entry('Send feedback').click()
+  await askForReport()
   await expect.element(report).toBeVisible()
-  await expect.element(report).toHaveValue('The list jumps')
+  await expect.element(report).toHaveValue('The week jumps')
+  await entry('Send').click()
+  await expect.poll(() => submit.calls.map(([sent]) => sent.screenshotBase64)).toEqual(['shows the calendar'])
 })
 
 test('the thanks for a report make way for the next one, and for what the user is led to', async () => {
@@ -353,18 +367,14 @@ test('the thanks for a report make way for the next one, and for what the user i
   showComponent(MainShell, { screens: { settings } })
   const report = page.getByLabelText('What has happened?')
   const thanks = page.getByText('Thank you')
-  const askForForm = async () => {
-    await entry('Account').click()
-    await entry('Send feedback').click()
-  }
-  await askForForm()
+  await askForReport()
   await report.fill('The list jumps')
   await entry('Send').click()
   requestWorkspace('brain')
   answer.resolve({ success: true, logs: 'attached' })
   await expect.element(thanks).toBeInTheDocument()
   await expect.element(thanks).not.toBeVisible()
-  await askForForm()
+  await askForReport()
   await expect.element(report).toHaveValue('')
 
   await report.fill('It jumps again')
