@@ -427,11 +427,26 @@ test('a question that is stopped before the agent has it stays about its e-mail 
 })
 
 test.each([
-  ['an e-mail', { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }, 'Tides'],
-  ['an event', { attachCalendar: EVENT }, 'Meeting'],
+  [
+    'an e-mail',
+    { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') },
+    'Tides',
+    /message_id=Tides/,
+  ],
+  ['an event', { attachCalendar: EVENT }, 'Meeting', /event_id=e1/],
+  [
+    'a skill',
+    {
+      seed: foldSkillIntoSeed('Is it urgent?', SKILL, 'en'),
+      seedDisplay: 'Is it urgent?',
+      seedParts: { skill: SKILL, event: null },
+    },
+    'Brief',
+    /Be short\./,
+  ],
 ])(
   'a question about %s that the agent has not got when the column closes is about it still',
-  async (_, inputs, title) => {
+  async (_, inputs, title, told) => {
     const started = recordCalls<[AgentStartRequest]>()
     openPageBridge({ nativeAgent: { start: started.answer } })
     const chat = shallowRef<object | null>(inputs)
@@ -453,7 +468,7 @@ test.each([
     await box.click()
     await userEvent.keyboard('{Enter}')
     await expect.poll(() => started.calls).toHaveLength(2)
-    expect(started.calls[1]?.[0].prompt).toMatch(title === 'Tides' ? /message_id=Tides/ : /event_id=e1/)
+    expect(started.calls[1]?.[0].prompt).toMatch(told)
   },
 )
 

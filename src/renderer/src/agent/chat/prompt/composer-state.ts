@@ -127,6 +127,7 @@ export type AgentPromptComposer = Readonly<{
   /** Null as well once the user has taken it out. */
   readAttachContext(): AttachContext | null
   setSkill(skill: SkillSelection | null): void
+  readSkill(): SkillSelection | null
   /** Puts what was sent already, and nobody has got, before what the user has written since. */
   takeBack(unsent: UnsentPrompt): void
   /** What the user has put in so far. Nothing of a question about a draft, which says little without the draft. */
