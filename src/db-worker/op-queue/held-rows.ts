@@ -66,6 +66,9 @@ export const heldRows = (store: StoreContext) => {
         accountId,
       ),
 
+    releaseHeldMoves: (accountId: string): number =>
+      release(`op_type IN ('move', 'thread-move') AND attempt_count = 0`, accountId),
+
     /** Those of the changes that are still held back. One may wait for its provider already, and for longer. */
     prolongHeldRemovals: (opIds: readonly string[], untilMs: number): number =>
       store.run(

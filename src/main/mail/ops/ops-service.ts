@@ -70,7 +70,7 @@ import {
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { prolongUndo, undoRemoval } from './undo/undo-removal.ts'
-import { type FiledEmail, takeBackUnsentMoves } from './undo/unsent-moves.ts'
+import { type FiledEmail, sendHeldMoves, takeBackUnsentMoves } from './undo/unsent-moves.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
 type Surroundings = Partial<Pick<OpsContext, 'logger' | 'clock' | 'delays' | 'telemetry'>>
@@ -168,6 +168,10 @@ export class OpsService {
 
   prolongUndo(opIds: readonly string[]): Promise<void> {
     return prolongUndo(this.#context, opIds)
+  }
+
+  sendHeldMoves(accountId: string): Promise<void> {
+    return sendHeldMoves(this.#context, accountId)
   }
 
   undoRemoval(request: UndoRemovalRequest): Promise<UndoRemovalResult> {

@@ -114,6 +114,8 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
       ),
     prolongUndo: (_window, opIds) =>
       confirmMail(mailService, 'prolongUndo', () => queue().prolongUndo(requireList(opIds).map(requireText))),
+    sendHeldMoves: (_window, accountId) =>
+      confirmMail(mailService, 'sendHeldMoves', () => queue().sendHeldMoves(requireText(accountId))),
     createFolder: (_window, folder) =>
       answerMail(mailService, 'createFolder', () =>
         createFolder(mailbox, {

@@ -1,6 +1,6 @@
 import { _afterDiscard } from '../commit/discard.ts'
 import type { OpsContext } from '../ops-context.ts'
-import { _assertStarted } from '../queue-access.ts'
+import { _assertStarted, _wakeAccount } from '../queue-access.ts'
 
 export type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
 
@@ -14,4 +14,9 @@ export const takeBackUnsentMoves = async (
   const { removed, returnedIds } = await opQueueStorage.takeBackUnsentMoves(places, targetFolderId)
   for (const move of removed) await _afterDiscard(context, move)
   return new Set(returnedIds)
+}
+
+export const sendHeldMoves = async (context: OpsContext, accountId: string): Promise<void> => {
+  await _assertStarted(context).opQueueStorage.releaseHeldMoves(accountId)
+  _wakeAccount(context, accountId)
 }

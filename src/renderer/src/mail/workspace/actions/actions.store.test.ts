@@ -439,6 +439,18 @@ test('a move from the menu of another account’s row names that account’s fol
   expect([store.activeFolderKey, store.activeCategory]).toEqual(['inbox', 'all'])
 })
 
+test('mail with several labels shows at once in the folder to which it was moved, when the user looks there', async () => {
+  const { world, workspace, deliver, gmail, sync, open, subjects, followToast } = await openFolder()
+  deliver('D', 0, { folderIds: ['INBOX', 'Label_1', 'Label_2'] })
+  await sync(gmail, 'INBOX')
+  await open('D')
+  await workspace.onPrimaryMove('TRASH')
+  // Else it would leave by itself, once Undo is no longer offered.
+  world.query('UPDATE op_queue SET next_retry_at = next_retry_at + 600000')
+  followToast()
+  await expect.poll(subjects).toBe('D')
+})
+
 test('a phishing report can be taken back, and one that reaches nothing says so', async () => {
   const { workspace, main, a, foldersOf, undo } = await openFolder()
   await workspace.onBulkReportPhishing([a.id])

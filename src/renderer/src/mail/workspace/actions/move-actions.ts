@@ -1,5 +1,6 @@
 // Moving mail to a folder. Its undo is a second move, back.
 
+import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -61,8 +62,9 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       action: { label: t('mail.toast.removalUndo'), onClick: moveBack },
       secondaryAction: {
         label: t('mail.toast.viewFolder'),
-        // By then the user may be looking at the calendar.
         onClick() {
+          if (account) void callMain(main => main.mail?.sendHeldMoves(account.id))
+          // By then the user may be looking at the calendar.
           showMail()
           actions.dropListFilters()
           actions.navigateToView(account?.id ?? null, targetFolderId)
