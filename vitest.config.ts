@@ -9,7 +9,7 @@ import { uiPlugins } from './vite.config.ts'
 // For a busy machine: a test that passes waits for none of them.
 const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
-const PDF_WORKER = '/pdfjs-dist/build/pdf.worker.min.mjs'
+const PDF_WORKER = '/pdfjs-dist/legacy/build/pdf.worker.min.mjs'
 
 /** Rewritten by the server, it would first load and connect a client for updates: ten seconds on a busy machine. */
 const servePdfWorkerAsItIs: Plugin = {
@@ -57,6 +57,7 @@ export default defineConfig({
           maxWorkers: 5,
           include: ['{src,shared}/**/*.page.test.ts'],
           setupFiles: [
+            './tests/support/page/oldest-browser.ts',
             './tests/support/page/empty-storage.ts',
             './tests/support/page/resized-window.ts',
             './tests/support/page/window-in-use.ts',

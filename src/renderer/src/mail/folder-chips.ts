@@ -15,7 +15,8 @@ export const listFolderChips = (
   const chips = new Map<string, FolderChip>()
   for (const folderId of folderIds) {
     const label = folderId === shownFolderId ? null : labelForFolderId(account, folderId, i18n.global.t)
-    if (label) chips.getOrInsert(label.toLowerCase(), { folderId, label })
+    const key = label?.toLowerCase() ?? ''
+    if (label && !chips.has(key)) chips.set(key, { folderId, label })
   }
   return [...chips.values()]
 }

@@ -1,9 +1,10 @@
 import type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
-import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
 
 /** Release it with `releasePdf`. */
 export const openPdf = async (data: Uint8Array): Promise<PDFDocumentProxy> => {
-  const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist')
+  // The other build needs a browser newer than the oldest that may draw the windows, and would leave each page white there.
+  const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   GlobalWorkerOptions.workerSrc = workerAddress
   const task = getDocument({ data, BinaryDataFactory })
   try {

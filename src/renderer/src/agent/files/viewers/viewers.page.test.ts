@@ -60,7 +60,7 @@ const isDrawn = ({ width }: HTMLCanvasElement) => width >= 400
 const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) ? [index + 1] : []))
 
 // The server of the page tests prepares this large file only once, and may take long for it.
-beforeAll(() => import('pdfjs-dist'))
+beforeAll(() => import('pdfjs-dist/legacy/build/pdf.mjs'))
 beforeEach(() => setActivePinia(createPinia()))
 afterEach(() => vi.unstubAllGlobals())
 

@@ -1,4 +1,4 @@
-import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
@@ -36,7 +36,10 @@ const EMAIL: OpenEmail = {
 
 // The server of the page tests prepares these large files only once, and may take long for it.
 beforeAll(async () => {
-  await Promise.all([import('pdfjs-dist'), fetch(workerAddress).then(answer => answer.text())])
+  await Promise.all([
+    import('pdfjs-dist/legacy/build/pdf.mjs'),
+    fetch(workerAddress).then(answer => answer.text()),
+  ])
 })
 
 type Preparation = Readonly<{ request: EmailPrintRequest; answer(pdfBase64?: string): void }>
