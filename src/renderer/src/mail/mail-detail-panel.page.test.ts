@@ -185,6 +185,16 @@ test('the next message is read on by keyboard where the last one was', async () 
   expect(frameDocument()?.body.textContent).toContain('Next')
 })
 
+test('whoever reads a message by keyboard goes on when it is drawn anew', async () => {
+  const props = showPanel({ detail: email({ htmlBody: '<p>Plan</p>' }) })
+  await waitForBody()
+  const last = document.querySelector<HTMLIFrameElement>('.body-frame')
+  last?.contentWindow?.focus()
+  props.detail = email({ htmlBody: '<p>Plan B</p>' })
+  await expect.poll(() => frameDocument()?.body.textContent).toContain('Plan B')
+  expect(document.activeElement?.matches('.body-frame')).toBe(true)
+})
+
 test('a long body gets one height, not one for each piece that the browser has parsed', async () => {
   const heights = new Set<string | undefined>()
   const readHeight = () =>
