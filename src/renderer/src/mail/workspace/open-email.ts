@@ -30,7 +30,12 @@ export const createOpenEmail = (context: Context) => {
   const selectEmail = async (email: EmailRow, options: SelectOptions = {}): Promise<void> => {
     if (!email.id) return
     store.consumePendingRestore()
-    if (email.isDraft && email.id === state.session?.emailId) return store.markSelected(email)
+    if (email.isDraft && email.id === state.session?.emailId) {
+      store.markSelected(email)
+      // Another draft that was chosen meanwhile opens no more.
+      store.detailLoading = false
+      return
+    }
     // The composer stays until the next draft has been read.
     if (email.isDraft) void actions.triggerSave()
     else actions.stashComposer()

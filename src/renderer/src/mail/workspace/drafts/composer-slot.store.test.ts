@@ -194,6 +194,23 @@ test('a draft that takes its time leaves the screen to what is chosen meanwhile'
   expect(onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
 })
 
+test('nothing loads any more when the user goes back to the message that is being written', async () => {
+  const { workspace, store, draft, compose, write, main, settle } = await openWithDraft()
+  await compose('new')
+  write('Written')
+  await workspace.triggerSave()
+  const written = await waitFor('the row', () => store.emails.find(({ subject }) => subject === 'Written'))
+  const held = main.holdNext('readEmail')
+  const opening = workspace.selectEmail(draft)
+  await held.answered
+  await workspace.selectEmail(written)
+  held.release()
+  await opening
+  await settle()
+  expect(workspace.state.composer?.mode).toBe('new')
+  expect([store.selectedEmailId, store.detailLoading]).toEqual([workspace.state.composerEmailId, false])
+})
+
 test('a chosen draft also opens when the message before it is saved for the first time meanwhile', async () => {
   const { workspace, draft, compose, write, main } = await openWithDraft()
   await compose('new')
