@@ -7,37 +7,50 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ForwardToDezarudDialog from '../../forward-to-dezarud-dialog.vue'
 
-test('channels and people that were looked for without a network are offered once the servers answer', async () => {
-  const workspace = { id: 'srv', slug: 'studio', name: 'Studio' }
-  const known: DezarudDirectorySnapshot = {
-    agents: [],
-    fetchedAt: 1,
-    ownerId: 'ada',
-    serverIds: ['srv'],
-    channels: [],
-  }
-  const channels = [{ workspace, channel: { id: 'elms', name: 'Elms' } }]
-  let isOnline = false
-  const answer = <Data>(data: Data): IpcResult<Data> =>
-    isOnline ? { success: true, data } : { success: false, error: { message: 'offline' } }
-  const { push } = openPageBridge({
-    auth: { getSession: () => null },
-    nativeAgent: {
-      dezarudAgentsCached: () => ({ success: true, data: known }),
-      dezarudAgents: () => answer({ ...known, channels }),
-      dezarudMemberSearch: () => answer([{ actorId: 'e1', serverId: 'srv', displayName: 'Elmar' }]),
-    },
-  })
+const workspace = { id: 'srv', slug: 'studio', name: 'Studio' }
+const directory = { agents: [], channels: [], fetchedAt: 1, ownerId: 'ada', serverIds: ['srv'] }
+const channels = [{ workspace, channel: { id: 'elms', name: 'Elms' } }]
+let known: DezarudDirectorySnapshot
+let isOnline: boolean
+const answer = <Data>(data: Data): IpcResult<Data> =>
+  isOnline ? { success: true, data } : { success: false, error: { message: 'offline' } }
+// One for all tests: the page hears of its network through the first.
+const { push } = openPageBridge({
+  auth: { getSession: () => null },
+  nativeAgent: {
+    dezarudAgentsCached: () => ({ success: true, data: known }),
+    dezarudAgents: () => answer({ ...directory, channels }),
+    dezarudMemberSearch: () => answer([{ actorId: 'e1', serverId: 'srv', displayName: 'Elmar' }]),
+  },
+})
+const setOnline = (value: boolean): void => {
+  isOnline = value
+  push('mail', 'onOpsNetworkStateChanged', { state: value ? 'online' : 'offline' })
+}
+const dialog = page.getByRole('dialog', { name: 'Forward to Dezarud' })
+const openDialogOffline = (knownServerIds: readonly string[]): void => {
+  known = { ...directory, serverIds: knownServerIds }
+  setOnline(false)
   showComponent(ForwardToDezarudDialog, { detail: exampleEmail('m1', 0), provider: 'gmail' })
-  const dialog = page.getByRole('dialog', { name: 'Forward to Dezarud' })
+}
+
+test('channels and people that were looked for without a network are offered once the servers answer', async () => {
+  openDialogOffline(['srv'])
   await dialog.getByRole('combobox').fill('Elm')
   await expect.element(dialog.getByText('People could not be searched for.')).toBeVisible()
   await dialog.getByRole('textbox', { name: 'Your note' }).fill('@elm')
   // Among the recipients, and beside the note.
   await expect.poll(() => page.getByText('People could not be searched for.').elements()).toHaveLength(2)
 
-  isOnline = true
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  setOnline(true)
   await expect.element(dialog.getByRole('option', { name: /Elms/ })).toBeVisible()
   await expect.poll(() => page.getByRole('option', { name: /Elmar/ }).elements()).toHaveLength(2)
+})
+
+test('so are people for the note when the device knew of no workspace to look in', async () => {
+  openDialogOffline([])
+  await dialog.getByRole('textbox', { name: 'Your note' }).fill('@elm')
+  await expect.element(page.getByText('People could not be searched for.')).toBeVisible()
+  setOnline(true)
+  await expect.element(page.getByRole('option', { name: /Elmar/ })).toBeVisible()
 })

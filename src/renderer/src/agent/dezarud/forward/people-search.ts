@@ -42,6 +42,8 @@ export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () 
     const found = await members.refreshDezarudMembers(listServerIds(), words, MOST_PEOPLE, fetchMembers)
     if (!isLatest()) return
     Object.assign(state, found)
+    // Nobody can be asked as long as the workspaces are unknown.
+    if (listServerIds().length === 0) state.hasFailed = directory.dezarudDirectoryFailed
   }
 
   const search = async (typed: string): Promise<void> => {
