@@ -4,6 +4,7 @@ import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { findOpenNames } from '../../open-names.ts'
 
 type Composing = Awaited<ReturnType<typeof openComposing>>
 
@@ -192,6 +193,15 @@ test('an answer that is saved in a shared mailbox becomes a draft of the mailbox
     .poll(() => outlook.messages.filter(({ folderIds }) => folderIds.includes(outlook.folderId('drafts'))))
     .toMatchObject([{ subject: 'Re: Plan' }])
   expect(main.toastTexts()).toEqual([expect.stringContaining(sharedOwnerEmail)])
+})
+
+test('a name without an address is known from the first save of its message on, also when nothing follows', async () => {
+  const { workspace, compose, write } = await openComposing()
+  await compose('new')
+  const openNames = { to: ['Mira'], cc: [], bcc: [] }
+  write('Plan', { openNames })
+  await workspace.triggerSave()
+  expect(findOpenNames(workspace.state.composerEmailId ?? '')).toEqual(openNames)
 })
 
 test('what is written during a save is saved once after it, and what is taken back again is too', async () => {

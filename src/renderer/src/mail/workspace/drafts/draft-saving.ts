@@ -176,8 +176,8 @@ export const createDraftSaving = (context: Context) => {
         session.emailId = saved.emailId
         session.draftId = saved.draftId
         actions.moveParkedAiWriteToDraft(session, saved.emailId)
+        keepNamesOf(session)
         if (isCurrent()) void showNewDraft(saved)
-        else keepNamesOf(session)
       }
       if (isCurrent()) store.scheduleUnreadCountsRefresh()
       return true
