@@ -452,6 +452,27 @@ test('a preset and a drag are one step of undo each, and change nothing else of 
   expect(widthOf()).toBe(500)
 })
 
+test('a picture that was clicked can be copied and cut by key, and what is written next leaves it alone', async () => {
+  const src = await toDataUrl(await drawPicture(100, 50))
+  const { finishUpload } = await showComposer({
+    prefillBody: `<div>Look</div><img alt="a.png" src="${src}">`,
+  })
+  await finishUpload()
+  await expect.poll(() => onlyPicture().classList.contains('is-uploading')).toBe(false)
+  const taken: string[] = []
+  const note = () => taken.push(getSelection()?.getRangeAt(0).cloneContents().querySelector('img')?.alt ?? '')
+  for (const name of ['copy', 'cut']) body.element().addEventListener(name, note)
+
+  await userEvent.click(onlyPicture())
+  await userEvent.keyboard('{Control>}c{/Control}x')
+  expect([taken, pictures().length, body.element().textContent]).toEqual([['a.png'], 1, 'Lookx'])
+  await userEvent.click(onlyPicture())
+  await userEvent.keyboard('{Control>}x{/Control}')
+  expect([taken, pictures().length]).toEqual([['a.png', 'a.png'], 0])
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(pictures()).toHaveLength(1)
+})
+
 test.each(['Message', 'Subject'])(
   'whoever was in "%s", clicks a picture and writes with an input method corrects the text, and keeps the picture',
   async name => {

@@ -3,6 +3,7 @@
 import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
 import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { parseEvent, stringifyParsed } from '#renderer/core/keymap/combo.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
@@ -34,6 +35,8 @@ const LEAVING_KEYS = new Set([
   ...['Enter', 'Tab', 'Home', 'End', 'PageUp', 'PageDown'],
   ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
 ])
+
+const CLIPBOARD_COMMANDS: Readonly<Record<string, string>> = { 'mod+c': 'copy', 'mod+x': 'cut' }
 
 export const createImageSelection = (
   composer: ComposerContext<'ensureSelectionAnchoredInEditor' | 'onBodyInput'>,
@@ -141,9 +144,13 @@ export const createImageSelection = (
       return image !== null
     },
 
-    /** True when the key has removed the selected picture. */
-    offerKeyToImage({ key }: KeyboardEvent): boolean {
+    /** True when the key was for the selected picture. */
+    offerKeyToImage(event: KeyboardEvent): boolean {
+      const { key } = event
       if (key === 'Backspace' || key === 'Delete') return removeSelectedImage()
+      // In the text it is not selected, so the browser would not take it along.
+      const command = CLIPBOARD_COMMANDS[stringifyParsed(parseEvent(event))]
+      if (command && selectedImage.value) return editElement(selectedImage.value, command)
       if (key.length === 1 || LEAVING_KEYS.has(key)) selectImage(null)
       return false
     },
