@@ -215,6 +215,8 @@ export type ListWindowResult = Readonly<{
   hasMoreBelow: boolean | null
   /** Older mail of some account is missing between these rows, until it is loaded. */
   hasGap?: boolean
+  /** Those of the request that the list still shows, in these rows or elsewhere. */
+  selectedIds?: readonly string[]
   /** For the scrollbar only: it can be off by the rows that waiting changes hide. */
   geometry: Readonly<{ total: number; aboveTop: number }>
 }>

@@ -50,6 +50,8 @@ export type ListWindowRequest = ListFilters &
     limit?: number
     /** The user has scrolled into these rows. They stay although mail of some account is missing between them now. */
     keepsPlace?: boolean
+    /** The answer tells which of these the list still shows, wherever. */
+    selectedIds?: readonly string[]
   }>
 
 export type CachedListRequest = ListFilters &

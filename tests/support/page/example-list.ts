@@ -157,7 +157,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
 }
 
 const readWindow = (folder: readonly EmailRow[], request: Partial<ListWindowRequest>): ListWindowResult => {
-  const { op, upper, lower, anchor, targetIndex = 0, limit = 50 } = request
+  const { op, upper, lower, anchor, targetIndex = 0, limit = 50, selectedIds = [] } = request
   /** The place stays also when its message is gone. */
   const countAbove = ({ id, ts }: WindowCursor): number => {
     const date = new Date(ts).toISOString()
@@ -175,6 +175,7 @@ const readWindow = (folder: readonly EmailRow[], request: Partial<ListWindowRequ
     threads: Object.fromEntries(threads.map(([id, members]) => [id, exampleThread(id, members.length)])),
     truncated: op === 'up' ? first > 0 : first + limit < bottom,
     hasMoreBelow: op === 'up' ? null : first + emails.length < folder.length,
+    selectedIds: selectedIds.filter(id => folder.some(email => email.id === id)),
     geometry: { total: folder.length, aboveTop: first },
   }
 }

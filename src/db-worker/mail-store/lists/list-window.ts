@@ -11,7 +11,7 @@ import { readListFloor } from './folder-pages.ts'
 import { type MergedView, mergedLists, type Range } from './merged-lists.ts'
 
 type WindowView = MergedView &
-  Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'anchor' | 'targetIndex'> &
+  Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'anchor' | 'targetIndex' | 'selectedIds'> &
   Readonly<{
     limit: number
     /** By account. */
@@ -22,7 +22,7 @@ type WindowView = MergedView &
 export type WindowOptions = Omit<WindowView, 'floorDate'> & Readonly<{ floorDate: number | null | 'synced' }>
 
 export type ListWindow = Range &
-  Pick<ListWindowResult, 'geometry'> &
+  Required<Pick<ListWindowResult, 'geometry' | 'selectedIds'>> &
   Readonly<{
     /** False after "up", whose rows always have others below them that the list knows. */
     hasRowsBelow: boolean
@@ -81,6 +81,23 @@ export const listWindow = (store: StoreContext) => {
     getAggregateEmailsRange(pairs, { ...options, limit: 1, upper: upper ?? null, lower: null }).rows.length >
       0
 
+  /** Also below the floor: what the user has selected was shown. */
+  const findListed = (
+    pairs: readonly FolderPair[],
+    options: WindowView,
+    onlyIds: readonly string[],
+  ): readonly string[] =>
+    onlyIds.length === 0
+      ? []
+      : getAggregateEmailsRange(pairs, {
+          ...options,
+          onlyIds,
+          limit: onlyIds.length,
+          upper: null,
+          lower: null,
+          floorDate: null,
+        }).rows.map(({ id }) => id)
+
   const countThreads = (accountId: string, rows: readonly EmailRow[], view: ThreadView | undefined) =>
     getThreadCounts(accountId, [...new Set(rows.flatMap(({ threadId }) => threadId || []))], view)
 
@@ -107,6 +124,7 @@ export const listWindow = (store: StoreContext) => {
         options.op !== 'up' &&
         (truncated || hasRowsBelow(pairs, options, cursorOf(rows.at(-1)) ?? options.lower)),
       geometry: { total: countAggregateRange(pairs, options), aboveTop },
+      selectedIds: findListed(pairs, options, options.selectedIds ?? []),
       threadCounts: new Map(
         [...byAccount].map(([accountId, ofAccount]) => [
           accountId,

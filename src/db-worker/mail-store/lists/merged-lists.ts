@@ -41,6 +41,8 @@ export type RangeOptions = MergedView &
     lower?: Bound | null
     /** Which end is kept when there are more rows than the limit: the upper one, unless it says "top". */
     cut?: 'top' | 'bottom'
+    /** Only those of these messages that the list shows. */
+    onlyIds?: readonly string[]
   }>
 
 export type Range = Readonly<{
@@ -63,13 +65,18 @@ const lowerBoundCondition = ({ ts, id, inclusive }: Bound): Condition => ({
   values: { lowerTs: ts, lowerId: id },
 })
 
+const onlyIdsCondition = (ids: readonly string[]): Condition => ({
+  sql: 'ef.email_id IN (SELECT value FROM json_each(:onlyIds))',
+  values: { onlyIds: JSON.stringify(ids) },
+})
+
 /** The higher of bound and floor. Given both, the index seeks to only one of them, and may walk from there to the other. */
 const findLowerEdge = ({ lower = null, floorDate = null }: RangeOptions): Bound | null =>
   floorDate === null || (lower && lower.ts >= floorDate) ? lower : { ts: floorDate - 1, id: '' }
 
 export const mergedLists = (store: StoreContext) => {
   const getAggregateEmailsRange = (pairs: readonly FolderPair[], options: RangeOptions): Range => {
-    const { upper } = options
+    const { upper, onlyIds } = options
     const lower = findLowerEdge(options)
     const limit = clamp(options.limit, 1, Number.MAX_SAFE_INTEGER - 1)
     const isFromBelow = options.cut === 'top'
@@ -77,6 +84,7 @@ export const mergedLists = (store: StoreContext) => {
       ...viewConditions(withClampedStickyIds(store, options)),
       ...(upper ? [upperBoundCondition(upper)] : []),
       ...(lower ? [lowerBoundCondition(lower)] : []),
+      ...(onlyIds ? [onlyIdsCondition(onlyIds)] : []),
       NOT_SENDING,
       NOT_TAKEN_OUT,
       ...notTakenOutElsewhere(store, pairs),

@@ -21,6 +21,7 @@ export const parseWindowRequest = (value: unknown): ListWindowRequest => {
     ...(isFiniteNumber(targetIndex) && { targetIndex: Math.max(0, Math.floor(targetIndex)) }),
     ...(anchor && { anchor }),
     ...(given.keepsPlace === true && { keepsPlace: true }),
+    selectedIds: parseIds(given.selectedIds),
     ...parseLimit(given.limit),
     ...parseFilters(given),
   }

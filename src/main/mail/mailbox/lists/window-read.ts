@@ -66,7 +66,7 @@ export const listWindowRead = async (
   })
   if (!window) return EMPTY_RESULT
 
-  const { rows, truncated, hasRowsBelow, geometry, threadCounts } = window
+  const { rows, truncated, hasRowsBelow, geometry, threadCounts, selectedIds } = window
   const hasMoreBelow = async () =>
     hasRowsBelow || (!filters.searchTerm && (await hasMoreOnServer(storage, pairs, view)))
   const threads = [...threadCounts].map(([accountId, counts]) => toThreadMetadata(mailbox, accountId, counts))
@@ -76,6 +76,7 @@ export const listWindowRead = async (
     truncated,
     hasMoreBelow: op === 'up' ? null : await hasMoreBelow(),
     ...(hasGap && { hasGap }),
+    selectedIds,
     geometry,
   }
 }

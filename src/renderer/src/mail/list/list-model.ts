@@ -113,10 +113,12 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
     ),
   )
 
-  /** By id: the loaded messages, and the cached members of their conversations. */
+  /** By id: the loaded messages, the cached members of their conversations, and the selection outside the window. */
   const listedEmails = computed(() => {
     const members = threadRows.value.flatMap(row => cachedMembers(row, conversations.value))
-    return new Map([...members, ...props.emails].map(email => [email.id, email]))
+    // A plain click selects no more than the open message.
+    const outside = state.bulkMode ? store.selectedRowsOutside : []
+    return new Map([...outside, ...members, ...props.emails].map(email => [email.id, email]))
   })
 
   /** A choice that was made in a folder narrows no scheduled mail, and snoozed mail only by its files. */

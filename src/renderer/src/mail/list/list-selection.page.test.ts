@@ -5,6 +5,7 @@ import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { exampleEmail, exampleThread } from '#tests/support/page/example-emails.ts'
 import { frames, showExampleList } from '#tests/support/page/example-list.ts'
+import { LINE_HEIGHT } from './list-layout.ts'
 
 const singles = (count: number, fields: Record<number, Partial<EmailRow>> = {}) =>
   Array.from({ length: count }, (_, index) =>
@@ -282,6 +283,35 @@ test.for([
   await expect.poll(() => store.threadLoadingIds.size).toBe(0)
   await settle()
   expect([api.hasSelection(), document.querySelector('[role="alertdialog"]')]).toEqual([false, null])
+})
+
+test('the selection stays while its user scrolls far away, and loses only what has left the folder', async () => {
+  const folder = singles(2000)
+  const { api, store, check, click, selected, scrollTo, settle } = await showList(folder)
+  const listsFirst = () => store.emails.some(({ id }) => id === 'm0')
+  await check('row:m0')
+  await check('row:m1')
+  await scrollTo(1500 * LINE_HEIGHT)
+  await expect.poll(listsFirst).toBe(false)
+  await settle()
+  await click('m1501')
+  expect(selected()).toBe('m0 m1 m1501')
+
+  folder.splice(1, 1)
+  await store.reloadListFromCache()
+  await settle()
+  expect(selected()).toBe('m0 m1501')
+  api.bulkArchive()
+  await settle()
+  expect([api.hasSelection(), store.selectedRowsOutside]).toEqual([false, []])
+
+  await scrollTo(0)
+  await expect.poll(listsFirst).toBe(true)
+  await settle()
+  // A plain click only opens a message.
+  await click('m2')
+  await scrollTo(1500 * LINE_HEIGHT)
+  await expect.poll(api.hasSelection).toBe(false)
 })
 
 test('messages that leave the list leave the selection, and group posts stay out of an action', async () => {

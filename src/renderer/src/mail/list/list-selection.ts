@@ -30,7 +30,8 @@ export const useListSelection = (list: ListModel) => {
     nextSelectionSeq()
     const bulkMode = selectedIds.size > 0
     const selectionFromSelectAll = bulkMode && state.selectionFromSelectAll
-    Object.assign(state, createSelectionState(), { selectedIds, bulkMode, selectionFromSelectAll }, fields)
+    const next = { ...createSelectionState(), selectedIds, bulkMode, selectionFromSelectAll, ...fields }
+    Object.assign(state, next)
   }
 
   const syncReadingPaneToSelection = (): void => {

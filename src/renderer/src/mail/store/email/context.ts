@@ -140,13 +140,16 @@ export const createEmailContext = () => {
   }
 }
 
-/** In the list first, then among the members of the cached conversations. */
+/** In the list first, then among the members of the cached conversations, then among what the window has left behind. */
 const findEmailRow = (state: EmailState, emailId: string): EmailRow | null =>
-  [state.emails, ...state.threadMessagesCache.values()].flat().find(({ id }) => id === emailId) ?? null
+  [state.emails, ...state.threadMessagesCache.values(), state.selectedRowsOutside]
+    .flat()
+    .find(({ id }) => id === emailId) ?? null
 
 /** The same for many, in their order. */
 const findEmailRows = (state: EmailState, emailIds: readonly string[]): readonly EmailRow[] => {
-  const rows = new Map([...state.threadMessagesCache.values(), state.emails].flat().map(row => [row.id, row]))
+  const known = [state.selectedRowsOutside, ...state.threadMessagesCache.values(), state.emails]
+  const rows = new Map(known.flat().map(row => [row.id, row]))
   return emailIds.flatMap(id => rows.get(id) ?? [])
 }
 
@@ -161,6 +164,7 @@ const patchEmailRows = (state: EmailState, emailIds: ReadonlySet<string>, patch:
       : threads
 
   state.emails = patchRows(state.emails)
+  state.selectedRowsOutside = patchRows(state.selectedRowsOutside)
   state.threadMessagesCache = patchThreads(state.threadMessagesCache)
   state.expandedThreadMembers = patchThreads(state.expandedThreadMembers)
   state.thread &&= patchRows(state.thread)

@@ -55,6 +55,8 @@ type List = {
   /** A window over the whole list, newest first. */
   emails: readonly EmailRow[]
   threadsMetadata: ReadonlyMap<string, ThreadMetadata>
+  /** Selected messages of the list that the window has left behind. */
+  selectedRowsOutside: readonly EmailRow[]
   listLoading: boolean
   /** The list of all accounts has found its cache empty and waits for their syncs. */
   listFillPending: boolean
@@ -84,6 +86,7 @@ type List = {
 const createList = (): List => ({
   emails: [],
   threadsMetadata: new Map(),
+  selectedRowsOutside: [],
   listLoading: false,
   listFillPending: false,
   listAwaitingFirstSync: false,
@@ -230,6 +233,8 @@ export type EmailState = ReturnType<typeof createEmailState>
 
 /** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
 export type InternalState = {
+  /** What the list has selected. */
+  selectedIds: ReadonlySet<string>
   /** Older mail of some account is still missing between the rows. */
   listHasGap: boolean
   listErrorSource: ListErrorSource | null
@@ -250,6 +255,7 @@ export type InternalState = {
 }
 
 export const createInternalState = (): InternalState => ({
+  selectedIds: new Set(),
   listHasGap: false,
   listErrorSource: null,
   viewSyncSettledCount: 0,

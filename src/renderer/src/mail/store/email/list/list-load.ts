@@ -245,6 +245,7 @@ const clearListState = (store: Store): void => {
   store.clearListError()
   state.emails = []
   state.threadsMetadata = new Map()
+  state.selectedRowsOutside = []
   state.windowHeadGap = 0
   state.windowTotal = 0
   state.windowPlaceId = null

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { listFromRemote } from '#main/mail/mailbox/lists/remote-page.ts'
 import { recordOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { folderOf, openQuietMailbox, openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
@@ -53,6 +54,28 @@ test('paging down and up again meets every message once and in order, while new 
     true,
     { rows: 500, threads: 500 },
   ])
+})
+
+test('an action reaches what was selected far above the window, but nothing that has left the folder', async () => {
+  const { world, store, load, folder, shownIds } = await openList(700)
+  const { accountId } = folder
+  await load()
+  // The user's own answer in Sent was selected with its conversation.
+  const sent = { ...store.emails[0], id: 'answer', folders: ['SENT'] } as EmailRow
+  store.cacheThreadMembers('thread-m0', store.emails.slice(0, 1).concat(sent))
+  store.syncSelectedEmails(new Set(['m0', 'answer', 'm1', 'm2']))
+  while (store.listHasMore) await store.loadMoreEmails('scroll')
+  expect(shownIds()).toEqual(numberedIds(200, 700))
+  const reached = () => store.buildBulkItems(['m0', 'answer', 'm1', 'm2']).map(({ emailId }) => emailId)
+  expect(reached()).toEqual(['m0', 'answer', 'm1', 'm2'])
+
+  await world.stores().storage.removeEmailFromFolder('m1', accountId, folder.folderId)
+  await store.reloadListFromCache()
+  expect(reached()).toEqual(['m0', 'answer', 'm2'])
+  expect(store.buildBulkItems(['m2'])).toMatchObject([{ emailId: 'm2', ...folder }])
+  await store.bulkMove(['m2'], 'INBOX')
+  await store.reloadListFromCache()
+  expect(reached()).toEqual(['m0', 'answer'])
 })
 
 test('the mail of a whole night pushes no message out of the window', async () => {

@@ -1,5 +1,6 @@
 // The rows are a window that slides over the cached list, so that a folder of any size costs the same memory.
 
+import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
@@ -153,13 +154,38 @@ const readWindow = async <Outcome>(
   if (!view) return null
   const isSameList = fenceList(store)
   const epoch = generations.windowEpoch
+  const { selectedIds } = store.internal
   try {
-    const result = await mail.listWindowRead({ ...view, ...readListFilters(store), ...span })
-    return isSameList() && generations.windowEpoch === epoch ? apply(result) : null
+    const request = { ...view, ...readListFilters(store), ...span, selectedIds: [...selectedIds] }
+    const result = await mail.listWindowRead(request)
+    if (!isSameList() || generations.windowEpoch !== epoch) return null
+    const goneIds = selectedIds.difference(new Set(result.selectedIds))
+    return keepSelectedRows(store, goneIds, () => apply(result))
   } catch (error) {
     log.debug(`[EmailStore] window read failed op:${span.op} reason:${messageOf(error)}`)
     return null
   }
+}
+
+/** The user selects messages, scrolls on and selects more. Those that the window leaves behind stay known. */
+const keepSelectedRows = <Outcome>(
+  { state, internal, findEmailRows }: EmailContext,
+  goneIds: ReadonlySet<string>,
+  moveWindow: () => Outcome,
+): Outcome => {
+  const listed = findEmailRows([...internal.selectedIds.difference(goneIds)])
+  const outcome = moveWindow()
+  const shownIds = new Set(state.emails.map(({ id }) => id))
+  const outside = listed.filter(({ id }) => !shownIds.has(id))
+  // The answers in Sent came along with their conversation.
+  const threadIds = appPreferences.conversationViewEnabled
+    ? outside.map(({ threadId }) => threadId ?? '')
+    : []
+  const members = [...new Set(threadIds)]
+    .flatMap(threadId => state.threadMessagesCache.get(threadId) ?? [])
+    .filter(({ id }) => goneIds.has(id) && internal.selectedIds.has(id))
+  state.selectedRowsOutside = [...outside, ...members]
+  return outcome
 }
 
 /**

@@ -8,12 +8,12 @@ const MAX_CACHED_THREADS = 50
 
 export const threadCache = ({
   state,
+  internal,
   user,
   generations,
   actions,
 }: EmailContext<'loadLocalThreadMembers'>) => {
   const drawers = user.state<{ openThreadIds: ReadonlySet<string> }>(() => ({ openThreadIds: new Set() }))
-  const selection = user.state<{ emailIds: ReadonlySet<string> }>(() => ({ emailIds: new Set() }))
 
   /** Their members are on screen: in a drawer of the list, or in the reading pane. */
   const renderedThreadIds = (): ReadonlySet<string> =>
@@ -28,7 +28,7 @@ export const threadCache = ({
     const rendered = renderedThreadIds()
     for (const [oldest, itsMembers] of updated) {
       if (updated.size <= MAX_CACHED_THREADS) break
-      const isSelected = itsMembers.some(({ id }) => selection.emailIds.has(id))
+      const isSelected = itsMembers.some(({ id }) => internal.selectedIds.has(id))
       if (oldest !== threadId && !rendered.has(oldest) && !isSelected) updated.delete(oldest)
     }
     return updated
@@ -48,9 +48,11 @@ export const threadCache = ({
   }
 
   return {
-    /** The rendered ones, and those that have a folded row in the list window. */
-    listedThreadIds: (): ReadonlySet<string> =>
-      new Set([...renderedThreadIds(), ...state.emails.flatMap(({ threadId }) => threadId ?? [])]),
+    /** The rendered ones, and those that have a folded row in the list window or are selected outside it. */
+    listedThreadIds(): ReadonlySet<string> {
+      const rows = [...state.emails, ...state.selectedRowsOutside]
+      return new Set([...renderedThreadIds(), ...rows.flatMap(({ threadId }) => threadId ?? [])])
+    },
 
     cacheThreadMembers(threadId: string, members: readonly EmailRow[]): void {
       const headers = members.map(stripBodyForCache)
@@ -77,7 +79,8 @@ export const threadCache = ({
 
     /** Their conversations stay cached: an action reaches only the members that the list knows. */
     syncSelectedEmails(emailIds: ReadonlySet<string>): void {
-      selection.emailIds = emailIds
+      internal.selectedIds = emailIds
+      state.selectedRowsOutside = state.selectedRowsOutside.filter(({ id }) => emailIds.has(id))
     },
 
     /** Takes all drawers that the list shows open. */
