@@ -472,6 +472,30 @@ test.each([
   },
 )
 
+test('an own skill that was chosen for half-written words is there again when the column opens beside another e-mail', async () => {
+  const own = { slug: 'brief', label: 'Brief', enabled: true, preset: false } as NativeAgentSkill
+  openPageBridge({
+    nativeAgent: {
+      homeLibrarySkills: () => success([]),
+      homeSkills: () => success([own]),
+      homeSkillBody: () => success('Be short.'),
+    },
+  })
+  const title = ref('Tides')
+  showComponent({
+    setup: () => () => h(ChatView, { key: title.value, embedded: true, attachEmail: emailOf(title.value) }),
+  })
+  const box = page.getByRole('textbox')
+  await box.fill('/brief')
+  await page.getByRole('option', { name: /Brief/ }).click()
+  await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
+  await box.fill('The news')
+  title.value = 'Harbour'
+  await expect.element(page.getByRole('button', { name: 'Remove Harbour' })).toBeVisible()
+  await expect.element(box).toHaveValue('The news')
+  await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
+})
+
 test('a question from the home keeps its e-mail also when it is stopped together with a later one', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   openPageBridge({ nativeAgent: { start: started.answer } })

@@ -14,8 +14,9 @@ import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
 import type { AgentSubmitPayload } from './prompt/composer-state.ts'
 
-/** What a question is about beside its words. */
-export type PromptSubject = Pick<AgentSubmitPayload, 'skill' | 'attachContext'> &
+/** What a question is about beside its words. Without `attachContext` that is what the user has before them. */
+export type PromptSubject = Pick<AgentSubmitPayload, 'skill'> &
+  Partial<Pick<AgentSubmitPayload, 'attachContext'>> &
   Readonly<{ event?: ChatViewProps['attachCalendar'] }>
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
