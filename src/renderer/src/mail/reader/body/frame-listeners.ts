@@ -26,9 +26,6 @@ const documentsWithListeners = new WeakSet<Document>()
 export const findBodyRoot = (frameDocument: Document): HTMLElement | null =>
   Document.prototype.getElementById.call(frameDocument, BODY_ROOT_ID)
 
-export const isBeingParsed = (frameDocument: Document): boolean =>
-  Reflect.get(Document.prototype, 'readyState', frameDocument) === 'loading'
-
 /** Once for each document, however often it is called. */
 export const ensureInteractiveListeners = (frameDocument: Document, handlers: FrameHandlers): void => {
   if (documentsWithListeners.has(frameDocument)) return

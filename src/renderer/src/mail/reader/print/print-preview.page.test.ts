@@ -139,19 +139,7 @@ test('nothing is kept once the preview has closed, by key or because the message
   await expect.poll(() => held.size).toBe(0)
 })
 
-test('a message that the browser still reads is printed to its end', async () => {
-  const { preparations } = await openPreview()
-  const shown = document.querySelector('iframe')?.contentDocument
-  const [start = '', rest] = shown?.documentElement.outerHTML.split('Ada') ?? []
-  shown?.open()
-  shown?.write(start)
-  await button('Letter').click()
-  shown?.write(`The end${rest}`)
-  shown?.close()
-  await expect.poll(() => preparations[1]?.request.html).toContain('Hello The end')
-})
-
-test('a message that is drawn anew while the browser reads it is printed as it shows then', async () => {
+test('a message that is drawn anew while its frame loads is printed as it shows then', async () => {
   const { preparations, props } = await openPreview()
   document.querySelector('iframe')?.contentDocument?.open()
   await button('Letter').click()

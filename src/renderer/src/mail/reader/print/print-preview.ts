@@ -10,7 +10,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { showToast, withdrawFailure } from '#renderer/core/toasts.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
 import type { EmailPrintArtifact } from '#shared/types/printing.ts'
-import { findBodyRoot, isBeingParsed } from '../body/frame-listeners.ts'
+import { findBodyRoot } from '../body/frame-listeners.ts'
 import type { OpenEmail } from '../detail-types.ts'
 import { buildPrintDocument, type PageSize, type PrintHeaderRow } from './print-document.ts'
 
@@ -121,9 +121,8 @@ const dispose = (artifactId: string | undefined): void => {
   if (artifactId) void callMain(main => main.mail?.disposeEmailPrint({ artifactId }))
 }
 
-/** A message can be drawn anew at any time. What the frame held before is then never read to its end. */
-const isStillLoading = (shown: Document | null): boolean =>
-  shown !== null && (!findBodyRoot(shown) || isBeingParsed(shown))
+/** The message comes into its frame whole, as soon as that has loaded. */
+const isStillLoading = (shown: Document | null): boolean => shown !== null && !findBodyRoot(shown)
 
 /** Empty while the frame has no message. */
 const buildRenderedPrintHtml = (
