@@ -180,6 +180,7 @@ const createComposerState = () => ({
   body: '',
   /** Neither text nor a picture. */
   bodyIsEmpty: true,
+  bodyStartsLeftToRight: false,
   /** By the user, since the fill. */
   isBodyEdited: false,
   attachments: [] as readonly ComposeAttachmentRef[],

@@ -5,6 +5,7 @@ import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
 import { elementAt } from './element-at.ts'
+import { startsLeftToRight } from './written-direction.ts'
 
 type Needed =
   | 'bodyHasContent'
@@ -25,6 +26,7 @@ export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerCon
     actions.endTemplateUndo()
     if (!aiWrite.handleHostInput(event ?? new Event('input'))) return
     state.bodyIsEmpty = !actions.bodyHasContent()
+    state.bodyStartsLeftToRight = startsLeftToRight(editor.value)
     actions.refreshMentionTrigger()
     actions.onBodyEdited()
     // The preview closes when the text changes.

@@ -11,6 +11,7 @@ import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
 import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { holdQuotedPictures } from '../pictures/held-pictures.ts'
+import { startsLeftToRight } from './written-direction.ts'
 
 type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
 
@@ -44,6 +45,7 @@ export const createBodySync = ({ inputs, state, editor, aiWrite, actions }: Comp
       else editor.value.replaceChildren(...content.childNodes)
       actions.syncBody()
       state.bodyIsEmpty = !actions.bodyHasContent()
+      state.bodyStartsLeftToRight = startsLeftToRight(editor.value)
     },
 
     showChangedBody(): void {

@@ -138,7 +138,7 @@ export const wrapBodyFontFamily = (body: string): string => {
     : `<div style="font-family:${DEFAULT_FONT_STACK}"${isRightToLeft(body) ? ' dir="rtl"' : ''}>${body}</div>`
 }
 
-const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
+export const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
 
 /**
  * The editor shows such a text from the right. Without a word about it, the recipient's mail program would begin the

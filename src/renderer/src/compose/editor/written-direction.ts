@@ -1,0 +1,28 @@
+import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
+import { ANY_QUOTE_CONTAINER } from '../quote-boundary.ts'
+import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../signatures/signature-marks.ts'
+import { elementAt } from './element-at.ts'
+import { RIGHT_TO_LEFT } from './fonts.ts'
+
+const NOT_WRITTEN = [
+  `#${SIGNATURE_ID}`,
+  `[${PROMO_LINE_ATTRIBUTE}]`,
+  ANY_QUOTE_CONTAINER,
+  AI_WRITE_ANCHOR_SELECTOR,
+].join()
+const DECIDING_LENGTH = 100
+const TWO_WORDS = /\p{L}\S*\s+\S*\p{L}/u
+
+/**
+ * Whether the user's text begins in English or the like. One such word is not enough: a Hebrew or Arabic sentence can
+ * begin with a name.
+ */
+export const startsLeftToRight = (editor: HTMLElement): boolean => {
+  const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
+  let start = ''
+  while (start.length < DECIDING_LENGTH && texts.nextNode()) {
+    if (elementAt(texts.currentNode)?.closest(NOT_WRITTEN)) break
+    start += `${texts.currentNode.nodeValue} `
+  }
+  return TWO_WORDS.test(start) && !RIGHT_TO_LEFT.test(start)
+}
