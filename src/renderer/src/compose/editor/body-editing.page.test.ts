@@ -6,6 +6,7 @@ import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { speak } from '#tests/support/page/speak.ts'
 import InlineComposer from '../inline-composer.vue'
 
 const CONTACTS = [
@@ -140,6 +141,18 @@ test('a Hebrew text is written from the right also where the UI is not', async (
   await userEvent.keyboard('שלום{Enter}?')
   const blocks = [...body.querySelectorAll('div')].slice(0, 2)
   expect(blocks.map(block => getComputedStyle(block).direction)).toEqual(['rtl', 'rtl'])
+})
+
+test('where the UI is read from the right, an English text is not, and a Hebrew one that begins with a name is', async () => {
+  const { body } = await openComposer('<div><br></div><div id="vedovud-signature">Kind regards, Ada</div>')
+  await speak('he-IL')
+  getSelection()?.collapse(body.firstElementChild, 0)
+  const directions: string[] = []
+  for (const keys of ['PDF ', 'מצורף', '{Control>}a{/Control}{Backspace}Hello,{Enter}see you']) {
+    await userEvent.keyboard(keys)
+    directions.push(getComputedStyle(body).direction)
+  }
+  expect(directions).toEqual(['rtl', 'rtl', 'ltr'])
 })
 
 test('a table from the bar takes Tab, and its links are in the right-click menu', async () => {
