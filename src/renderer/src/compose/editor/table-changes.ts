@@ -39,8 +39,9 @@ export const createComposeTable = (
   table.setAttribute('style', TABLE_STYLE)
   table.setAttribute('cellpadding', '0')
   table.setAttribute('cellspacing', '0')
+  const styles = Array.from({ length: columnCount }, () => CELL_STYLE)
   const rows = Array.from({ length: rowCount }, (_, index) =>
-    createRow(page, columnCount, hasHeaderRow && index === 0),
+    createRow(page, styles, hasHeaderRow && index === 0),
   )
   table.createTBody().append(...rows)
   return table
@@ -111,27 +112,35 @@ const isCountWithin = (count: number, most: number): boolean =>
 const isHeaderRow = ({ cells }: HTMLTableRowElement): boolean =>
   [...cells].every(cell => cell.localName === 'th')
 
-const createRow = (page: Document, columnCount: number, isHeader: boolean): HTMLTableRowElement => {
+const createRow = (
+  page: Document,
+  styles: readonly (string | null)[],
+  isHeader: boolean,
+): HTMLTableRowElement => {
   const row = page.createElement('tr')
-  row.append(...Array.from({ length: columnCount }, () => emptyCell(page, isHeader)))
+  row.append(...styles.map(style => emptyCell(page, style, isHeader)))
   return row
 }
 
-const emptyCell = (page: Document, isHeader: boolean): HTMLTableCellElement => {
+const emptyCell = (page: Document, style: string | null, isHeader: boolean): HTMLTableCellElement => {
   const cell = page.createElement(isHeader ? 'th' : 'td')
   if (isHeader) cell.scope = 'col'
-  cell.setAttribute('style', CELL_STYLE)
+  if (style) cell.setAttribute('style', style)
   // Without it the caret has no line to stand in.
   cell.append(page.createElement('br'))
   return cell
 }
+
+/** A new cell looks like the one beside it, also in a table that was pasted. */
+const readStyle = (cell: HTMLTableCellElement): string | null => cell.getAttribute('style')
 
 const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after'): TableChange | null => {
   const beside = table.rows[place.row]
   if (!beside || table.rows.length >= TABLE_MAX_ROWS) return null
   const isInHead = beside.parentElement?.localName === 'thead'
   const isBelowHead = isInHead && side === 'after' && !beside.nextElementSibling
-  const added = createRow(table.ownerDocument, beside.cells.length, isInHead && !isBelowHead)
+  const styles = [...beside.cells].map(readStyle)
+  const added = createRow(table.ownerDocument, styles, isInHead && !isBelowHead)
   if (isBelowHead) (table.tBodies[0] ?? table.createTBody()).prepend(added)
   else beside[side](added)
   return { table, row: added.rowIndex, column: place.column }
@@ -139,8 +148,10 @@ const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after')
 
 const addColumn = (table: HTMLTableElement, place: Place, side: 'before' | 'after'): TableChange | null => {
   if ((table.rows[0]?.cells.length ?? 0) >= TABLE_MAX_COLUMNS) return null
-  for (const row of table.rows)
-    row.cells[place.column]?.[side](emptyCell(table.ownerDocument, isHeaderRow(row)))
+  for (const row of table.rows) {
+    const cell = row.cells[place.column]
+    cell?.[side](emptyCell(table.ownerDocument, readStyle(cell), isHeaderRow(row)))
+  }
   const beside = listColumns(table)[place.column]
   beside?.[side](beside.cloneNode())
   return { table, row: place.row, column: side === 'after' ? place.column + 1 : place.column }

@@ -94,9 +94,11 @@ test.for([
   expect([body.innerHTML, readGrid(body)]).toEqual([html, before])
 })
 
-test('in a table from a spreadsheet a new column can be seen, and the others keep their widths', async () => {
+test('in a table from a spreadsheet new cells look like the others, and each column keeps its width', async () => {
   const columns = '<colgroup><col width="60"><col width="150" span="2"></colgroup>'
-  const sheet = toHtml('a b c|').replace('<tbody>', `${columns}$&`)
+  const sheet = toHtml('a b c|')
+    .replace('<tbody>', `${columns}$&`)
+    .replaceAll('<td', '$& style="padding: 0; background: navy"')
   const body = write(sheet.replace('<table', '$& style="table-layout: fixed; width: 0" cellspacing="0"'))
   const measure = () => [...body.querySelectorAll('td')].map(cell => cell.offsetWidth)
   const run = async (action: string) => {
@@ -108,6 +110,9 @@ test('in a table from a spreadsheet a new column can be seen, and the others kee
   getSelection()?.collapse(body.querySelector('td'), 0)
   expect(await run('Delete column')).toEqual([150, 150, 150])
   expect(body.querySelector('table')?.offsetWidth).toBe(450)
+  await run('Insert row below')
+  const colours = [...body.querySelectorAll('td')].map(cell => getComputedStyle(cell).backgroundColor)
+  expect(colours).toEqual(Array.from({ length: 6 }, () => 'rgb(0, 0, 128)'))
 })
 
 test('with the keyboard alone: choose a size, insert, write, and go on with Tab into a new row', async () => {
