@@ -32,6 +32,7 @@ export const checkWork = async (
     const sent = Map.groupBy(await desk.listSent(), ({ subject }) => subject)
     for (const message of promises.sortedAt(desk))
       faults.push(...compareSorted(message, filed.get(message.subject)))
+    const drafts = await readDrafts(world, desk)
     for (const message of promises.writtenAt(desk)) {
       const seen = {
         left: sent.get(message.subject)?.map(({ text }) => text) ?? [],
@@ -42,7 +43,7 @@ export const checkWork = async (
           place === 'drafts' ? text : [],
         ),
         repeatedUploads: countRepeatedUploads(world, message),
-        ...(await readDrafts(world, message)),
+        ...(await readDraftsOf(world, message, drafts)),
       }
       faults.push(...compareWritten(message, seen))
       if (seen.failures.length > 0) message.state = stateAfterFailure(message, seen)
@@ -152,16 +153,23 @@ const stateAfterFailure = ({ savedWords }: WrittenMessage, { left }: Seen): Writ
   return savedWords.length > 0 ? 'draft' : 'draft or discarded'
 }
 
-const readDrafts = async (
-  world: World,
-  { desk, subject }: WrittenMessage,
-): Promise<Pick<Seen, 'shown' | 'isMarkedUnsaved'>> => {
-  const { accountId } = desk
+/** All that the application lists as drafts, and which of them it marks as not saved. */
+const readDrafts = async (world: World, desk: Desk) => {
   const list = await readList(world, desk, 'drafts')
   if (list.answer === 'cut off') throw new Error('The drafts cannot be read')
-  const unsaved = await ask(world.callMail('listFailedDraftIds', accountId))
-  const rows = list.data.emails.filter(row => row.subject === subject)
-  const isMarkedUnsaved = unsaved.answer === 'given' && rows.some(({ id }) => unsaved.data.includes(id))
+  const unsaved = await ask(world.callMail('listFailedDraftIds', desk.accountId))
+  return {
+    rows: Map.groupBy(list.data.emails, ({ subject }) => subject),
+    unsaved: new Set(unsaved.answer === 'given' ? unsaved.data : []),
+  }
+}
+
+const readDraftsOf = async (
+  world: World,
+  { desk: { accountId }, subject }: WrittenMessage,
+  drafts: Awaited<ReturnType<typeof readDrafts>>,
+): Promise<Pick<Seen, 'shown' | 'isMarkedUnsaved'>> => {
+  const rows = drafts.rows.get(subject) ?? []
   const shown: string[] = []
   for (const row of rows) {
     const pending = await ask(world.callMail('getPendingDraft', row.id))
@@ -169,7 +177,7 @@ const readDrafts = async (
     const stored = opened.answer === 'given' ? opened.data.email.htmlBody || opened.data.email.textBody : ''
     shown.push((pending.answer === 'given' && pending.data?.payload.body) || stored || '')
   }
-  return { shown, isMarkedUnsaved }
+  return { shown, isMarkedUnsaved: rows.some(({ id }) => drafts.unsaved.has(id)) }
 }
 
 /** The cache equals the servers by now, so whatever a list lacks is hidden. */
