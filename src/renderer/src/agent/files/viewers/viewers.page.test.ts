@@ -25,7 +25,7 @@ const openStorage = (stored: Record<string, string | Promise<string>>) => {
     const content = await storage.stored[name]
     return content === undefined ? new Response(null, { status: 403 }) : new Response(content)
   })
-  openPageBridge({
+  const { push } = openPageBridge({
     log: { forward: () => ({ success: true, data: true }) },
     nativeAgent: {
       homeProjectFiles: () => {
@@ -49,7 +49,7 @@ const openStorage = (stored: Record<string, string | Promise<string>>) => {
       },
     },
   })
-  return { storage, events }
+  return { storage, events, push }
 }
 
 const at = (name: string) => `https://storage.example/${name}`
@@ -63,6 +63,18 @@ const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) 
 beforeAll(() => import('pdfjs-dist/legacy/build/pdf.mjs'))
 beforeEach(() => setActivePinia(createPinia()))
 afterEach(() => vi.unstubAllGlobals())
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a document that could not be read without a network shows once the servers answer', async () => {
+  const { storage, push } = openStorage({})
+  show(PdfViewer, { name: 'Plan.pdf', downloadUrl: at('new') })
+  const failure = page.getByText('This PDF could not be shown.')
+  await expect.element(failure).toBeVisible()
+  storage.stored = { new: pdfOfPages(1) }
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(drawnPages).toEqual([1])
+  await expect.element(failure).not.toBeInTheDocument()
+})
 
 test('of a long PDF the pages near the view are drawn, each in its own shape, also when its address has expired', async () => {
   const { storage, events } = openStorage({ fresh: pdfOfPages(300) })
