@@ -1,7 +1,8 @@
 // The pictures of signatures and templates lie on the backend. A page cannot load them, because that takes the session:
 // the main process reads them, and the page shows their bytes.
 
-import { type Ref, shallowReadonly, shallowRef, watch } from 'vue'
+import { type Ref, ref, shallowReadonly, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { FILE_URL_ATTRIBUTE } from './pictures/image-marks.ts'
@@ -20,10 +21,21 @@ const loadPicture = async (storageUrl: string, filename: string) => {
  */
 export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> => {
   const shownHtml = shallowRef('')
+  const retries = ref(0)
+  let lacksPicture = false
+  const load: typeof loadPicture = async (storageUrl, filename) => {
+    const bytes = await loadPicture(storageUrl, filename)
+    lacksPicture ||= !bytes
+    return bytes
+  }
+  whenServersAnswerAgain(() => {
+    if (lacksPicture) retries.value++
+  })
   watch(
-    getHtml,
-    async (html, _before, onCleanup) => {
-      shownHtml.value = html
+    [getHtml, retries],
+    async ([html], [before], onCleanup) => {
+      if (html !== before) shownHtml.value = html
+      lacksPicture = false
       let isWanted = true
       let blobUrls: readonly string[] = []
       const release = () => {
@@ -31,7 +43,7 @@ export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> 
         blobUrls.forEach(URL.revokeObjectURL)
       }
       onCleanup(release)
-      const hydrated = await hydrateTemplateImages(html, loadPicture)
+      const hydrated = await hydrateTemplateImages(html, load)
       blobUrls = hydrated.blobUrls
       if (!isWanted) release()
       else if (blobUrls.length > 0) shownHtml.value = hydrated.html
