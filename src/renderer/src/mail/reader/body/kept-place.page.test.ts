@@ -59,3 +59,28 @@ test('a long message stays where it is while its screen is hidden and when the t
   await hideWhile()
   expect(offset()).toBe(0)
 })
+
+test('a message of pictures stays where it is when the theme changes, though it is short until they have come', async () => {
+  openPageBridge({ config: { setTheme: () => true } })
+  const detail = exampleEmail('one', 0, { htmlBody: '<p>Plans</p><img><img>' })
+  showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
+  const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
+  const themeShown = () => frame()?.contentDocument?.documentElement.dataset.theme
+  const picture = Object.assign(document.createElement('canvas'), { width: 10, height: 900 }).toDataURL()
+  const showPictures = async () => {
+    for (const image of frame()?.contentDocument?.images ?? []) {
+      const isHere = new Promise(resolve => image.addEventListener('load', resolve))
+      image.src = picture
+      await isHere
+    }
+  }
+  await setTheme('light')
+  await expect.poll(themeShown).toBe('light')
+  await showPictures()
+  frame()?.contentWindow?.scrollTo(0, 500)
+
+  await setTheme('dark')
+  await expect.poll(themeShown).toBe('dark')
+  await showPictures()
+  await expect.poll(() => frame()?.contentWindow?.scrollY).toBe(500)
+})
