@@ -25,6 +25,7 @@ import { removeFromFolder } from '../mail-store/threads/thread-moves.ts'
 import { hideDraftOfSend } from './draft-of-send.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { placeAmongStarred } from './starred-place.ts'
+import { listMarksOfArrivals } from './unread-arrivals.ts'
 
 type FoldedRow = Readonly<{
   op_type: OpType
@@ -46,6 +47,7 @@ export const enqueue = (
   return inCountedTransaction(store, () => {
     placeAmongStarred(store, input)
     hideDraftOfSend(store, input)
+    for (const mark of listMarksOfArrivals(store, input)) enqueue(store, mark, now)
     if (mustNotMerge(store, input, now)) {
       return { opId: insertOp(store, input, now, []), mergedCount: 0, cancelOut: false }
     }

@@ -83,6 +83,24 @@ test('mail that was marked unread before the click is read as well, but not what
   expect(emailIds.filter(id => server.find(id)?.unread)).toEqual([moved])
 })
 
+test.each(['move', 'threadMove'] as const)(
+  'unread mail that comes by a %s after the click stays unread',
+  async change => {
+    const folder = await openFolder()
+    const { accountId, folderId, server } = folder
+    const [inbox, date] = [server.folderId('inbox'), Date.now() - 2 * HOUR_MS]
+    const { id: emailId, threadId } = server.deliver({ folderIds: [inbox], date })
+    await folder.pull(accountId, inbox)
+    folder.delayJob()
+    await folder.markAll()
+    const mail = { accountId, emailId, threadId }
+    await folder.stores().opsService[change]({ ...mail, sourceFolder: inbox, targetFolderId: folderId })
+    await folder.untilSettled()
+    expect([await folder.badge(), await folder.shownUnread()]).toEqual([1, [emailId]])
+    expect(server.find(emailId)).toMatchObject({ unread: true, folderIds: [folderId] })
+  },
+)
+
 test('a message dated years ahead does not make later mail read', async () => {
   const folder = await openFolder()
   const ahead = folder.deliver(Date.now() + 30_000 * HOUR_MS)
