@@ -125,7 +125,8 @@ test('pictures that could not be read without a network come once the servers an
   let isOnline = false
   const originMail = exampleEmail('draft', 0, {
     accountId: GMAIL.id,
-    htmlBody: '<p><img src="cid:logo@x"><img src="cid:sign@x"></p>',
+    // Nothing listens there.
+    htmlBody: '<p><img src="cid:logo@x"><img src="cid:sign@x"><img src="http://127.0.0.1:9/web.png"></p>',
     attachments: [
       inlinePart({ id: '', storageUrl: `${STORED}9` }),
       inlinePart({ filename: 'sign.png', contentId: '<sign@x>' }),
@@ -137,13 +138,16 @@ test('pictures that could not be read without a network come once the servers an
   const brokenNames = () =>
     [...body.element().querySelectorAll('.vdv-broken-img')].map(({ textContent }) => textContent)
   await expect.poll(brokenNames).toEqual(['logo.png', ''])
+  await expect.poll(() => pictures()[2]?.complete).toBe(true)
   const before = snapshot().body
-  // No main process serves the address of the other one here.
-  const askedAgain = new Promise(resolve => pictures()[1]?.addEventListener('error', resolve, { once: true }))
+  // No main process serves the address of the second one here.
+  const askedAgain = pictures()
+    .slice(1)
+    .map(picture => new Promise(resolve => picture.addEventListener('error', resolve, { once: true })))
   isOnline = true
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => pictures()[0]?.naturalWidth).toBe(30)
-  await askedAgain
+  await Promise.all(askedAgain)
   expect([brokenNames(), snapshot().body]).toEqual([[''], before])
 })
 

@@ -180,13 +180,14 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
   }
 
   whenServersAnswerAgain(() => {
-    const broken = editor.value?.querySelectorAll<HTMLImageElement>(`.${BROKEN_BOX_CLASS} > img`) ?? []
-    for (const image of broken) {
+    const candidates = `.${BROKEN_BOX_CLASS} > img, img[src^="http"]`
+    for (const image of editor.value?.querySelectorAll<HTMLImageElement>(candidates) ?? []) {
+      if (!image.complete || image.naturalWidth > 0) continue
       const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
       const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
       if (cid && isUploadedFileUrl(storageUrl)) showFromStorage(image, cid, storageUrl)
       // The browser asks once for each time that the address is set.
-      else if (OWN_SOURCE.test(image.src)) image.setAttribute('src', image.src)
+      else if (OWN_SOURCE.test(image.src) || /^http/i.test(image.src)) image.setAttribute('src', image.src)
     }
   })
 
