@@ -220,6 +220,14 @@ test.each<[what: string, html: string, shown: string]>([
   expect(body.textContent.replaceAll(/\s/g, '')).toBe(`Text:${shown}`)
 })
 
+test('a merged cell of a spreadsheet covers the same rows when one of them was hidden', async () => {
+  const { body } = await openComposer('<div>Text</div>')
+  const rows = '<tr><td rowspan=3>a<td>1<tr style="display:none"><td>2<tr><td>3<tr><td>b<td>4'
+  pasteAtCaret(body, `<table cellspacing=0>${rows}</table>`)
+  const [a, , , b] = [...body.querySelectorAll('td')].map(cell => cell.getBoundingClientRect())
+  expect([b?.left, b?.top]).toEqual([a?.left, a?.bottom])
+})
+
 test.each([
   ['moved', '<p style="position: fixed; top: 0; z-index: 9">one</p>'],
   ['cut', '<p style="height: 0; overflow: hidden">one</p>'],

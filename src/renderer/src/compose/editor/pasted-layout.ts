@@ -23,7 +23,10 @@ export const leavePageLayout = (content: HTMLElement): void => {
   unwrapParagraphs(content)
   unwrapListItems(content)
   for (const element of listElements(content)) {
-    if (element instanceof HTMLTableElement) removeHiddenColumns(element)
+    if (element instanceof HTMLTableElement) {
+      removeHiddenColumns(element)
+      leaveHiddenRows(element)
+    }
     if (isHidden(element)) {
       removeElement(element)
       continue
@@ -89,6 +92,16 @@ const removeHiddenColumns = (table: HTMLTableElement): void => {
       else if (hiddenCount > 0) cell.colSpan -= hiddenCount
     }
   }
+}
+
+/** Cells that are merged over such a row would reach further down without it, and push others aside. */
+const leaveHiddenRows = (table: HTMLTableElement): void => {
+  const rows = [...table.rows]
+  for (const [index, row] of rows.entries())
+    for (const cell of row.cells) {
+      const hiddenCount = rows.slice(index + 1, index + cell.rowSpan).filter(isHidden).length
+      if (hiddenCount > 0) cell.rowSpan -= hiddenCount
+    }
 }
 
 const readStyle = (element: Element, property: string): string =>
