@@ -148,11 +148,14 @@ test('where the UI is read from the right, an English text is not, and a Hebrew 
   await speak('he-IL')
   getSelection()?.collapse(body.firstElementChild, 0)
   const directions: string[] = []
-  for (const keys of ['PDF ', 'מצורף', '{Control>}a{/Control}{Backspace}Hello,{Enter}see you']) {
+  for (const keys of ['PDF ', 'מצורף', '{Control>}a{/Control}{Backspace}Hello,{Enter}see you', ' there']) {
     await userEvent.keyboard(keys)
     directions.push(getComputedStyle(body).direction)
+    // The panel of the assistant is no text of the user's.
+    if (directions.length === 3)
+      body.insertAdjacentHTML('afterbegin', '<div data-ai-edit-anchor="true" dir="rtl">כתיבה</div>')
   }
-  expect(directions).toEqual(['rtl', 'rtl', 'ltr'])
+  expect(directions).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
 })
 
 test('a table from the bar takes Tab, and its links are in the right-click menu', async () => {

@@ -1,15 +1,10 @@
-import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { ANY_QUOTE_CONTAINER } from '../quote-boundary.ts'
 import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../signatures/signature-marks.ts'
 import { elementAt } from './element-at.ts'
 import { RIGHT_TO_LEFT } from './fonts.ts'
 
-const NOT_WRITTEN = [
-  `#${SIGNATURE_ID}`,
-  `[${PROMO_LINE_ATTRIBUTE}]`,
-  ANY_QUOTE_CONTAINER,
-  AI_WRITE_ANCHOR_SELECTOR,
-].join()
+const BELOW_TEXT = [`#${SIGNATURE_ID}`, `[${PROMO_LINE_ATTRIBUTE}]`, ANY_QUOTE_CONTAINER].join()
 const DECIDING_LENGTH = 100
 const TWO_WORDS = /\p{L}\S*\s+\S*\p{L}/u
 
@@ -21,8 +16,9 @@ export const startsLeftToRight = (editor: HTMLElement): boolean => {
   const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
   let start = ''
   while (start.length < DECIDING_LENGTH && texts.nextNode()) {
-    if (elementAt(texts.currentNode)?.closest(NOT_WRITTEN)) break
-    start += `${texts.currentNode.nodeValue} `
+    const { currentNode: text } = texts
+    if (elementAt(text)?.closest(BELOW_TEXT)) break
+    if (!isInsideAiWriteAnchor(text)) start += `${text.nodeValue} `
   }
   return TWO_WORDS.test(start) && !RIGHT_TO_LEFT.test(start)
 }
