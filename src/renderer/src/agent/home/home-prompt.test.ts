@@ -41,6 +41,7 @@ const openHome = ({ isForTeam = false } = {}) => {
     setSkill: skill => Object.assign(held, { skill }),
     setAttachContext: attachContext => Object.assign(held, { attachContext }),
     readAttachContext: () => held.attachContext,
+    readSkill: () => held.skill,
     focus() {},
     readUnsent: () => held,
     setUploadsAside: () => () => {},
@@ -136,6 +137,19 @@ test('an action on a to-do is sent at once, and what the user had written stays 
   const last = openHome()
   last.prompt.resumeContext()
   expect(last.send('Hello')?.text).toBe('Hello')
+})
+
+test('a skill that was chosen for half a thought stays with it, also after a conversation', async () => {
+  const { prompt, box, send } = openHome()
+  box.setText('Half a thought')
+  box.setSkill(SKILL)
+  await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply', autoSubmit: true })
+  prompt.leaveContext()
+  expect(send()).toMatchObject({ text: 'Half a thought', skill: SKILL })
+  const next = openHome()
+  next.box.setText('Half a thought')
+  next.prompt.resumeContext()
+  expect(next.send()).toMatchObject({ text: 'Half a thought', skill: SKILL })
 })
 
 test('an e-mail from another screen goes along, with its thread if that is known', () => {

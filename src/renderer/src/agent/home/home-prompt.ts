@@ -52,10 +52,17 @@ type PreparedContext =
       attachment: EmailAttachmentRef | null
     }>
 
-/** The words that wait in the box while a conversation is open are about something. */
+const createLeftContext = () => ({
+  text: '',
+  proposed: '',
+  context: null as PreparedContext | null,
+  skill: null as SkillSelection | null,
+})
+
+/** The words that wait in the box while a conversation is open are about something, or for a skill. */
 const useLeftContext = defineStore('agentHomeLeftContext', () => {
   const { state, fence } = useUserScope()
-  return { fence, left: state(() => ({ text: '', proposed: '', context: null as PreparedContext | null })) }
+  return { fence, left: state(createLeftContext) }
 })
 
 type HomePrompt = Readonly<{
@@ -119,11 +126,13 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   /** What the user has written themselves stays for later. */
   const sendAtOnce = (fill: () => void): void => {
     const [unsent, proposed, context] = [composer.value?.readUnsent(), readProposed(), currentContext()]
+    const skill = composer.value?.readSkill()
     const bringUploadsBack = composer.value?.setUploadsAside()
     composer.value?.prepareHandoff()
     fill()
     composer.value?.submit()
     if (unsent) composer.value?.takeBack(unsent)
+    if (skill) composer.value?.setSkill(skill)
     bringUploadsBack?.()
     proposedText = proposed
     if (context) prepare(context)
@@ -194,9 +203,10 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
     /** Before the home closes. */
     leaveContext(): void {
-      const context = currentContext()
-      if (!context || !isSameUser()) return
-      Object.assign(left, { context, proposed: readProposed(), text: composer.value?.readUnsent().text })
+      if (!composer.value || !isSameUser()) return
+      const { text } = composer.value.readUnsent()
+      const skill = composer.value.readSkill()
+      Object.assign(left, { context: currentContext(), skill, proposed: readProposed(), text })
     },
     /**
      * Once the box has its words again, perhaps behind older ones. If a new conversation has taken them, they are about
@@ -204,11 +214,14 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
      */
     resumeContext(): void {
       const text = composer.value?.readUnsent().text
-      if (left.context && `\n\n${text}`.endsWith(`\n\n${left.text}`)) {
-        proposedText = left.proposed
-        prepare(left.context)
+      if (`\n\n${text}`.endsWith(`\n\n${left.text}`)) {
+        if (left.skill) composer.value?.setSkill(left.skill)
+        if (left.context) {
+          proposedText = left.proposed
+          prepare(left.context)
+        }
       }
-      left.context = null
+      Object.assign(left, createLeftContext())
     },
 
     /** What other screens have handed over waits in the store until the box is there. */
