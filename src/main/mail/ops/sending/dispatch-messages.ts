@@ -71,9 +71,10 @@ const failUnsent = (error: unknown): never => {
 }
 
 export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<DispatchResult> => {
-  const { api, run, log, payload, target } = dispatch
+  const { api, payload, target } = dispatch
   const { accountId, accountEmail, emailId } = target
-  const draftId = filledText(payload.apply.draftId) ?? (await readServerDraftId(run, log, emailId, accountId))
+  const named = { accountId, emailId, draftId: filledText(payload.apply.draftId) }
+  const draftId = await findDraftId(dispatch, named, readServerDraftId)
   const newer = draftId && (await findTextSinceDiscard(dispatch, { accountId, emailId, draftId }))
   if (newer) return bringDraftBack(dispatch, newer, draftId)
   if (draftId) await api.deleteDraft({ accountId, accountEmail, draftId })
@@ -99,15 +100,22 @@ const bringDraftBack = async (
   return { kind: 'ok', isDraftKept: true }
 }
 
-/** An earlier attempt may have saved the draft. */
 const withKnownIds = async (
-  { run, log }: Dispatch,
+  dispatch: Dispatch,
   data: ComposeEmailData,
   readDraftId: typeof readServerDraftId,
 ): Promise<ComposeEmailData> => ({
-  ...withPresentFileIds(run.fileIds, run.emailIdAliases, data),
-  draftId: data.draftId || (await readDraftId(run, log, data.emailId, data.accountId)),
+  ...withPresentFileIds(dispatch.run.fileIds, dispatch.run.emailIdAliases, data),
+  draftId: await findDraftId(dispatch, data, readDraftId),
 })
+
+/** An earlier attempt may have saved the draft, or an earlier save made it anew. */
+const findDraftId = async (
+  { run, log }: Dispatch,
+  { accountId, emailId, draftId }: Pick<ComposeEmailData, 'accountId' | 'emailId' | 'draftId'>,
+  readDraftId: typeof readServerDraftId,
+): Promise<string | null> =>
+  draftId ? run.emailIdAliases.resolve(draftId) : readDraftId(run, log, emailId, accountId)
 
 const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { run, api, clock } = dispatch
@@ -118,6 +126,8 @@ const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<
   if (!oldId) return
   const newId = saved.emailId || oldId
   run.emailIdAliases.record(oldId, newId)
+  // Another device had deleted the draft, and the server has made it anew.
+  if (data.draftId && saved.draftId) run.emailIdAliases.record(data.draftId, saved.draftId)
   noteFileIds(run.fileIds, data, saved.attachments)
   await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>
     cache.applyDraftUpsertResult(

@@ -108,6 +108,35 @@ test.each([
   },
 )
 
+test.each([
+  ['gmail', 'written on'],
+  ['gmail', 'sent'],
+  ['gmail', 'discarded'],
+  ['outlook', 'written on'],
+  ['outlook', 'discarded'],
+] as const)(
+  'a draft that another device has deleted is made anew once: %s, and %s during that save',
+  async (provider, end) => {
+    const { ops, upload, save, message, box, accountId, draftsFolder, onServer, ...world } =
+      await openComposer(provider)
+    const emailId = await upload('one')
+    const draftId = (await world.storage.getEmail(emailId))?.draftId ?? null
+    box.remove(emailId)
+    const held = world.holdRequest(SAVE_ROUTE)
+    await save('two', { emailId, draftId })
+    await held.arrival()
+    const last = {
+      'written on': () => save('three', { emailId, draftId }),
+      sent: () => ops.queueSend(message('three', { emailId, draftId, to: ['ada@post.example'] })),
+      discarded: () => ops.deleteDraft(accountId, emailId, draftId, draftsFolder),
+    }[end]()
+    held.release()
+    await last
+    await world.untilSettled()
+    expect(onServer('drafts')).toEqual(end === 'written on' ? ['three'] : [])
+  },
+)
+
 test('a draft whose upload fails counts as saved on this device until the next attempt', async () => {
   const states: DraftSyncState['state'][] = []
   const { upload, backend } = await openComposer('gmail', {
