@@ -33,7 +33,33 @@ const escapeLetters = (): Plugin => ({
   },
 })
 
+/** An ordinary import reads all that a module of Node offers, and some of that loads many more modules. */
+const takeBuiltinsAsTheyAre = (): Plugin => ({
+  name: 'take-builtins-as-they-are',
+  generateBundle(_options, files) {
+    for (const file of Object.values(files))
+      if (file.type === 'chunk') file.code = file.code.replace(BUILTIN_IMPORT, takeBuiltin)
+  },
+})
+
+/** Of all its names, of some, or of both. */
+const BUILTIN_IMPORT =
+  /\bimport\s*(?:\*\s*as\s+)?([\w$]+)?\s*,?\s*(?:\{([^{}]*)\})?\s*from\s*["'](node:[\w/]+)["']/g
+
+const takeBuiltin = (_import: string, all = '', some = '', name = ''): string => {
+  const names = [...(all ? [all] : []), ...(some ? [`{${some.replaceAll(/\s+as\s+/g, ':')}}`] : [])]
+  return `const ${names.map(target => `${target}=process.getBuiltinModule('${name}')`).join()}`
+}
+
 const escapeLetter = (letter: string): string => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`
+
+/** What the start needs of other packages. Their many small files take longer to find than to run. */
+const PACKAGES_OF_THE_START = [
+  '@jellybrick/dbus-next',
+  /^(fast-xml-|path-expression-matcher|xml-naming|@nodable\/|strnum|anynum|is-unsafe)/,
+  /^@noble\/hashes/,
+  'windows-iana',
+]
 
 /** Of the packed application, into its folder `build/main`. */
 export const bundleMainProcess = async (app: string): Promise<void> => {
@@ -43,11 +69,13 @@ export const bundleMainProcess = async (app: string): Promise<void> => {
     root: app,
     configFile: false,
     logLevel: 'warn',
-    plugins: [keepPlaces(outDir), escapeLetters()],
+    plugins: [keepPlaces(outDir), escapeLetters(), takeBuiltinsAsTheyAre()],
+    ssr: { noExternal: PACKAGES_OF_THE_START },
     build: {
       ssr: true,
       outDir,
       target: `node${process.versions.node}`,
+      minify: 'oxc',
       sourcemap: true,
       rolldownOptions: {
         input: {

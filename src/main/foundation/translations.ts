@@ -1,7 +1,7 @@
 // The messages that the main process shows itself: menus, dialogs and notices. They come from the bundles of the
 // UI, and English shows wherever a bundle lacks one.
 
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { appFacts } from '#platform/process/app-facts.ts'
 import {
   DEFAULT_LOCALE,
@@ -13,8 +13,8 @@ import type { Log } from '#shared/types/log.ts'
 
 type Messages = ReadonlyMap<string, string>
 
-let fallbackMessages: Messages = new Map()
-let currentMessages: Messages = new Map()
+/** Read for the first text that shows. At the start that would hold up the browser. */
+const messages = new Map<Locale, Messages>()
 let currentLocale: Locale = DEFAULT_LOCALE
 const listeners: ((locale: Locale) => void)[] = []
 
@@ -30,19 +30,15 @@ export const initMainI18n = (
   log?: Log,
   systemLocale?: string,
 ): void => {
-  fallbackMessages = loadMessages(DEFAULT_LOCALE) ?? new Map()
   setMainLocale(resolveStartLocale(savedLocale, systemLocale))
   log?.info(`[MainI18n] Initialized locale:${currentLocale}`)
 }
 
-/** Stays with the present language when the new one is unknown or its bundle cannot be read. */
+/** Stays with the present language when the new one is unknown or has no bundle. */
 export const setMainLocale = (locale: string): void => {
   const next = normalizeLocale(locale)
-  if (!next) return
-  const messages = next === DEFAULT_LOCALE ? fallbackMessages : loadMessages(next)
-  if (!messages) return
+  if (!next || !existsSync(bundleOf(next))) return
   currentLocale = next
-  currentMessages = messages
   for (const listener of listeners) {
     try {
       listener(next)
@@ -64,19 +60,22 @@ export const onLocaleChange = (listener: (locale: Locale) => void): void => {
  * get the digits of the language. A key that no bundle holds shows itself.
  */
 export const t = (key: string, values: Readonly<Record<string, string | number>> = {}): string => {
-  const text = currentMessages.get(key) ?? fallbackMessages.get(key) ?? key
+  const text = messagesOf(currentLocale).get(key) ?? messagesOf(DEFAULT_LOCALE).get(key) ?? key
   return text.replace(/\{(\w+)\}/g, (placeholder, name: string) => {
     const value = Object.hasOwn(values, name) ? values[name] : placeholder
     return typeof value === 'number' ? value.toLocaleString(currentLocale) : String(value)
   })
 }
 
-const loadMessages = (locale: Locale): Messages | undefined => {
+const bundleOf = (locale: Locale): URL => new URL(`../../locales/${locale}/common.json`, import.meta.url)
+
+const messagesOf = (locale: Locale): Messages => messages.getOrInsertComputed(locale, loadMessages)
+
+const loadMessages = (locale: Locale): Messages => {
   try {
-    const path = new URL(`../../locales/${locale}/common.json`, import.meta.url)
-    return new Map(flatten(JSON.parse(readFileSync(path, 'utf8'))))
+    return new Map(flatten(JSON.parse(readFileSync(bundleOf(locale), 'utf8'))))
   } catch {
-    return undefined
+    return new Map()
   }
 }
 
