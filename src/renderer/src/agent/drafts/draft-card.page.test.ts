@@ -255,6 +255,23 @@ test('a file goes along to another mailbox out of the former draft when its mess
     .toMatchObject([{ filename: 'plan.pdf', storageUrl: 'private://plan' }])
 })
 
+test('a draft of the agent goes to another mailbox without waiting for a file that the user has just added', async () => {
+  const { written, uploads, deleted } = showCard('out/Moved.vedovud', FILE, [GMAIL, OUTLOOK])
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.length).toBe(1)
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File(['Plan'], 'plan.txt', { type: 'text/plain' }))
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  page.getByRole('textbox', { name: 'Message', exact: true }).element().dispatchEvent(paste)
+  await expect.poll(() => uploads.length).toBe(1)
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  await expect.poll(() => deleted).toEqual(['m1'])
+})
+
 test('a default sender that is chosen in a draft of the agent shows there as the default', async () => {
   showCard('out/Sender.vedovud')
   await page.getByRole('button', { name: /^From:/ }).click()

@@ -6,7 +6,7 @@ import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { couldNotBeRead } from '#shared/mail/draft-files.ts'
 import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
-import type { ReconciledAttachment } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ReconciledAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import {
@@ -52,10 +52,11 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
   const remove = async ({ accountId, messageId, draftId }: VedovudDraftBinding): Promise<void> => {
     if (!messageId) throw new Error('Saved draft has no message identity')
     if (!state.discarding) {
+      const listFiles = () => composer.value?.snapshot().attachments ?? []
       // The composer may still read a file out of the draft that it leaves.
-      await composer.value?.untilUploadsEnd()
+      if (listFiles().some(isBeingCarried)) await composer.value?.untilUploadsEnd()
       // Nothing else has the file then.
-      if (composer.value?.snapshot().attachments?.some(couldNotBeRead)) return
+      if (listFiles().some(couldNotBeRead)) return
     }
     await quiesceDeletes([messageId])
     try {
@@ -154,6 +155,9 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
     },
   }
 }
+
+const isBeingCarried = ({ status, originMessageId }: ComposeAttachmentRef): boolean =>
+  status === 'uploading' && Boolean(originMessageId)
 
 /** The draft that was to be saved is gone. An IMAP mailbox names it by its message alone. */
 const isMadeAnew = (asked: AgentDraftParams, saved: VedovudDraftSaveResult): boolean => {
