@@ -156,6 +156,9 @@ test('where the UI is read from the right, an English text is not, and a Hebrew 
       body.insertAdjacentHTML('afterbegin', '<div data-ai-edit-anchor="true" dir="rtl">כתיבה</div>')
   }
   expect(directions).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
+  document.execCommand('insertText', false, `, ${'and '.repeat(30)}greet דנה`)
+  await userEvent.keyboard('.')
+  expect(getComputedStyle(body).direction).toBe('ltr')
 })
 
 test('a table from the bar takes Tab, and its links are in the right-click menu', async () => {

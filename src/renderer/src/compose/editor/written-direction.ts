@@ -20,5 +20,7 @@ export const startsLeftToRight = (editor: HTMLElement): boolean => {
     if (elementAt(text)?.closest(BELOW_TEXT)) break
     if (!isInsideAiWriteAnchor(text)) start += `${text.nodeValue} `
   }
-  return TWO_WORDS.test(start) && !RIGHT_TO_LEFT.test(start)
+  // The last text can be long. In one without spaces the search would hold up each key press.
+  const beginning = start.slice(0, DECIDING_LENGTH)
+  return TWO_WORDS.test(beginning) && !RIGHT_TO_LEFT.test(beginning)
 }
