@@ -152,6 +152,22 @@ test('a skill that was chosen for half a thought stays with it, also after a con
   expect(next.send()).toMatchObject({ text: 'Half a thought', skill: SKILL })
 })
 
+test('half a thought is still about its event after another screen has had something sent meanwhile', () => {
+  const first = openHome()
+  first.prompt.attachEvent(EVENT)
+  first.box.setText('Half a thought')
+  first.prompt.leaveContext()
+  const asked = openHome()
+  asked.shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
+  asked.prompt.takeUpRequests()
+  expect(asked.send('Sum it up')).toMatchObject({ emailAttachment: EMAIL })
+  asked.prompt.leaveContext()
+  const next = openHome()
+  next.box.setText('Half a thought')
+  next.prompt.resumeContext()
+  expect(next.send()).toMatchObject({ event: EVENT })
+})
+
 test('an e-mail from another screen goes along, with its thread if that is known', () => {
   const { prompt, shell, send } = openHome()
   shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })

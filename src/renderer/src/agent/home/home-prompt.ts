@@ -203,10 +203,15 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
     /** Before the home closes. */
     leaveContext(): void {
-      if (!composer.value || !isSameUser()) return
-      const { text } = composer.value.readUnsent()
-      const skill = composer.value.readSkill()
-      Object.assign(left, { context: currentContext(), skill, proposed: readProposed(), text })
+      const [context, skill] = [currentContext(), composer.value?.readSkill()]
+      // Earlier words may still wait: the box was for what another screen has asked.
+      if (!isSameUser() || !(context ?? skill)) return
+      Object.assign(left, {
+        context,
+        skill,
+        proposed: readProposed(),
+        text: composer.value?.readUnsent().text,
+      })
     },
     /**
      * Once the box has its words again, perhaps behind older ones. If a new conversation has taken them, they are about
