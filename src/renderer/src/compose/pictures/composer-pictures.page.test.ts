@@ -475,6 +475,12 @@ test('a picture that was clicked can be copied and cut by key, and what is writt
   expect([taken, pictures().length]).toEqual([['a.png', 'a.png'], 0])
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(pictures()).toHaveLength(1)
+
+  // Of two copies the other one stays, also when the next key deletes.
+  body.element().prepend(onlyPicture().cloneNode(), 'Two')
+  await userEvent.click(pictures()[1] as Element)
+  await userEvent.keyboard('{Control>}x{/Control}{Backspace}')
+  expect(pictures()).toHaveLength(1)
 })
 
 test.each(['Message', 'Subject'])(

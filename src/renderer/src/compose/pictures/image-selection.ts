@@ -150,7 +150,12 @@ export const createImageSelection = (
       if (key === 'Backspace' || key === 'Delete') return removeSelectedImage()
       // In the text it is not selected, so the browser would not take it along.
       const command = CLIPBOARD_COMMANDS[stringifyParsed(parseEvent(event))]
-      if (command && selectedImage.value) return editElement(selectedImage.value, command)
+      const image = selectedImage.value
+      if (command && image) {
+        // Else another copy of the same picture would be selected in its place.
+        if (command === 'cut') selectImage(null)
+        return editElement(image, command)
+      }
       if (key.length === 1 || LEAVING_KEYS.has(key)) selectImage(null)
       return false
     },
