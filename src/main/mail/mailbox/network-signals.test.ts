@@ -73,6 +73,22 @@ test('when the network is back, new mail comes at once, however long the back-of
   await backend.requests.waitFor(ACCOUNTS_ROUTE, accountLists + 1)
 })
 
+test('a network that comes up just after the start ends the back-offs too', async () => {
+  const anHour = 3_600_000
+  const world = await createImapMailbox({ longPollOptions: { backoffBaseMs: anHour, backoffCapMs: anHour } })
+  const { backend, mailbox, stores } = world
+  const stream = 'GET /api/vu-zodar/poll/mail'
+  await world.open()
+  await world.service.close()
+  const answerAgain = backend.faults.plan('GET /{...path}', { drop: 'before-effect' }, Infinity)
+  await world.open()
+  await waitFor('the stream to fail', () => mailbox.longPollService?.isBackingOff())
+  answerAgain()
+  const asked = backend.requests.to(stream).length
+  stores().opsService.reportNetSignal({ kind: 'ok' })
+  await backend.requests.waitFor(stream, asked + 1)
+})
+
 test('a mailbox whose server has moved brings its new mail as soon as it is connected there', async () => {
   const world = await openImapBehindLine({ longPollOptions: { enabled: false } })
   const { account, accountId, line, mailbox, query, service, smtp } = world

@@ -37,7 +37,13 @@ import { followDraftSavedElsewhere } from './drafts/saved-elsewhere.ts'
 import { keepUnsavedText } from './drafts/unsaved-text.ts'
 import { findFolderIdByKey } from './folder-lookups.ts'
 import type { MailboxContext } from './mailbox-context.ts'
-import { createReturnWatch, createServerWatch, observeNetwork, reportPollResult } from './network-signals.ts'
+import {
+  catchUpWithServers,
+  createReturnWatch,
+  createServerWatch,
+  observeNetwork,
+  reportPollResult,
+} from './network-signals.ts'
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
@@ -219,7 +225,11 @@ const startQueue = (
     cache: _buildOpsCacheBridge(mailbox),
     rateLimitGate,
     bootProbe,
-    onBootTransportStall,
+    onBootTransportStall(stallMs) {
+      onBootTransportStall(stallMs)
+      // Nothing has called the network lost while it was still coming up, so the watch below hears of no return.
+      if (mailbox.opsService === queue && !queue.isOffline()) catchUpWithServers(mailbox)
+    },
     isSendByDraftRevisionEnabled,
     installSyncHooks(hooks) {
       const uninstallers = [
