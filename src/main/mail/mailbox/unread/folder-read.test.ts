@@ -101,6 +101,28 @@ test.each(['move', 'threadMove'] as const)(
   },
 )
 
+test('mail that left the folder after the click, and is brought back, stays read', async () => {
+  const folder = await openFolder()
+  const { accountId, folderId, server, emailIds } = folder
+  const { opsService } = folder.stores()
+  const [emailId = '', filed = '', reported = ''] = emailIds
+  const inbox = server.folderId('inbox')
+  const conversation = { accountId, threadId: server.find(filed)?.threadId ?? '' }
+  const report = { accountId, emailId: reported }
+  folder.delayJob()
+  await folder.markAll()
+  const { opIds } = await opsService.deleteEmail({ accountId, emailId, sourceFolder: folderId })
+  await opsService.threadMove({ ...conversation, sourceFolder: folderId, targetFolderId: inbox })
+  await opsService.markSpam({ ...report, sourceFolder: folderId })
+  await folder.untilSettled()
+  await opsService.undoRemoval({ kind: 'delete', opIds })
+  await opsService.threadMove({ ...conversation, sourceFolder: inbox, targetFolderId: folderId })
+  await opsService.notSpam({ ...report, sourceFolder: server.folderId('spam'), restoreFolderId: folderId })
+  await folder.untilSettled()
+  expect(emailIds.map(id => server.find(id)?.folderIds)).toEqual([[folderId], [folderId], [folderId]])
+  expect([await folder.badge(), await folder.shownUnread()]).toEqual([0, []])
+})
+
 test('a message dated years ahead does not make later mail read', async () => {
   const folder = await openFolder()
   const ahead = folder.deliver(Date.now() + 30_000 * HOUR_MS)
