@@ -226,11 +226,15 @@ test.each<[what: string, html: string, shown: string]>([
   expect(body.textContent.replaceAll(/\s/g, '')).toBe(`Text:${shown}`)
 })
 
-test('a merged cell of a spreadsheet covers the same rows when one of them was hidden', async () => {
+test.each([
+  ['one of them', '<tr><td rowspan=3>a<td>1<tr style="display:none"><td>2<tr><td>3<tr><td>b<td>4'],
+  ['the first', '<tr style="display:none"><td rowspan=3>a<td>2<tr><td>1<tr><td>3<tr><td>b<td>4'],
+])('a merged cell of a spreadsheet covers the same rows when %s was hidden', async (_which, rows) => {
   const { body } = await openComposer('<div>Text</div>')
-  const rows = '<tr><td rowspan=3>a<td>1<tr style="display:none"><td>2<tr><td>3<tr><td>b<td>4'
   pasteAtCaret(body, `<table cellspacing=0>${rows}</table>`)
-  const [a, , , b] = [...body.querySelectorAll('td')].map(cell => cell.getBoundingClientRect())
+  const cells = [...body.querySelectorAll('td')]
+  expect(cells.map(({ textContent }) => textContent.trim())).toEqual(['a', '1', '3', 'b', '4'])
+  const [a, , , b] = cells.map(cell => cell.getBoundingClientRect())
   expect([b?.left, b?.top]).toEqual([a?.left, a?.bottom])
 })
 

@@ -79,26 +79,47 @@ const removeHiddenColumns = (table: HTMLTableElement): void => {
   const columns = table.querySelectorAll<HTMLTableColElement>(':scope > col, :scope > colgroup > col')
   const hidden = [...columns].flatMap(column => Array.from({ length: column.span }, () => isHidden(column)))
   if (!hidden.includes(true)) return
+  for (const [cell, column] of findColumns(table)) {
+    const hiddenCount = hidden.slice(column, column + cell.colSpan).filter(Boolean).length
+    if (hiddenCount === cell.colSpan) cell.remove()
+    else if (hiddenCount > 0) cell.colSpan -= hiddenCount
+  }
+}
+
+/** The first column of each cell. */
+const findColumns = (table: HTMLTableElement): ReadonlyMap<HTMLTableCellElement, number> => {
+  const columns = new Map<HTMLTableCellElement, number>()
   /** For each column, the first row that no merged cell from above reaches into. */
   const freeFrom: number[] = []
   for (const [index, row] of [...table.rows].entries()) {
     let column = 0
-    for (const cell of [...row.cells]) {
+    for (const cell of row.cells) {
       while ((freeFrom[column] ?? 0) > index) column++
+      columns.set(cell, column)
       const end = column + cell.colSpan
-      const hiddenCount = hidden.slice(column, end).filter(Boolean).length
       for (; column < end; column++) freeFrom[column] = index + cell.rowSpan
-      if (hiddenCount === cell.colSpan) cell.remove()
-      else if (hiddenCount > 0) cell.colSpan -= hiddenCount
     }
   }
+  return columns
 }
 
-/** Cells that are merged over such a row would reach further down without it, and push others aside. */
+/**
+ * Cells that are merged over such a row would reach further down without it, and push others aside. One that begins
+ * there is shown in the rows below.
+ */
 const leaveHiddenRows = (table: HTMLTableElement): void => {
   const rows = [...table.rows]
+  if (!rows.some(isHidden)) return
+  const columns = findColumns(table)
   for (const [index, row] of rows.entries())
-    for (const cell of row.cells) {
+    for (const cell of [...row.cells]) {
+      const next = rows[index + 1]
+      if (cell.rowSpan > 1 && next && isHidden(row)) {
+        const column = columns.get(cell) ?? 0
+        cell.rowSpan--
+        next.insertBefore(cell, [...next.cells].find(other => (columns.get(other) ?? 0) > column) ?? null)
+        continue
+      }
       const hiddenCount = rows.slice(index + 1, index + cell.rowSpan).filter(isHidden).length
       if (hiddenCount > 0) cell.rowSpan -= hiddenCount
     }
