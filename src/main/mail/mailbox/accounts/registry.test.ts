@@ -49,8 +49,8 @@ test('a start without network knows the stored folders; back without the account
     opened.clock.advance(BACKED_OFF_SWEEP_MS)
     const findPass = () => pushed('onFolderSyncCompleted').find(pass => pass.accountId === accountId)
     const { ok } = await waitFor('the sweep to reach the IMAP inbox', findPass)
-    // A tick starts nothing while the last sweep still runs.
-    const hasEnded = () => pushed('onFolderSyncCompleted').length === pushed('onFolderSyncStarted').length
+    // A tick starts nothing while the last sweep still runs. The network's return may have begun one before this.
+    const hasEnded = () => pushed('onFolderSyncCompleted').length >= pushed('onFolderSyncStarted').length
     await waitFor('the sweep to end', hasEnded)
     await nextTurn()
     return ok
