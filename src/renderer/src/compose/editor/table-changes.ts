@@ -139,8 +139,10 @@ const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after')
   if (!beside || table.rows.length >= TABLE_MAX_ROWS) return null
   const isInHead = beside.parentElement?.localName === 'thead'
   const isBelowHead = isInHead && side === 'after' && !beside.nextElementSibling
-  const styles = [...beside.cells].map(readStyle)
-  const added = createRow(table.ownerDocument, styles, isInHead && !isBelowHead)
+  const isHeader = isInHead && !isBelowHead
+  // Below a header row, which often has a colour of its own, it looks like the rows that follow.
+  const model = isHeaderRow(beside) && !isHeader ? (table.rows[place.row + 1] ?? beside) : beside
+  const added = createRow(table.ownerDocument, [...model.cells].map(readStyle), isHeader)
   if (isBelowHead) (table.tBodies[0] ?? table.createTBody()).prepend(added)
   else beside[side](added)
   return { table, row: added.rowIndex, column: place.column }

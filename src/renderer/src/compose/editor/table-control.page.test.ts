@@ -115,6 +115,14 @@ test('in a table from a spreadsheet new cells look like the others, and each col
   expect(colours).toEqual(Array.from({ length: 6 }, () => 'rgb(0, 0, 128)'))
 })
 
+test('a new row below a coloured header looks like the rows that follow', async () => {
+  const body = write(toHtml('#a| / b').replace('<th', '$& style="background: navy"'))
+  await trigger.click()
+  await panel.getByRole('button', { name: 'Insert row below', exact: true }).click()
+  const colours = [...body.querySelectorAll('th, td')].map(cell => getComputedStyle(cell).backgroundColor)
+  expect(colours).toEqual(['rgb(0, 0, 128)', 'rgba(0, 0, 0, 0)', 'rgba(0, 0, 0, 0)'])
+})
+
 test('with the keyboard alone: choose a size, insert, write, and go on with Tab into a new row', async () => {
   const body = write('<div id="at">Hi</div>')
   ;(trigger.element() as HTMLElement).focus()
