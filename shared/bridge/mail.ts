@@ -320,7 +320,7 @@ export const mailTable = {
   /** While the user is still about to undo these: once a removal has reached an IMAP server, nothing takes it back. */
   prolongUndo: operation<[opIds: readonly string[]], true>(),
   /** When nothing offers to undo them any more: mail that has not left yet is missing in the folder to which it moves. */
-  sendHeldMoves: operation<[accountId: string], true>(),
+  sendHeldMoves: operation<[folder: AccountFolder], true>(),
   /** Waits for the server. The new tree comes with `onAccountsUpdated`. */
   createFolder: operation<[folder: NewFolder], Folder>(),
 

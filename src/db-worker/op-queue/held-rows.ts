@@ -36,10 +36,11 @@ const withComposeData = (payload: unknown, changes: Payload): Payload | undefine
 }
 
 export const heldRows = (store: StoreContext) => {
-  const release = (condition: string, accountId: string | null): number =>
+  const release = (condition: string, accountId: string | null, ...values: readonly string[]): number =>
     store.run(
       `UPDATE op_queue SET next_retry_at = NULL
       WHERE status = 'queued' AND ${condition} AND next_retry_at > ? AND account_id = ifnull(?, account_id)`,
+      ...values,
       readQueueClock(store),
       accountId,
     )
@@ -66,8 +67,13 @@ export const heldRows = (store: StoreContext) => {
         accountId,
       ),
 
-    releaseHeldMoves: (accountId: string): number =>
-      release(`op_type IN ('move', 'thread-move') AND attempt_count = 0`, accountId),
+    releaseHeldMoves: (accountId: string, targetFolderId: string): number =>
+      release(
+        `op_type IN ('move', 'thread-move') AND attempt_count = 0
+          AND iif(json_valid(payload_json), payload_json ->> '$.apply.targetFolderId', NULL) = ?`,
+        accountId,
+        targetFolderId,
+      ),
 
     /** Those of the changes that are still held back. One may wait for its provider already, and for longer. */
     prolongHeldRemovals: (opIds: readonly string[], untilMs: number): number =>

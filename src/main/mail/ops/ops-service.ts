@@ -170,8 +170,8 @@ export class OpsService {
     return prolongUndo(this.#context, opIds)
   }
 
-  sendHeldMoves(accountId: string): Promise<void> {
-    return sendHeldMoves(this.#context, accountId)
+  sendHeldMoves(accountId: string, targetFolderId: string): Promise<void> {
+    return sendHeldMoves(this.#context, accountId, targetFolderId)
   }
 
   undoRemoval(request: UndoRemovalRequest): Promise<UndoRemovalResult> {

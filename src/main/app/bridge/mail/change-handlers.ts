@@ -114,8 +114,10 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
       ),
     prolongUndo: (_window, opIds) =>
       confirmMail(mailService, 'prolongUndo', () => queue().prolongUndo(requireList(opIds).map(requireText))),
-    sendHeldMoves: (_window, accountId) =>
-      confirmMail(mailService, 'sendHeldMoves', () => queue().sendHeldMoves(requireText(accountId))),
+    sendHeldMoves: (_window, folder) =>
+      confirmMail(mailService, 'sendHeldMoves', () =>
+        queue().sendHeldMoves(requireText(folder.accountId), requireText(folder.folderId)),
+      ),
     createFolder: (_window, folder) =>
       answerMail(mailService, 'createFolder', () =>
         createFolder(mailbox, {

@@ -16,7 +16,12 @@ export const takeBackUnsentMoves = async (
   return new Set(returnedIds)
 }
 
-export const sendHeldMoves = async (context: OpsContext, accountId: string): Promise<void> => {
-  await _assertStarted(context).opQueueStorage.releaseHeldMoves(accountId)
+/** The others can still be taken back. */
+export const sendHeldMoves = async (
+  context: OpsContext,
+  accountId: string,
+  targetFolderId: string,
+): Promise<void> => {
+  await _assertStarted(context).opQueueStorage.releaseHeldMoves(accountId, targetFolderId)
   _wakeAccount(context, accountId)
 }

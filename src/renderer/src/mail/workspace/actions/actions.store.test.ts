@@ -440,15 +440,24 @@ test('a move from the menu of another account’s row names that account’s fol
 })
 
 test('mail with several labels shows at once in the folder to which it was moved, when the user looks there', async () => {
-  const { world, workspace, deliver, gmail, sync, open, subjects, followToast } = await openFolder()
-  deliver('D', 0, { folderIds: ['INBOX', 'Label_1', 'Label_2'] })
+  const { world, workspace, deliver, gmail, sync, open, subjects, foldersOf, followToast } =
+    await openFolder()
+  const folderIds = ['INBOX', 'Label_1', 'Label_2']
+  const [, other] = [deliver('D', 0, { folderIds }), deliver('E', 0, { folderIds })]
   await sync(gmail, 'INBOX')
-  await open('D')
-  await workspace.onPrimaryMove('TRASH')
-  // Else it would leave by itself, once Undo is no longer offered.
-  world.query('UPDATE op_queue SET next_retry_at = next_retry_at + 600000')
+  for (const [subject, folderId] of [
+    ['E', 'SPAM'],
+    ['D', 'TRASH'],
+  ] as const) {
+    await open(subject)
+    await workspace.onPrimaryMove(folderId)
+    // Else it would leave by itself, once Undo is no longer offered.
+    world.query('UPDATE op_queue SET next_retry_at = next_retry_at + 600000')
+  }
   followToast()
   await expect.poll(subjects).toBe('D')
+  // The notice of the other move still offers Undo, which could not give it all its labels again.
+  expect(foldersOf(other)).toEqual(folderIds)
 })
 
 test('a phishing report can be taken back, and one that reaches nothing says so', async () => {

@@ -63,7 +63,10 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       secondaryAction: {
         label: t('mail.toast.viewFolder'),
         onClick() {
-          if (account) void callMain(main => main.mail?.sendHeldMoves(account.id))
+          if (account)
+            void callMain(main =>
+              main.mail?.sendHeldMoves({ accountId: account.id, folderId: targetFolderId }),
+            )
           // By then the user may be looking at the calendar.
           showMail()
           actions.dropListFilters()
