@@ -92,7 +92,8 @@ export const listWindow = (store: StoreContext) => {
       : getAggregateEmailsRange(pairs, {
           ...options,
           onlyIds,
-          limit: onlyIds.length,
+          // Once for each account to which a message belongs.
+          limit: onlyIds.length * pairs.length,
           upper: null,
           lower: null,
           floorDate: null,

@@ -111,6 +111,12 @@ test.each([1, 2, 3])(
       }
       expect(up.map(({ id }) => id)).toEqual(idsOf(all))
 
+      const request = { ...view, op: 'reload', limit: 1, floorDate: null, threadViews: new Map() } as const
+      const selectedIds = Array.from({ length: 75 }, (_, n) => `m${2 * n}`)
+      expect(mail.readListWindow(PAIRS, { ...request, selectedIds })?.selectedIds).toEqual(
+        idsOf(all).filter(id => selectedIds.includes(id)),
+      )
+
       for (let n = 0; n < 30; n++) {
         const [from, to] = [random.below(all.length), random.below(all.length)]
         const upper = { ...cursorOf(all[from]), inclusive: random.chance() }
