@@ -79,10 +79,18 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
       state.waiting = [...state.waiting, prompt]
     },
 
-    addLate(closed: UnsentAgentPrompt, files: Pick<UnsentPrompt, 'images' | 'files'>): void {
-      const late = { ...closed, ...files, text: '' }
-      const waiting = state.waiting.filter(prompt => prompt !== closed || hasContent(closed))
-      state.waiting = hasContent(late) ? [...waiting, late] : waiting
+    addLate(closed: UnsentAgentPrompt, late: Pick<UnsentPrompt, 'images' | 'files'>): void {
+      const isTaken = !state.waiting.includes(closed)
+      // Beside its words, not as another prompt: then nobody could tell what both are about.
+      const rest = isTaken ? { ...closed, ...NOTHING } : closed
+      const images = [...rest.images, ...late.images]
+      const whole = { ...rest, images, files: [...rest.files, ...late.files] }
+      const subject = subjects.get(closed)
+      if (subject && !isTaken) subjects.set(whole, subject)
+      const waiting = state.waiting.map(prompt => (prompt === closed ? whole : prompt))
+      state.waiting = (isTaken ? [...waiting, whole] : waiting).filter(
+        prompt => prompt !== whole || hasContent(whole),
+      )
       takers.get(closed)?.()
     },
   }
