@@ -88,6 +88,8 @@ test('the name of this computer, which recipients could read, is not given', asy
 test('a message whose upload breaks off, or is abandoned, has not left', async () => {
   const server = await smtpServer(ACCOUNT)
   const line = await openRelay({ port: server.tlsPort })
+  // Otherwise a busy machine could look for the upload when that is over.
+  line.delayMs = 20
   const raw = Buffer.alloc(40_000_000, 'Subject: Plans\r\n')
   const endUpload = async (end: (connection: SmtpConnection) => void) => {
     const connection = connect({ ...server, tlsPort: line.port }, 'implicit')
@@ -103,6 +105,7 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
   expect(await endUpload(connection => connection.abandon())).toBe('closed')
   await expect.poll(server.openConnections).toBe(0)
   expect(server.mails).toEqual([])
+  line.delayMs = 0
 
   // While the kept connection is asked whether it still lives.
   const idle = connect({ ...server, tlsPort: line.port }, 'implicit')
