@@ -31,6 +31,7 @@ export class Relay {
   #isDown = false
   #frozen: PromiseWithResolvers<void> | undefined
   #accepted = 0
+  #carriedBytes = 0
 
   constructor(backendPort: number) {
     this.#backendPort = backendPort
@@ -51,6 +52,11 @@ export class Relay {
   /** How often an application has connected, also while the line was down. */
   get connections(): number {
     return this.#accepted
+  }
+
+  /** In both directions. */
+  get carriedBytes(): number {
+    return this.#carriedBytes
   }
 
   /** Ends what is connected. Whoever connects again gets through. */
@@ -105,6 +111,7 @@ export class Relay {
     const hold = async (piece: Buffer, done: TransformCallback) => {
       if (this.delayMs > 0) await pause(this.delayMs)
       await this.#frozen?.promise
+      this.#carriedBytes += piece.length
       done(null, piece)
     }
     return new Transform({ transform: (piece, _, done) => void hold(piece, done) })

@@ -93,9 +93,9 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
   const raw = Buffer.alloc(40_000_000, 'Subject: Plans\r\n')
   const endUpload = async (end: (connection: SmtpConnection) => void) => {
     const connection = connect({ ...server, tlsPort: line.port }, 'implicit')
-    const uploads = server.commands.length
+    const before = line.carriedBytes
     const outcome = connection.deliver({ ...MESSAGE, raw }).catch(({ code }: NativeMailError) => code)
-    await waitFor('the upload', () => server.commands.slice(uploads).includes('DATA'))
+    await waitFor('the upload', () => line.carriedBytes > before + 1_000_000)
     const letThrough = line.freeze()
     end(connection)
     letThrough()
