@@ -535,6 +535,26 @@ test('a skill stays with half-written words also when their picture is uploaded 
   await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
 })
 
+test('a question that waits for its picture when the column closes is still about its e-mail beside another one', async () => {
+  openPageBridge({ mail: { uploadInlineImage: () => new Promise(() => {}) } })
+  const title = ref('Tides')
+  showComponent({
+    setup: () => () => h(ChatView, { key: title.value, embedded: true, attachEmail: emailOf(title.value) }),
+  })
+  const chip = page.getByRole('button', { name: 'Remove Tides' })
+  await expect.element(chip).toBeVisible()
+  const box = page.getByRole('textbox')
+  await box.fill('Is it this one?')
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  box.element().dispatchEvent(paste)
+  await userEvent.keyboard('{Enter}')
+  title.value = 'Harbour'
+  await expect.element(box).toHaveValue('Is it this one?')
+  await expect.element(chip).toBeVisible()
+})
+
 test('a question from the home keeps its e-mail also when it is stopped together with a later one', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   openPageBridge({ nativeAgent: { start: started.answer } })
