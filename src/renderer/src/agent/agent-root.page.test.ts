@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
@@ -24,6 +25,16 @@ const DESK: DezarudChatAgent = {
   status: '',
 }
 const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: '' }
+
+const EMAIL = {
+  subject: 'Lamps',
+  from: 'Ann',
+  messageId: 'm2',
+  threadId: '',
+  platform: 'gmail',
+  accountEmail: '',
+} as const
+const EVENT = { event_id: 'e1', source: 'google', title: 'Review' } as CalendarAttachPayload
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 
@@ -185,4 +196,46 @@ test('with keys alone, files open beside the conversation, close again, and the 
   await expect.element(button('agentSidebar.conversationHistory')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(button('agent.recents.collapse')).toHaveFocus()
+})
+
+test.each([
+  ['e-mail', 'Lamps', { kind: 'email', email: EMAIL, thread: [] }, /message_id=m2/],
+  ['event', 'Review', { kind: 'calendar', event: EVENT }, /event_id=e1/],
+] as const)(
+  'a question that the agent has not got is about its %s still when the user goes back to the home',
+  async (_, title, attachment, told) => {
+    const { shell, button, started } = await openRoot(1300)
+    shell.requestAttach(attachment)
+    const box = page.getByRole('textbox', { name: 'Message to the agent' })
+    const chip = page.getByRole('button', { name: `Remove ${title}` })
+    await expect.element(chip).toBeVisible()
+    await box.fill('Is it urgent?')
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(started).toHaveLength(1)
+    await button('agent.header.backToHome').click()
+    await expect.element(box).toHaveValue('Is it urgent?')
+    await expect.element(chip).toBeVisible()
+    await box.click()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(started).toHaveLength(2)
+    expect(started().at(-1)?.[0]).toMatch(told)
+  },
+)
+
+test('half a question from the home is about its event still in a new conversation', async () => {
+  const { shell, started } = await openRoot(1300)
+  shell.requestAttach({ kind: 'calendar', event: EVENT })
+  const box = page.getByRole('textbox', { name: 'Message to the agent' })
+  const chip = page.getByRole('button', { name: 'Remove Review' })
+  await expect.element(chip).toBeVisible()
+  await box.fill('Is it urgent?')
+  shell.openProject('bridge')
+  await expect.element(box).toHaveValue('')
+  shell.newChat()
+  await expect.element(box).toHaveValue('Is it urgent?')
+  await expect.element(chip).toBeVisible()
+  await box.click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(started).toHaveLength(1)
+  expect(started()[0]?.[0]).toMatch(/event_id=e1/)
 })

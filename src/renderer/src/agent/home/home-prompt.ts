@@ -16,6 +16,7 @@ import type {
   SkillSelection,
 } from '../chat/prompt/composer-state.ts'
 import { MAXIMUM_TEAM_TEXT_LENGTH } from '../chat/prompt/submit.ts'
+import type { PromptSubject } from '../chat/unsent-prompt.ts'
 import { askAboutEvent } from '../context/calendar-block.ts'
 import { buildEmailContextBlock } from '../context/email-block.ts'
 import { todoBriefForChatSeed } from '../context/todo-seed.ts'
@@ -119,7 +120,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
   const attachEmail = (attachment: EmailAttachmentRef): void => {
     clearProposedText()
-    prepare({ kind: 'email', meta: attachment, brief: '', attachment })
+    prepare(aboutEmail(attachment))
     composer.value?.focus()
   }
 
@@ -201,6 +202,21 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     /** The next prompt is about nothing but itself. */
     forgetContext: () => prepare(null),
 
+    /** Of a question that its conversation has given back, because nobody has got it. */
+    restoreSubject({ skill, attachContext, event }: PromptSubject): void {
+      if (skill) composer.value?.setSkill(skill)
+      if (attachContext?.kind === 'calendar' && event) prepare({ kind: 'calendar', event })
+      if (attachContext?.kind === 'email') prepare(aboutEmail(attachContext.attachment))
+    },
+
+    /** Another view can take the words first. */
+    readSubject(): PromptSubject | null {
+      if (!composer.value?.readUnsent().text.trim()) return null
+      const [skill, attachContext] = [composer.value.readSkill(), composer.value.readAttachContext()]
+      if (!attachContext) return skill && { skill }
+      return { skill, attachContext, event: prepared?.kind === 'calendar' ? prepared.event : null }
+    },
+
     /** Before the home closes. */
     leaveContext(): void {
       const [context, skill] = [currentContext(), composer.value?.readSkill()]
@@ -244,6 +260,13 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     },
   }
 }
+
+const aboutEmail = (attachment: EmailAttachmentRef): PreparedContext => ({
+  kind: 'email',
+  meta: attachment,
+  brief: '',
+  attachment,
+})
 
 const toAttachContext = (context: PreparedContext) => {
   const { t } = i18n.global
