@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { h, ref } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { setTheme } from '#renderer/core/preferences/theme.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -60,20 +62,22 @@ test('a long message stays where it is while its screen is hidden and when the t
   expect(offset()).toBe(0)
 })
 
+const loadPictures = async (images: Iterable<HTMLImageElement> = []) => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 10, height: 900 }).toDataURL()
+  for (const image of images) {
+    const isHere = new Promise(resolve => image.addEventListener('load', resolve))
+    image.src = picture
+    await isHere
+  }
+}
+
 test('a message of pictures stays where it is when the theme changes, though it is short until they have come', async () => {
   openPageBridge({ config: { setTheme: () => true } })
   const detail = exampleEmail('one', 0, { htmlBody: '<p>Plans</p><img><img>' })
   showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
   const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
   const themeShown = () => frame()?.contentDocument?.documentElement.dataset.theme
-  const picture = Object.assign(document.createElement('canvas'), { width: 10, height: 900 }).toDataURL()
-  const showPictures = async () => {
-    for (const image of frame()?.contentDocument?.images ?? []) {
-      const isHere = new Promise(resolve => image.addEventListener('load', resolve))
-      image.src = picture
-      await isHere
-    }
-  }
+  const showPictures = () => loadPictures(frame()?.contentDocument?.images)
   await setTheme('light')
   await expect.poll(themeShown).toBe('light')
   await showPictures()
@@ -83,4 +87,20 @@ test('a message of pictures stays where it is when the theme changes, though it 
   await expect.poll(themeShown).toBe('dark')
   await showPictures()
   await expect.poll(() => frame()?.contentWindow?.scrollY).toBe(500)
+})
+
+test('whoever reads the end of a newsletter stays there when its pictures are shown', async () => {
+  openPageBridge({})
+  const picture = '<p><img src="https://pictures.example/a.png" alt="Plan"></p>'
+  const htmlBody = `${picture.repeat(9)}<pre>${TEXT}</pre><p id="end">End</p>`
+  const detail = exampleEmail('one', 0, { htmlBody })
+  showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
+  const shown = () => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument
+  const end = () => shown()?.querySelector('#end')
+  await expect.poll(end).toBeTruthy()
+  end()?.scrollIntoView()
+  await page.getByRole('button', { name: i18n.global.t('mail.detail.loadImages') }).click()
+  await expect.poll(() => shown()?.images.length).toBe(9)
+  await loadPictures(shown()?.images)
+  await expect.poll(() => end()?.getBoundingClientRect().top).toBeLessThan(500)
 })

@@ -3,7 +3,7 @@
 
 import { useResizeObserver } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { getDocumentPart, getInlineStyle } from '#renderer/core/html/dom-access.ts'
+import { getDocumentPart, getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
 import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
 
 /** For the frame of one message. */
@@ -11,6 +11,8 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   let top = 0
   /** How far a message could be scrolled that is too short until its pictures have come. */
   let reached: number | null = null
+  /** How many pictures have a placeholder, which is mostly smaller. */
+  let missingPictures = 0
   let isHidden = false
   const readPlace = (): number => frame.value?.contentWindow?.scrollY ?? 0
   const restorePlace = (): void => {
@@ -34,9 +36,17 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
 
     /** Once for each document that the frame shows. */
     keepPlace(shown: Document): void {
-      const style = getInlineStyle(getDocumentPart(shown, 'documentElement'))
+      const root = getDocumentPart(shown, 'documentElement')
+      const style = getInlineStyle(root)
+      const missingBefore = missingPictures
+      missingPictures = selectAll(root, '.blocked-img').length
       restorePlace()
-      // The browser would hold on to what is in view, which was further up before.
+      // What was in view is further down once new pictures have come, and the browser holds on to it.
+      if (missingPictures < missingBefore) {
+        reached = null
+        notePlace()
+      }
+      // Of the same pictures as before, it would hold on to what was further up then.
       if (reached !== null) style.setProperty('overflow-anchor', 'none')
       // Whoever scrolls meanwhile stays there.
       captureInFrame(shown, 'load', () => readPlace() === reached && restorePlace())
