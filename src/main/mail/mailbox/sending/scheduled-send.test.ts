@@ -45,6 +45,21 @@ test('a scheduled message leaves Drafts, and comes back once however often it is
   expect(world.mail.of('gmail').messages[0]?.written?.html).toBe('<p>Later</p>')
 })
 
+test('no draft stays of a scheduled message that another device had deleted and a save is making anew', async () => {
+  const { handlers, backend, mail, message, ...world } = await openSending('gmail')
+  const emailId = await world.upload('Draft')
+  const draft = { emailId, draftId: (await world.stores().storage.getEmail(emailId))?.draftId ?? null }
+  mail.of('gmail').remove(emailId)
+  const save = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: save.promise })
+  await dataOf(handlers.upsertDraft(WINDOW, message('Written on', draft)))
+  await waitFor('the save', async () => (await world.outbox()).some(({ status }) => status === 'running'))
+  const scheduled = handlers.scheduleSend(WINDOW, message('Later', { ...draft, scheduledTime: inHours(1) }))
+  save.resolve()
+  await dataOf(scheduled)
+  expect(world.onServer('drafts')).toEqual([])
+})
+
 test('a message that another device has cancelled becomes no second draft when it is cancelled here too', async () => {
   const world = await openScheduled()
   await world.api.cancelScheduledSend(world.listed.scheduledActionId)

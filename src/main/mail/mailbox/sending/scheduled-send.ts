@@ -30,7 +30,7 @@ export const scheduleSend = async (
   const schedule = async (): Promise<ScheduleResult> => {
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given))
     assertLease(lease)
-    const data = { ...withPresentIds(queue, given), emailId, draftId: given.draftId || draftId }
+    const data = { ...withPresentIds(queue, given), emailId, draftId: draftId || given.draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
       if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data))
       throw error
