@@ -3,7 +3,7 @@ import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
 test('among all mailboxes a selection can be moved, and deleted for good, while there is only one', async () => {
-  const { workspace, store, settle } = await openWorkspace()
+  const { workspace, store, main, settle } = await openWorkspace()
   await settle()
   store.setAccountScope(null)
   expect(workspace.moveTargetFolders).toEqual([])
@@ -15,8 +15,15 @@ test('among all mailboxes a selection can be moved, and deleted for good, while 
   store.activeFolderKey = 'trash'
   await settle()
   store.emails = [exampleEmail('a', 0, { accountId })]
-  await workspace.onBulkDelete(['a'])
-  expect(workspace.permanentDeletePending).toMatchObject({ ids: ['a'], accountId })
+  // Selected far above the shown rows: another one in the trash, and the answer that came along with it.
+  store.selectedRowsOutside = ['TRASH', 'SENT'].map(folder =>
+    exampleEmail(folder, 0, { accountId, folders: [folder] }),
+  )
+  await workspace.onBulkDelete(['a', 'TRASH', 'SENT'])
+  expect(workspace.permanentDeletePending).toMatchObject({ ids: ['a', 'TRASH'], accountId })
+  store.syncSelectedEmails(new Set())
+  await workspace.confirmPermanentDelete()
+  expect(main.callsOf('deleteBatch')).toMatchObject([{ items: [{ emailId: 'a' }, { emailId: 'TRASH' }] }])
 })
 
 test('the number on the chosen tab follows mail that changes its tab', async () => {

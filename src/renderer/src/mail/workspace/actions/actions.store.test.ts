@@ -460,6 +460,38 @@ test('mail with several labels shows at once in the folder to which it was moved
   expect(foldersOf(other)).toEqual(folderIds)
 })
 
+/** A is selected, and then the list begins with C. */
+const selectAboveWindow = async (folderKey: FolderKey, folderIds: readonly string[]) => {
+  const opened = await openFolder(folderKey)
+  const { workspace, store, gmail, a, sync, subjects } = opened
+  gmail.update(a.id, { folderIds })
+  await sync(gmail, gmail.folderId(folderKey))
+  const list: Partial<MailListApi> = { clearSelection: () => store.syncSelectedEmails(new Set()) }
+  workspace.list = list as MailListApi
+  store.syncSelectedEmails(new Set([a.id]))
+  await store.jumpToWindowIndex(2)
+  expect(subjects()).toBe('C')
+  return opened
+}
+
+test('mail that was selected far above the shown rows gets its label back when its move is undone', async () => {
+  const folderIds = ['INBOX', 'Label_1']
+  const { workspace, a, foldersOf, undo } = await selectAboveWindow('inbox', folderIds)
+  await workspace.onBulkMove({ ids: [a.id], targetFolderId: 'Label_2' })
+  await expect.poll(() => foldersOf(a)).toEqual(['Label_2'])
+  await undo()
+  await expect.poll(() => foldersOf(a)?.toSorted()).toEqual(folderIds)
+})
+
+test.each([
+  ['inbox', 'INBOX', 'SPAM'],
+  ['spam', 'SPAM', 'INBOX'],
+] as const)('the spam button of the %s reaches mail that was selected far above', async (key, from, to) => {
+  const { workspace, a, foldersOf } = await selectAboveWindow(key, [from])
+  await workspace.onBulkSpam([a.id])
+  await expect.poll(() => foldersOf(a)).toEqual([to])
+})
+
 test('a phishing report can be taken back, and one that reaches nothing says so', async () => {
   const { workspace, main, a, foldersOf, undo } = await openFolder()
   await workspace.onBulkReportPhishing([a.id])

@@ -151,7 +151,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
    */
   const listItemsToReturn = (ids: readonly string[]): readonly RemovalUndoItem[] => {
     const listedIds = new Set(store.emails.map(({ id }) => id))
-    const rows = [store.emails, ...store.threadMessagesCache.values()].flat()
+    const rows = [store.emails, ...store.threadMessagesCache.values(), store.selectedRowsOutside].flat()
     return store.buildRemovalUndoItems(ids, { includeDrafts: true }).map(item => {
       const { emailId, accountId, restoreFolderId = '' } = item
       if (providerKindFromAccountId(accountId) !== 'gmail') return item

@@ -2,6 +2,8 @@
 // nothing.
 
 import { shallowRef, watch } from 'vue'
+import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { SelectedThreadContext } from '../../list/list-types.ts'
 import type { ActionSource } from '../../store/email/change-types.ts'
 import type { RemovalKind } from '../queue/removal-once.ts'
@@ -22,9 +24,15 @@ type Context = WorkspaceContext<
 
 type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolderId: string }>
 type ThreadRemoval = ListedThread & Readonly<{ memberIds: readonly string[] }>
-type PermanentDelete = Readonly<{ ids: readonly string[]; accountId: string; source: ActionSource }>
+type PermanentDelete = Readonly<{
+  ids: readonly string[]
+  /** The selection ends with the question, and the store knows these no longer. */
+  outside: readonly EmailRow[]
+  accountId: string
+  source: ActionSource
+}>
 
-export const createRemovalActions = ({ store, list, actions }: Context) => {
+export const createRemovalActions = ({ store, list, actions, findAccount }: Context) => {
   const permanentDeletePending = shallowRef<PermanentDelete | null>(null)
   const cancelPermanentDelete = (): void => {
     permanentDeletePending.value = null
@@ -67,10 +75,14 @@ export const createRemovalActions = ({ store, list, actions }: Context) => {
 
   const askPermanentDelete = (ids: readonly string[], source: ActionSource): void => {
     const accountId = actions.shownAccountId.value
-    const listedIds = new Set(store.emails.filter(row => row.accountId === accountId).map(({ id }) => id))
+    const trashId = resolveFolderId(findAccount(accountId), 'trash')
+    // The answers in Sent are selected with their conversation.
+    const outside = store.selectedRowsOutside.filter(({ folders }) => trashId && folders?.includes(trashId))
+    const listed = [...store.emails, ...outside].filter(row => row.accountId === accountId)
+    const listedIds = new Set(listed.map(({ id }) => id))
     const eligibleIds = [...new Set(ids)].filter(id => listedIds.has(id))
     if (accountId && eligibleIds.length > 0)
-      permanentDeletePending.value = { ids: eligibleIds, accountId, source }
+      permanentDeletePending.value = { ids: eligibleIds, outside, accountId, source }
   }
 
   const deletePermanently = (source: ActionSource): void => {
@@ -137,6 +149,7 @@ export const createRemovalActions = ({ store, list, actions }: Context) => {
       permanentDeletePending.value = null
       if (!pending || !actions.canPermanentlyDelete.value) return
       if (actions.shownAccountId.value !== pending.accountId) return
+      store.selectedRowsOutside = pending.outside
       await actions.runRemoval(pending.ids, () => store.bulkDelete(pending.ids, pending.source))
     },
   }

@@ -58,9 +58,11 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     report: () => Promise<readonly SpamActionItem[]>,
   ) => {
     const openSuccessor = actions.prepareSuccessor(ids)
+    // Only what is listed or selected can be found.
+    const reporting = report()
     // Many reports take seconds, and what the user selects meanwhile stays selected.
     list.value?.clearSelection()
-    const items = await report()
+    const items = await reporting
     if (items.length === 0) return false
     offerUndo(key, items)
     openSuccessor()
@@ -72,7 +74,9 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
 
   /** A conversation can have older spam below the loaded rows. What it has in other folders stays there. */
   const findSpam = (ids: readonly string[]): readonly MessageRef[] => {
-    const members = [...store.threadMessagesCache.values()].flat().filter(liesInSpam)
+    const members = [...store.threadMessagesCache.values(), store.selectedRowsOutside]
+      .flat()
+      .filter(liesInSpam)
     const accountIds = new Map([...store.emails, ...members].map(({ id, accountId }) => [id, accountId]))
     return ids.flatMap(emailId => {
       const accountId = accountIds.get(emailId)
