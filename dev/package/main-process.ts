@@ -75,7 +75,6 @@ export const bundleMainProcess = async (app: string): Promise<void> => {
       ssr: true,
       outDir,
       target: `node${process.versions.node}`,
-      minify: 'oxc',
       sourcemap: true,
       rolldownOptions: {
         input: {
@@ -83,7 +82,13 @@ export const bundleMainProcess = async (app: string): Promise<void> => {
           'start-application': join(app, 'src/main/app/start-application.ts'),
           'database-thread': join(app, 'src/db-worker/entry.ts'),
         },
-        output: { chunkFileNames: '[name]-[hash].js', keepNames: true, sourcemapExcludeSources: true },
+        output: {
+          chunkFileNames: '[name]-[hash].js',
+          // The names are for those who read a report of a crash.
+          minify: { compress: true, mangle: false, codegen: true },
+          keepNames: true,
+          sourcemapExcludeSources: true,
+        },
       },
     },
   })
