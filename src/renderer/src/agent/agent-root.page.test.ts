@@ -239,3 +239,18 @@ test('half a question from the home is about its event still in a new conversati
   await expect.poll(started).toHaveLength(1)
   expect(started()[0]?.[0]).toMatch(/event_id=e1/)
 })
+
+test('an e-mail that another screen asks about is not replaced by an event that was attached before', async () => {
+  const { shell, started } = await openRoot(1300)
+  shell.requestAttach({ kind: 'calendar', event: EVENT })
+  const event = page.getByRole('button', { name: 'Remove Review' })
+  await expect.element(event).toBeVisible()
+  shell.openProject('bridge')
+  await expect.element(event).not.toBeInTheDocument()
+  shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
+  await expect.element(page.getByRole('button', { name: 'Remove Lamps' })).toBeVisible()
+  await page.getByRole('textbox', { name: 'Message to the agent' }).fill('Is it urgent?')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(started).toHaveLength(1)
+  expect(started()[0]?.[0]).toMatch(/message_id=m2/)
+})

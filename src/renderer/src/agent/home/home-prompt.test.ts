@@ -168,6 +168,20 @@ test('half a thought is still about its event after another screen has had somet
   expect(next.send()).toMatchObject({ event: EVENT })
 })
 
+test('an event without a word is not there again after another screen has had something sent', () => {
+  const first = openHome()
+  first.prompt.attachEvent(EVENT)
+  first.prompt.leaveContext()
+  const asked = openHome()
+  asked.shell.requestAttach({ kind: 'calendar', event: EVENT })
+  asked.prompt.takeUpRequests()
+  asked.send('Is it urgent?')
+  asked.prompt.leaveContext()
+  const next = openHome()
+  next.prompt.resumeContext()
+  expect(next.send('Hello')?.text).toBe('Hello')
+})
+
 test('an e-mail from another screen goes along, with its thread if that is known', () => {
   const { prompt, shell, send } = openHome()
   shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })

@@ -221,7 +221,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     leaveContext(): void {
       const [context, skill] = [currentContext(), composer.value?.readSkill()]
       // Earlier words may still wait: the box was for what another screen has asked.
-      if (!isSameUser() || !(context ?? skill)) return
+      if (!isSameUser() || (left.text && !(context ?? skill))) return
       Object.assign(left, {
         context,
         skill,
