@@ -104,3 +104,21 @@ test('whoever reads the end of a newsletter stays there when its pictures are sh
   await loadPictures(shown()?.images)
   await expect.poll(() => end()?.getBoundingClientRect().top).toBeLessThan(500)
 })
+
+test('whoever reads between the photos of a message stays there when its web pictures are shown, too', async () => {
+  openPageBridge({})
+  const dot = document.createElement('canvas').toDataURL()
+  const photos = `<p><img src="${dot}"></p>`.repeat(3)
+  const htmlBody = `${photos}<p id="read">Plans</p>${photos}<img src="https://pictures.example/a.png" alt="Logo">`
+  const detail = exampleEmail('one', 0, { htmlBody })
+  showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
+  const shown = () => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument
+  const place = () => shown()?.querySelector('#read')?.getBoundingClientRect().top
+  await expect.poll(() => shown()?.images.length).toBe(6)
+  await loadPictures(shown()?.images)
+  shown()?.querySelector('#read')?.scrollIntoView()
+  await page.getByRole('button', { name: i18n.global.t('mail.detail.loadImages') }).click()
+  await expect.poll(() => shown()?.images.length).toBe(7)
+  await loadPictures(shown()?.images)
+  await expect.poll(place).toBeCloseTo(0, 0)
+})

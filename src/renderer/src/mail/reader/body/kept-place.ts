@@ -13,6 +13,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   let reached: number | null = null
   /** How many pictures have a placeholder, which is mostly smaller. */
   let missingPictures = 0
+  let hasPictures = false
   let isHidden = false
   const readPlace = (): number => frame.value?.contentWindow?.scrollY ?? 0
   const restorePlace = (): void => {
@@ -38,11 +39,13 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
     keepPlace(shown: Document): void {
       const root = getDocumentPart(shown, 'documentElement')
       const style = getInlineStyle(root)
-      const missingBefore = missingPictures
+      const [missingBefore, hadPictures] = [missingPictures, hasPictures]
       missingPictures = selectAll(root, '.blocked-img').length
+      hasPictures = selectAll(root, 'img[src]').length > 0
       restorePlace()
-      // What was in view is further down once new pictures have come, and the browser holds on to it.
-      if (missingPictures < missingBefore) {
+      // What was in view is further down once new pictures have come, and the browser holds on to it. Where others have to
+      // come again, the message can be too short to show it yet.
+      if (missingPictures < missingBefore && !hadPictures) {
         reached = null
         notePlace()
       }
