@@ -199,8 +199,8 @@ type NewOp<Type extends OpType> = Readonly<{
   provisional?: boolean
   silentSuccess?: boolean
   silentFailure?: boolean
-  /** Makes this a step of an undo. Later steps wait until the earlier ones are done. */
-  undoOf?: Readonly<{ opId: string; createdAt: number; after?: boolean }>
+  /** Makes this a step of an undo. Later steps wait until the earlier ones are done. That of a move is a second move. */
+  undoOf?: Readonly<{ opId: string; createdAt: number; after?: boolean; isSecondMove?: boolean }>
   initialAttemptCount?: number
   /** Holds the change back until then, so that it can still be taken back. */
   initialNextRetryAt?: number

@@ -33,8 +33,9 @@ export const listMarksOfArrivals = (store: StoreContext, move: EnqueueInput): re
   const folder = 'targetFolderId' in apply ? apply.targetFolderId : impliedTarget
   if (!folder || !store.get(IS_BEING_READ_SQL, { account: accountId, folder })) return []
   const mail = { email: emailId, thread: emailId ? null : (threadId ?? null) }
-  // The undo of a removal has deleted its row.
-  const values = { account: accountId, folder, ...mail, removedAt: undoOf?.createdAt ?? 0 }
+  // The undo of a removal has deleted its row. That of a move only begins now, and the move is still there.
+  const removedAt = undoOf && !undoOf.isSecondMove ? undoOf.createdAt : 0
+  const values = { account: accountId, folder, ...mail, removedAt }
   return store.all<{ id: string }>(UNREAD_ARRIVALS_SQL, values).map(({ id }) => ({
     accountId,
     accountEmail,

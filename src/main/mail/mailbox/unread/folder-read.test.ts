@@ -123,6 +123,36 @@ test('mail that left the folder after the click, and is brought back, stays read
   expect([await folder.badge(), await folder.shownUnread()]).toEqual([0, []])
 })
 
+test.each(['before', 'after'])(
+  'Gmail mail that was moved %s the click, and returns with its label, is as unread as it was then',
+  async moved => {
+    const { mail, pull, stores, untilSettled, mailbox, backend } = await openBadges()
+    const server = mail.of('gmail')
+    const { accountId } = server
+    const [emailId = ''] = [['INBOX', 'Label_1'], ['INBOX']].map(
+      folderIds => server.deliver({ folderIds, date: Date.now() - HOUR_MS }).id,
+    )
+    await pull(accountId, 'INBOX')
+    backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: ok() })
+    const { opsService, storage } = stores()
+    const steps = [
+      () => opsService.move({ accountId, emailId, sourceFolder: 'INBOX', targetFolderId: 'Label_2' }),
+      () => markFolderReadViaOps(mailbox, { accountId, folderId: 'INBOX' }),
+    ]
+    for (const step of moved === 'before' ? steps : steps.toReversed()) {
+      await step()
+      await untilSettled()
+    }
+    const back = { sourceFolder: 'Label_2', targetFolderId: 'INBOX', inboxLabelId: 'Label_1' }
+    await opsService.move({ accountId, emailId, ...back })
+    await untilSettled()
+    const { emails } = await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 50 })
+    expect(emails.filter(({ unread }) => unread).map(({ id }) => id)).toEqual(
+      moved === 'before' ? [emailId] : [],
+    )
+  },
+)
+
 test('a message dated years ahead does not make later mail read', async () => {
   const folder = await openFolder()
   const ahead = folder.deliver(Date.now() + 30_000 * HOUR_MS)

@@ -181,7 +181,7 @@ const returnWithLabel = async (
   { inboxLabelId, inboxId }: Readonly<{ inboxLabelId: string; inboxId: string }>,
 ): Promise<void> => {
   const toInbox = { ...message, sourceFolder: GMAIL_SYNTHETIC_ARCHIVE_ID, opType: 'not-spam' } as const
-  const undoOf = { opId: randomUUID(), createdAt: context.clock.now() }
+  const undoOf = { opId: randomUUID(), createdAt: context.clock.now(), isSecondMove: true }
   const steps: readonly EnqueueInput[] =
     message.sourceFolder === inboxLabelId
       ? [{ ...toInbox, apply: {}, silentSuccess: true }]
