@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import { ATTACHED_EMAIL as EMAIL, ATTACHED_EVENT as EVENT } from '#tests/support/example-attachments.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
@@ -25,16 +25,6 @@ const DESK: DezarudChatAgent = {
   status: '',
 }
 const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: '' }
-
-const EMAIL = {
-  subject: 'Lamps',
-  from: 'Ann',
-  messageId: 'm2',
-  threadId: '',
-  platform: 'gmail',
-  accountEmail: '',
-} as const
-const EVENT = { event_id: 'e1', source: 'google', title: 'Review' } as CalendarAttachPayload
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 

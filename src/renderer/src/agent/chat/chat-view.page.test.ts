@@ -371,6 +371,12 @@ test.each([
 )
 
 const SKILL = { slug: 'brief', displayName: 'Brief', bodyMd: 'Be short.' }
+/** As the home hands it over. */
+const SKILL_QUESTION = {
+  seed: foldSkillIntoSeed('Is it urgent?', SKILL, 'en'),
+  seedDisplay: 'Is it urgent?',
+  seedParts: { skill: SKILL, event: null },
+}
 const EVENT = { event_id: 'e1', title: 'Meeting' } as CalendarAttachPayload
 
 test.each([
@@ -385,16 +391,7 @@ test.each([
     'Meeting',
     /event_id=e1/,
   ],
-  [
-    'a skill',
-    {
-      seed: foldSkillIntoSeed('Is it urgent?', SKILL, 'en'),
-      seedDisplay: 'Is it urgent?',
-      seedParts: { skill: SKILL, event: null },
-    },
-    'Brief',
-    /Be short\./,
-  ],
+  ['a skill', SKILL_QUESTION, 'Brief', /Be short\./],
 ])(
   'a question from the home that is stopped before the agent has it keeps %s',
   async (_, inputs, title, told) => {
@@ -435,16 +432,7 @@ test.each([
     /message_id=Tides/,
   ],
   ['an event', { attachCalendar: EVENT }, 'Meeting', /event_id=e1/],
-  [
-    'a skill',
-    {
-      seed: foldSkillIntoSeed('Is it urgent?', SKILL, 'en'),
-      seedDisplay: 'Is it urgent?',
-      seedParts: { skill: SKILL, event: null },
-    },
-    'Brief',
-    /Be short\./,
-  ],
+  ['a skill', SKILL_QUESTION, 'Brief', /Be short\./],
 ])(
   'a question about %s that the agent has not got when the column closes is about it still',
   async (_, inputs, title, told) => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { ATTACHED_EMAIL } from '#tests/support/example-attachments.ts'
 import { withCanonicalDeliverable } from '../drafts/draft-saves.ts'
 import type { AttachContext } from './prompt/composer-state.ts'
 import { composePrompt } from './submit-prompt.ts'
@@ -12,12 +13,7 @@ const event = {
   description_html: 'How many? '.repeat(2400),
 } as CalendarAttachPayload
 const attachment = {
-  subject: 'Lamps',
-  from: 'Ann',
-  messageId: 'm2',
-  threadId: '',
-  platform: 'gmail',
-  accountEmail: '',
+  ...ATTACHED_EMAIL,
   threadContext: Array(4).fill({ body: 'How many? '.repeat(700) }),
 }
 

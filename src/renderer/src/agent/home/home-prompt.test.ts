@@ -1,9 +1,9 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
 import { shallowRef } from 'vue'
-import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { ATTACHED_EMAIL as EMAIL, ATTACHED_EVENT as EVENT } from '#tests/support/example-attachments.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { AgentPromptComposer, AgentSubmitPayload } from '../chat/prompt/composer-state.ts'
 import { type HomeSubmitPayload, useHomePrompt } from './home-prompt.ts'
@@ -22,15 +22,6 @@ const EXAMPLE = {
   brief: { intro: 'Two versions.', sections: [], agentCanDo: [] },
 } as unknown as AgentTodo
 const ANCHORS = '[anchors: message_id=m1 thread_id=t1 account_email=me@x.example]'
-const EVENT = { event_id: 'e1', source: 'google', title: 'Review' } as CalendarAttachPayload
-const EMAIL = {
-  subject: 'Lamps',
-  from: 'Ann',
-  messageId: 'm2',
-  threadId: '',
-  platform: 'gmail',
-  accountEmail: '',
-} as const
 
 /** A home with a box that holds what it is given. */
 const openHome = ({ isForTeam = false } = {}) => {
