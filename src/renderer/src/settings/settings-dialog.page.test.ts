@@ -61,6 +61,8 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
           { accountId: accounts[1]?.id, emailId: 'saved', opType: 'draft-upsert', status: 'confirmed' },
           { accountId: accounts[1]?.id, emailId: 'read', opType: 'mark-read', status: 'queued' },
           { accountId: accounts[0]?.id, emailId: 'other', opType: 'draft-upsert', status: 'queued' },
+          { accountId: accounts[1]?.id, emailId: 'unsent', opType: 'send', status: 'queued' },
+          { accountId: accounts[1]?.id, emailId: 'refused', opType: 'send', status: 'dead' },
         ] as OutboxEntry[],
       }),
     },
@@ -153,7 +155,7 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   expect(grants.calls).toHaveLength(1)
 })
 
-test('a removal tells of scheduled mail, unsaved drafts and a shared mailbox that go too, and the keyboard goes on from the list', async () => {
+test('a removal tells of scheduled and unsent mail, unsaved drafts and a shared mailbox that go too, and the keyboard goes on from the list', async () => {
   const { dropLastMailbox, shareMailbox } = showSettings()
   requestSettings('accounts')
   await expect.element(button('Remove outlook@mail.test')).toBeVisible()
@@ -162,6 +164,9 @@ test('a removal tells of scheduled mail, unsaved drafts and a shared mailbox tha
   await remove.click()
   const question = page.getByRole('dialog', { name: 'Remove this mailbox?' })
   await expect.element(question.getByText('4 scheduled messages will not be sent.')).toBeVisible()
+  await expect
+    .element(question.getByText('One message is still waiting to be sent, and may not go out.'))
+    .toBeVisible()
   await expect
     .element(question.getByText('2 drafts exist only in Vedovud and will be deleted.'))
     .toBeVisible()
