@@ -6,5 +6,6 @@ test.each([
   ['<p>דוד: the invoice for May</p>', 'ltr'],
   ['<p>Ann, שלום.</p>', 'rtl'],
   ['<p>קיבלת מייל מ-John Smith בנושא Quarterly report</p>', 'rtl'],
+  ['<p>R&amp;D: חדש</p>', 'rtl'],
   ['<p><a href="https://x.example">12:30</a></p>', ''],
 ])('%s reads in its own direction', (html, direction) => expect(directionOfHtml(html)).toBe(direction))

@@ -7,7 +7,7 @@ const FROM_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
  * for what holds no letters and follows the text around it.
  */
 export const directionOfHtml = (html: string): 'ltr' | 'rtl' | '' => {
-  const text = html.slice(0, READ_LENGTH).replace(/<[^>]*>?/g, '')
+  const text = html.slice(0, READ_LENGTH).replace(/<[^>]*>?|&\w+;/g, '')
   const letters: readonly string[] = text.match(/\p{L}/gu) ?? []
   const [first] = letters
   if (first === undefined) return ''
