@@ -2,6 +2,7 @@
 // bytes come along in another form of the same text: RTF.
 
 import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { decodePercent } from '#shared/mail/attachment-url.ts'
 
 const LOCAL_PICTURE = /(<img\b[^>]*?\ssrc=")file:[^"]*/gi
 const RTF_TOKEN = /\\([a-z]+)(?:-?\d+)? ?|\\[^a-z]|[{}]/g
@@ -30,7 +31,8 @@ export const removeLocalPictures = (content: HTMLElement): readonly string[] =>
     const address = URL.parse(getAttribute(image, 'src') ?? '')
     if (address?.protocol !== 'file:') return []
     removeElement(image)
-    return address.pathname.split('/').at(-1) ?? []
+    const name = address.pathname.split('/').at(-1) ?? ''
+    return decodePercent(name) ?? name
   })
 
 /** As data URLs, in the order of the text; null for a form that no mail program shows. */

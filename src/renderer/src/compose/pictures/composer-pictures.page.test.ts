@@ -291,7 +291,7 @@ test('the pictures of a word processor come along, and the user hears of one who
   paste(data => {
     data.setData(
       'text/html',
-      `<html><body><!--StartFragment--><p class=MsoNormal>Gr\u00fc\u00dfe ${image('image001.png')} ${image('image002.gif')}</p>`,
+      `<html><body><!--StartFragment--><p class=MsoNormal>Gr\u00fc\u00dfe ${image('image001.png')} ${image('My%20dog.gif')}</p>`,
     )
     data.setData('text/rtf', rtf)
   })
@@ -300,7 +300,7 @@ test('the pictures of a word processor come along, and the user hears of one who
   await expect
     .poll(() => snapshot().body.match(/<img[^>]*>/g))
     .toEqual([expect.stringContaining('src="cid:')])
-  await expect.element(page.getByText('image002.gif could not be uploaded.')).toBeVisible()
+  await expect.element(page.getByText('My dog.gif could not be uploaded.')).toBeVisible()
 })
 
 test('a drawing goes along as a file: Gmail and Outlook show none in the text', async () => {
