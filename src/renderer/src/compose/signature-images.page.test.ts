@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { InvalidSignatureImageError, toStoredHtml, uploadSignatureImages } from './signature-images.ts'
@@ -9,7 +10,8 @@ const STORED = 'https://www.viriroro.example/api/files/s/logo'
 
 const pictureOf = (bytes: number) => `data:image/png;base64,${new Uint8Array(bytes).toBase64()}`
 
-const openUploads = (fileWrapperUrl = STORED) => {
+/** `parts` are those of a mail. */
+const openUploads = (fileWrapperUrl = STORED, parts: ReadonlyMap<string, Uint8Array> = new Map()) => {
   const uploads: FileUpload[] = []
   openPageBridge({
     app: { getLocalFileOrigins: () => [LOCAL_BACKEND] },
@@ -17,6 +19,10 @@ const openUploads = (fileWrapperUrl = STORED) => {
       uploadInlineImage: file => {
         uploads.push(file)
         return { success: true, data: { fileWrapperUrl } }
+      },
+      fetchAttachmentBytes({ attachmentId }) {
+        const bytes = parts.get(attachmentId)
+        return bytes ? { success: true, data: { bytes } } : { success: false, error: { message: 'gone' } }
       },
     },
   })
@@ -60,8 +66,8 @@ test.for([
   'data:image/png;base64,A-_D',
   'data:image/png;base64,A===',
   'data:image/png;base64,',
-  // From a mail that was received here.
-  'vedovud-attachment://inline/gmail-a/1/2',
+  // Of a mail that has gone.
+  buildInlineAttachmentUrl('gmail-a', 'm1', '2'),
   'cid:logo',
 ])('a picture that nobody else could see is refused: %s', async source => {
   const uploads = openUploads()
@@ -81,6 +87,24 @@ test.for([
   const html = uploadSignatureImages(`<img src="${pictureOf(3)}">`)
   if (isAccepted) expect(await html).toContain(`src="${address}"`)
   else await expect(html).rejects.toThrow('Invalid signature image upload URL')
+})
+
+test('a signature that was copied from a sent mail keeps its pictures', async () => {
+  const canvas = new OffscreenCanvas(20, 10)
+  canvas.getContext('2d')?.fillRect(0, 0, 20, 10)
+  const parts = new Map([['document', new Uint8Array(9)]])
+  const types = ['image/png', 'image/jpeg', 'image/webp']
+  for (const type of types)
+    parts.set(type, new Uint8Array(await (await canvas.convertToBlob({ type })).arrayBuffer()))
+  const uploads = openUploads(STORED, parts)
+  const copied = (part: string) => `<img alt="Logo" src="${buildInlineAttachmentUrl('gmail-a', 'm1', part)}">`
+
+  const html = await toStoredHtml(types.map(copied).join(''))
+  expect(html.match(/ src="[^"]*"/g)).toEqual(types.map(() => ` src="${STORED}"`))
+  expect(uploads.map(({ mimeType, fileBytes }) => [mimeType, fileBytes])).toEqual(
+    types.map(type => [type, parts.get(type)]),
+  )
+  await expect(toStoredHtml(copied('document'))).rejects.toThrow(InvalidSignatureImageError)
 })
 
 test('a picture that an editor shows from memory is saved with its address', async () => {

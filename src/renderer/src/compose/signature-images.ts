@@ -6,7 +6,13 @@ import { isSecureFileUrl } from '#renderer/core/uploaded-files.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { mintContentId, stampImgUploaded } from './inline-image-marks.ts'
-import { SIGNATURE_IMAGE_MAX_BYTES, STORABLE_PICTURE } from './signatures/picture-budget.ts'
+import { filenameFromDescription } from './pictures/inline-images.ts'
+import { isMessagePicture, readMessagePicture } from './pictures/message-picture.ts'
+import {
+  prepareSignatureImage,
+  SIGNATURE_IMAGE_MAX_BYTES,
+  STORABLE_PICTURE,
+} from './signatures/picture-budget.ts'
 import { templateBodyFromComposerHtml } from './template-html.ts'
 
 type Upload = (file: FileUpload) => Promise<IpcResult<Readonly<{ fileWrapperUrl: string }>>>
@@ -17,6 +23,13 @@ export class InvalidSignatureImageError extends Error {
 }
 
 const STORED_PATH = /^\/api\/files\/(?:s|v1)\//
+/** By how such a file begins in Base64. */
+const PICTURE_TYPES = [
+  ['iVBORw', 'png'],
+  ['/9j/', 'jpeg'],
+  ['R0lGOD', 'gif'],
+  ['UklGR', 'webp'],
+] as const
 /** Base64 writes three bytes as four characters. */
 const MAX_BASE64_CHARS = 4 * Math.ceil(SIGNATURE_IMAGE_MAX_BYTES / 3)
 
@@ -28,8 +41,11 @@ export const uploadSignatureImages = async (html: string, upload = uploadInlineI
   const addresses = new Map<string, string>()
   for (const image of template.content.querySelectorAll('img')) {
     const source = image.getAttribute('src') ?? ''
-    if (!/^data:/i.test(source)) continue
-    const address = addresses.get(source) ?? (await uploadPicture(source, upload))
+    const isCopied = isMessagePicture(source)
+    if (!isCopied && !/^data:/i.test(source)) continue
+    const address =
+      addresses.get(source) ??
+      (await uploadPicture(isCopied ? await readCopied(source, image.alt) : source, upload))
     addresses.set(source, address)
     image.setAttribute('src', address)
     // Each its own id, also when two show the same file.
@@ -61,6 +77,17 @@ export const toStoredHtml = async (editorHtml: string): Promise<string> => {
     return html
   } finally {
     stopListening()
+  }
+}
+
+/** Many a signature is copied from a mail that its user has sent earlier. */
+const readCopied = async (source: string, description: string): Promise<string> => {
+  try {
+    const base64 = (await readMessagePicture(source, filenameFromDescription(description))).toBase64()
+    const type = PICTURE_TYPES.find(([start]) => base64.startsWith(start))?.[1] ?? 'unknown'
+    return await prepareSignatureImage(`data:image/${type};base64,${base64}`)
+  } catch (error) {
+    throw new InvalidSignatureImageError('No picture could be read from the mail', { cause: error })
   }
 }
 

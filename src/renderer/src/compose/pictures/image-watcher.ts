@@ -3,11 +3,9 @@
 // and it counts as no edit: a change of the list alone makes the host save.
 
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
-import { callMain } from '#renderer/core/bridge.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
-import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
-import { normaliseCid, parseInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { newClientId } from '../client-id.ts'
@@ -35,6 +33,7 @@ import {
   mimeTypeFromFilename,
   newPendingId,
 } from './inline-images.ts'
+import { isMessagePicture, readMessagePicture } from './message-picture.ts'
 
 type Needed =
   | 'bodyHasContent'
@@ -43,8 +42,6 @@ type Needed =
   | 'neutralizeAdoptedImg'
   | 'reloadStoredPicture'
   | 'uploadOne'
-
-const OWN_SOURCE = new RegExp(String.raw`^\s*${ATTACHMENT_SCHEME}://`, 'i')
 
 export const createImageWatcher = ({ state, editor, log, actions }: ComposerContext<Needed>) => {
   const { track } = useTracking()
@@ -71,19 +68,10 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
   }
 
   const readAdoptedBytes = async (src: string, { filename, mimeType }: ComposeAttachmentRef) => {
-    if (!OWN_SOURCE.test(src)) {
-      const response = await fetch(src)
-      if (!response.ok) throw new Error(`status:${response.status}`)
-      return response.blob()
-    }
-    const address = parseInlineAttachmentUrl(src.trim())
-    if (!address) throw new Error('No such picture')
-    const { accountId, messageId, attachmentId } = address
-    const result = await callMain(main =>
-      main.mail?.fetchAttachmentBytes({ accountId, messageId, attachmentId, filename }),
-    )
-    if (!result.success) throw new Error(result.error.message)
-    return new Blob([new Uint8Array(result.data.bytes)], { type: mimeType })
+    if (isMessagePicture(src)) return new Blob([await readMessagePicture(src, filename)], { type: mimeType })
+    const response = await fetch(src)
+    if (!response.ok) throw new Error(`status:${response.status}`)
+    return response.blob()
   }
 
   /** Uploads a picture whose bytes are only on this device. */
@@ -187,7 +175,7 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
       const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
       if (cid && isUploadedFileUrl(storageUrl)) showFromStorage(image, cid, storageUrl)
       // The browser asks once for each time that the address is set.
-      else if (OWN_SOURCE.test(image.src) || /^http/i.test(image.src)) image.setAttribute('src', image.src)
+      else if (isMessagePicture(image.src) || /^http/i.test(image.src)) image.setAttribute('src', image.src)
     }
   })
 
@@ -215,7 +203,7 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
   const onImageSettled = ({ type, target }: Event): void => {
     if (!(target instanceof HTMLImageElement)) return
     // It has been fetched from its message. Others wait for an upload, or for bytes that come through the bridge.
-    if (OWN_SOURCE.test(target.src) && !target.hasAttribute(PENDING_ID_ATTRIBUTE))
+    if (isMessagePicture(target.src) && !target.hasAttribute(PENDING_ID_ATTRIBUTE))
       target.classList.remove(UPLOADING_CLASS)
     if (type === 'load') {
       unwrapBrokenBox(target)
@@ -254,7 +242,7 @@ const imagesOf = (root: HTMLElement): readonly HTMLImageElement[] =>
   root instanceof HTMLImageElement ? [root] : [...root.querySelectorAll('img')]
 
 const describeSource = (src: string): 'protocol_fetch' | 'blob' | 'data' => {
-  if (OWN_SOURCE.test(src)) return 'protocol_fetch'
+  if (isMessagePicture(src)) return 'protocol_fetch'
   return /^\s*blob:/i.test(src) ? 'blob' : 'data'
 }
 
