@@ -122,3 +122,21 @@ test('whoever reads between the photos of a message stays there when its web pic
   await loadPictures(shown()?.images)
   await expect.poll(place).toBeCloseTo(0, 0)
 })
+
+test('whoever reads a newsletter with an embedded picture stays there when its web pictures are shown', async () => {
+  openPageBridge({})
+  const embedded = `<p><img src="${document.createElement('canvas').toDataURL()}"></p>`
+  const web = '<p><img src="https://pictures.example/a.png" alt="Plan"></p>'
+  const htmlBody = `${embedded}${web.repeat(4)}<p id="read">Plans</p><pre>${TEXT}</pre>${web}`
+  const detail = exampleEmail('one', 0, { htmlBody })
+  showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
+  const shown = () => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument
+  const place = () => shown()?.querySelector('#read')?.getBoundingClientRect().top
+  await expect.poll(() => shown()?.images.length).toBe(1)
+  await loadPictures(shown()?.images)
+  shown()?.querySelector('#read')?.scrollIntoView()
+  await page.getByRole('button', { name: i18n.global.t('mail.detail.loadImages') }).click()
+  await expect.poll(() => shown()?.images.length).toBe(6)
+  await loadPictures(shown()?.images)
+  await expect.poll(place).toBeCloseTo(0, 0)
+})

@@ -3,8 +3,17 @@
 
 import { useResizeObserver } from '@vueuse/core'
 import type { Ref } from 'vue'
-import { getDocumentPart, getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
+import {
+  getDocumentPart,
+  getInlineStyle,
+  getParentElement,
+  listNodes,
+  matchesSelector,
+  selectAll,
+} from '#renderer/core/html/dom-access.ts'
 import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
+
+const PLACEHOLDER = '.blocked-img'
 
 /** For the frame of one message. */
 export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => {
@@ -13,17 +22,25 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   let reached: number | null = null
   /** How many pictures have a placeholder, which is mostly smaller. */
   let missingPictures = 0
-  let hasPictures = false
+  /** What was read in the document before. */
+  let readPart: ReadPart | null = null
+  /** The same in this one, which the pictures above it move as they come. `top` is where it stays in the frame. */
+  let followed: Readonly<{ node: Node; top: number }> | null = null
   let isHidden = false
   const readPlace = (): number => frame.value?.contentWindow?.scrollY ?? 0
   const restorePlace = (): void => {
+    if (followed) top = readPlace() + measure(followed.node).top - followed.top
     frame.value?.contentWindow?.scrollTo({ top, behavior: 'instant' })
-    reached = readPlace() < top ? readPlace() : null
+    const place = readPlace()
+    // The browser rounds to the dots of the screen.
+    const isThere = Math.abs(place - top) < 1
+    if (isThere) top = place
+    reached = isThere ? null : place
   }
   useResizeObserver(frame, ([entry]) => {
     const wasHidden = isHidden
     isHidden = entry?.contentRect.height === 0
-    if (wasHidden && !isHidden) restorePlace()
+    if (!isHidden && (wasHidden || followed)) restorePlace()
   })
 
   const notePlace = (): void => {
@@ -33,33 +50,66 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   }
 
   return {
-    notePlace,
+    /** Before another document takes the place of the one that is shown. */
+    leaveDocument(): void {
+      notePlace()
+      const { contentDocument: shown = null, clientHeight: height = 0 } = frame.value ?? {}
+      readPart = shown && height > 0 && top > 0 && missingPictures > 0 ? findReadPart(shown, height) : null
+    },
 
     /** Once for each document that the frame shows. */
     keepPlace(shown: Document): void {
       const root = getDocumentPart(shown, 'documentElement')
       const style = getInlineStyle(root)
-      const [missingBefore, hadPictures] = [missingPictures, hasPictures]
-      missingPictures = selectAll(root, '.blocked-img').length
-      hasPictures = selectAll(root, 'img[src]').length > 0
+      const missingBefore = missingPictures
+      missingPictures = selectAll(root, PLACEHOLDER).length
+      const node = missingPictures < missingBefore && readPart && listParts(shown)[readPart.index]
+      followed = node && node.nodeValue === readPart?.text ? { node, top: readPart.top } : null
       restorePlace()
-      // What was in view is further down once new pictures have come, and the browser holds on to it. Where others have to
-      // come again, the message can be too short to show it yet.
-      if (missingPictures < missingBefore && !hadPictures) {
-        reached = null
-        notePlace()
-      }
-      // Of the same pictures as before, it would hold on to what was further up then.
-      if (reached !== null) style.setProperty('overflow-anchor', 'none')
+      // The browser would hold on to what is in view before the pictures have come.
+      if (followed || reached !== null) style.setProperty('overflow-anchor', 'none')
       // Whoever scrolls meanwhile stays there.
-      captureInFrame(shown, 'load', () => readPlace() === reached && restorePlace())
+      for (const type of ['load', 'error'])
+        captureInFrame(shown, type, () => {
+          if (readPlace() === reached || (followed && readPlace() === top)) restorePlace()
+        })
       // A frame that begins without a size is not reported before it gets one.
       isHidden = frame.value?.clientHeight === 0
       captureInFrame(shown, 'scroll', () => {
         const isByUser = readPlace() !== top && readPlace() !== reached
-        if (isByUser) style.removeProperty('overflow-anchor')
+        if (isByUser) {
+          followed = null
+          style.removeProperty('overflow-anchor')
+        }
         notePlace()
       })
     },
   }
+}
+
+/** A text or a picture, by its place in `listParts`, and how far it begins below the upper edge of the frame. */
+type ReadPart = Readonly<{ index: number; text: string | null; top: number }>
+
+const measure = (node: Node): DOMRect => {
+  const range = new Range()
+  range.selectNode(node)
+  return range.getBoundingClientRect()
+}
+
+/** Texts and pictures. A message has equally many with and without its web pictures. */
+const listParts = (shown: Document): readonly Node[] =>
+  listNodes(getDocumentPart(shown, 'body'), NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT).filter(node => {
+    if (node.nodeType === Node.ELEMENT_NODE) return matchesSelector(node as Element, `img, ${PLACEHOLDER}`)
+    const parent = getParentElement(node)
+    return (node as Text).data.trim() !== '' && parent !== null && !matchesSelector(parent, PLACEHOLDER)
+  })
+
+/** The first part that is mostly in view. A long text can fill all of it. */
+const findReadPart = (shown: Document, height: number): ReadPart | null => {
+  const places = listParts(shown).map((node, index) => {
+    const { top, bottom } = measure(node)
+    return { index, text: node.nodeValue, top, bottom }
+  })
+  const inView = places.filter(({ top, bottom }) => bottom > 0 && top < height)
+  return inView.find(({ top, bottom }) => top + bottom >= 0) ?? inView[0] ?? null
 }
