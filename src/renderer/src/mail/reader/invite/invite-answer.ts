@@ -42,6 +42,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   watch([() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus], () => {
     localResponse.value = undefined
     singleOccurrenceResponse.value = undefined
+    responseError.value = ''
   })
   const given = computed(() => {
     const { userResponseStatus, occurrenceResponseStatus } = invitation()

@@ -117,8 +117,8 @@ const bodyTexts = () =>
     frame.contentDocument?.querySelector('body')?.textContent.trim(),
   )
 
-test('an answer shows at once; a failed one says so and leaves the old one', async () => {
-  const { answers, next } = openInvitation()
+test('an answer shows at once; a failed one says so and leaves the old one, until the message has another', async () => {
+  const { answers, next, props } = openInvitation()
   await expect.element(card.getByText('Pier 4')).toBeVisible()
   await button('Accept').click()
   await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
@@ -137,6 +137,11 @@ test('an answer shows at once; a failed one says so and leaves the old one', asy
   await expect.element(card.getByText('No connection.', { exact: false })).toBeVisible()
   await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
   await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'false')
+
+  // The server had got it all the same.
+  props.detail = { ...props.detail, calendarInvitation: invitation({ userResponseStatus: 'DECLINED' }) }
+  await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'true')
+  expect(card.getByText('No connection.', { exact: false }).query()).toBeNull()
 })
 
 test.each<[what: string, answer: ResponseAnswer, notice: object]>([
