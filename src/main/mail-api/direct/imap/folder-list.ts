@@ -12,7 +12,7 @@ import type { FolderList, RunOperation } from './session-context.ts'
 type KnownFolders = Readonly<{
   folders: readonly ImapFolder[]
   takenAtMs: number
-  /** False once mail has changed here. The folders themselves are still the same then. */
+  /** False once mail has changed. The folders themselves are still the same then. */
   hasPresentCounts: boolean
   /** By what the ids of their messages have in common. To test an id against each folder takes long where there are hundreds. */
   pathByRefPrefix: Map<string, string>
@@ -38,17 +38,26 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     cache = undefined
   }
 
+  const forgetCounts = (): void => {
+    generation++
+    cache &&= { ...cache, hasPresentCounts: false }
+  }
+
   /** For changes of a folder's mail. After one that has failed, the folder itself may be gone. */
   const _afterMailChange = async <Result>(change: Promise<Result>): Promise<Result> => {
     try {
       const result = await change
-      generation++
-      cache &&= { ...cache, hasPresentCounts: false }
+      forgetCounts()
       return result
     } catch (error) {
       _invalidateFolders()
       throw error
     }
+  }
+
+  const _noteListedMail = (path: string, total: number, hasNews: boolean): void => {
+    const counted = cache?.hasPresentCounts && cache.folders.find(folder => folder.path === path)?.status
+    if (hasNews || (counted && counted.messages !== total)) forgetCounts()
   }
 
   const recallFolders = (): KnownFolders | undefined =>
@@ -106,6 +115,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     createFolder,
     _invalidateFolders,
     _afterMailChange,
+    _noteListedMail,
     _changeCount: () => generation,
 
     async destination(role) {

@@ -36,11 +36,9 @@ export const createNativeImap = (
     connectImap({ credentials, poolStats: () => pool.stats(), onNeedsReauth }),
   )
   const _run = createTimedRun(pool, credentials.account_id)
-  const { _invalidateFolders, _afterMailChange, _changeCount, ...folderList } = createFolderList(
-    credentials.account_id,
-    _run,
-  )
-  const context = { credentials, _run, _invalidateFolders, _afterMailChange, _changeCount, ...folderList }
+  const folders = createFolderList(credentials.account_id, _run)
+  const { _invalidateFolders, _afterMailChange, _noteListedMail, _changeCount, ...folderList } = folders
+  const context = { credentials, _run, ...folders }
   const operations = createOperations(context)
   const dropFreeConnections = () => pool.dropFree()
   const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations }, copiesFolder)

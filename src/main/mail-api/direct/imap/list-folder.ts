@@ -92,7 +92,10 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
         return buildPage({ ...listing, params: { ...params, fillsGaps: false } })
       })
     }
-    return _run('list', path, priority, listOn, signal)
+    const listed = await _run('list', path, priority, listOn, signal)
+    const hasNews = sync !== undefined && listed.emails.length + listed.deleted.length > 0
+    context._noteListedMail(path, listed.total, hasNews)
+    return listed
   }, context._changeCount)
 
   return {

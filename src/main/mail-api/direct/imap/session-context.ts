@@ -20,6 +20,8 @@ export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destinat
     _invalidateFolders(): void
     /** Takes every change of mail on the server, after which the folders have other counts. */
     _afterMailChange<Result>(change: Promise<Result>): Promise<Result>
+    /** A listing shows when other programs have changed mail, and then too the folders have other counts. */
+    _noteListedMail(path: string, total: number, hasNews: boolean): void
     /** Another number after each of these. */
     _changeCount(): number
   }>

@@ -206,6 +206,22 @@ test('the badge of an IMAP folder follows changes after the clock was set back',
   expect(await countAfterReading('Two')).toBe(1)
 })
 
+test('the badges of IMAP folders follow at once when the look at one of them shows what another device has done', async () => {
+  const { accountId, connectOtherClient, pull, badgeOf } = await openImapBadges()
+  const badges = async () => [await badgeOf(accountId, 'Junk'), await badgeOf(accountId, 'Trash')]
+  const client = await connectOtherClient()
+  for (const subject of ['One', 'Two', 'Three']) await client.append('Junk', plainMessage(subject))
+  await pull(accountId, 'Junk')
+  expect(await badges()).toEqual([3, 0])
+  await client.mailboxOpen('Junk')
+  await client.messageMove('1', 'Trash')
+  await pull(accountId, 'Junk')
+  expect(await badges()).toEqual([2, 1])
+  await client.messageFlagsAdd('1', ['\\Seen'])
+  await pull(accountId, 'Junk')
+  expect(await badges()).toEqual([1, 1])
+})
+
 test('mail that a rule of the server files into an Outlook subfolder is there at the first look, and counted', async () => {
   const { mail, pull, badgeOf, service, stores } = await openBadges()
   const server = mail.of('outlook')
