@@ -215,10 +215,6 @@ export class MailService implements MailboxNotifications {
     return this.context.accounts.size
   }
 
-  getCachedAccounts(): readonly Account[] {
-    return listKnownAccounts(this.context)
-  }
-
   getAccountEmail(accountId: string): string | null {
     return getAccountEmail(this.context, accountId)
   }
