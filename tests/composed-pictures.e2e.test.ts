@@ -7,6 +7,7 @@ import { sampleBytesOf } from '#local-backend/sample/attachment-bytes.ts'
 import { createSampleDrives } from '#local-backend/sample/cloud-drives.ts'
 import { inlinePicture } from '#local-backend/sample/inline-pictures.ts'
 import { composeControls } from './support/app/compose-controls.ts'
+import { crashPage } from './support/app/crash-page.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { multipart, rawMail } from './support/mail-servers/raw-mail.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
@@ -224,6 +225,21 @@ test('a picture that still uploads when its composer leaves comes into the draft
     [1, true],
     [1, true],
   ])
+})
+
+test('after a crash, a draft is named whose open composer was uploading a file', async () => {
+  const { app, page, button, copy, editor, pictureWidths, signIn } = await openScreen()
+  await signIn()
+  await button('New mail').click()
+  await page().getByRole('textbox', { name: 'Subject' }).fill('Sales')
+  await editor().focus()
+  app.backend.faults.plan(UPLOAD_ROUTE, { heldUntil: new Promise(() => undefined) })
+  await copy('image/png', CHART_BASE64)
+  await page().keyboard.press('Control+v')
+  await waitFor('the picture', async () => (await pictureWidths())[0] === 360)
+  await page().getByText('Saved', { exact: false }).first().waitFor()
+  await crashPage(app)
+  await page().getByText('is missing from your draft “Sales”').waitFor()
 })
 
 test('a quit that cannot wait for a file names its draft at the next start, once', async () => {

@@ -226,6 +226,7 @@ export const createComposerSlot = (context: Context) => {
       state.composerEmailId = null
       state.composerDraftId = null
       state.composerSending = false
+      state.composerUploading = false
       // It is unmounted a little later, and must not be taken for the next one until then.
       composerRef.value = null
     },

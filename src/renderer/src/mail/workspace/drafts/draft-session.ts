@@ -16,6 +16,7 @@ import type {
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { SendSuccess } from '#shared/types/op-queue.ts'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { ThreadAttachmentEntry } from '../../store/email/state.ts'
 
 /** A draft as it is compared and saved. */
@@ -117,6 +118,7 @@ export const createComposerState = () => ({
   /** ISO text. */
   composerDraftSavedAt: null as string | null,
   composerSending: false,
+  composerUploading: false,
   senderSwitching: false,
   /** The message to archive once the open composer has sent its answer. */
   pendingArchiveAfterSend: null as AnsweredMail | null,
@@ -184,6 +186,8 @@ export type ComposerApi = Readonly<{
   readonly sendCheckBusy: boolean
   /** What has become of the message. Null when it is still here. */
   untilSendEnds(): Promise<Departure | null>
+  /** What a request to schedule has left at the server that seemed to fail. Null when there was none. */
+  findLateSchedule(): Promise<ScheduledEmail | undefined> | null
 }>
 
 export type ComposeRequest = Readonly<{
@@ -279,4 +283,6 @@ export type SendingOperations = Readonly<{
   /** For a composer that goes before its send has ended. Answers whether the message has left. */
   followSend(): Promise<boolean>
   reportUnsentReview(): void
+  /** Its draft has gone. `search` tells whether the server has scheduled it. */
+  reportLateSchedule(emailId: string, search: Promise<ScheduledEmail | undefined>): Promise<void>
 }>

@@ -39,6 +39,15 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
   }
   watch(() => roster.userId, reportLostFiles, { immediate: true })
 
+  // A crash asks nobody. Each save can give the draft another subject.
+  watch(
+    [() => state.composerUploading, () => state.composerEmailId, () => state.composerDraftSavedAt],
+    ([isUploading, emailId], _previous, onCleanup) => {
+      if (isUploading && emailId && state.session && roster.userId)
+        onCleanup(noteUnfinishedUpload(roster.userId, state.session.baseline.subject))
+    },
+  )
+
   mail.onDraftIdRewired(event => {
     for (const entry of waiting)
       if (event.isSavedElsewhere) keepApart(entry, event)
