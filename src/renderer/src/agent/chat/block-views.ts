@@ -127,7 +127,7 @@ const VIEWS: BlockViews = {
       onOpenFile: chat.openFile,
     }),
 
-  todo: ({ toolCall }) => h(PlanPanel, { toolCall }),
+  todo: ({ key, toolCall }, chat) => h(PlanPanel, { toolCall, isAsking: chat.isAwaited(key) }),
   'html-artifact': ({ artifact }) => h(HtmlArtifactCard, { artifact }),
   widget: ({ widgetCode, title }) => h(WidgetCard, { widgetCode, title }),
 

@@ -10,8 +10,8 @@ import type { AgentMessage, TranscriptBlock, WebToolCall } from '../session/type
 import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
-/** Blocks of calls that say whether their results still come. */
-const AWAITED_TYPES: readonly TranscriptBlock['type'][] = ['step-group', 'task', 'render-result']
+/** Blocks that say whether the agent is still at work on them. */
+const AWAITED_TYPES: readonly TranscriptBlock['type'][] = ['step-group', 'task', 'render-result', 'todo']
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
   const { messages, busy, canInteract, isTurnReturned, waitingMessageIds } = conversation

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
+import { preferMotion } from '#tests/support/page/prefer-motion.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import PlanPanel from './plan-panel.vue'
 
@@ -50,4 +51,19 @@ test('a plan tells how far it has come, and steps back when all is done', async 
       ['is-cancelled', 'CallCancelled'],
     ],
   ])
+})
+
+test('only while the agent is at work does its plan look like it', async () => {
+  await preferMotion('no-preference')
+  const panel = shallowReactive({
+    toolCall: planOf({ content: 'Write', status: 'in_progress' }),
+    isAsking: true,
+  })
+  showComponent(() => h(PlanPanel, panel))
+  const icon = page.getByRole('listitem').element().querySelector('.icon')
+  const isMoving = () => (icon?.getAnimations().length ?? 0) > 0
+  expect(isMoving()).toBe(true)
+  panel.isAsking = false
+  await nextTick()
+  expect(isMoving()).toBe(false)
 })
