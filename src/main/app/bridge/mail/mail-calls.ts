@@ -1,17 +1,16 @@
 // What all handlers of the `mail` namespace share.
 
 import { t } from '#main/foundation/translations.ts'
+import { isUnwritable } from '#main/mail/database/unwritable.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
-import { recordOf, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
 import { logFailedCall } from '../answer-logged.ts'
 import { answer } from '../envelope.ts'
 
 export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
-
-const UNWRITABLE_CODES: ReadonlySet<unknown> = new Set(['SQLITE_FULL', 'SQLITE_IOERR', 'SQLITE_READONLY'])
 
 /** Does a handler's work once the mailbox is open: a window can ask before it has even begun to open. */
 export const answerMail = <Result>(
@@ -26,7 +25,7 @@ export const answerMail = <Result>(
       return await work()
     } catch (error) {
       logFailedCall('mail', operation, error, details)
-      if (!UNWRITABLE_CODES.has(recordOf(error).code)) throw error
+      if (!isUnwritable(error)) throw error
       // The composer shows it as it is, and the database has only English words for it.
       const folder = appFacts.userDataFolder
       throw new Error(t('main.launcher.folderNotWritable', { folder }), { cause: error })
