@@ -30,7 +30,9 @@ const UNREAD_ARRIVALS_SQL = `
 /** To be queued ahead of the move: a mark of its own shows a message as unread through the mask. */
 export const listMarksOfArrivals = (store: StoreContext, move: EnqueueInput): readonly EnqueueInput[] => {
   const { accountId, accountEmail, apply, emailId, impliedTarget, threadId, undoOf } = move
-  const folder = 'targetFolderId' in apply ? apply.targetFolderId : impliedTarget
+  // The undo of a removal implies no target, and names the folder to which it returns.
+  const restored = 'restoreFolderId' in apply ? apply.restoreFolderId : undefined
+  const folder = 'targetFolderId' in apply ? apply.targetFolderId : (impliedTarget ?? restored)
   if (!folder || !store.get(IS_BEING_READ_SQL, { account: accountId, folder })) return []
   const mail = { email: emailId, thread: emailId ? null : (threadId ?? null) }
   // The undo of a removal has deleted its row. That of a move only begins now, and the move is still there.

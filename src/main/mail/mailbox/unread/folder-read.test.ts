@@ -153,6 +153,29 @@ test.each(['before', 'after'])(
   },
 )
 
+test('unread mail that left the inbox before the click is unread still after Undo', async () => {
+  const { mail, pull, stores, untilSettled, mailbox, backend } = await openBadges()
+  const server = mail.of('gmail')
+  const { accountId } = server
+  const sourceFolder = 'INBOX'
+  const deliver = () => server.deliver({ date: Date.now() - HOUR_MS }).id
+  const [emailId, archivedId] = [deliver(), deliver(), deliver()]
+  await pull(accountId, sourceFolder)
+  backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: ok() })
+  const { opsService, storage } = stores()
+  const deletion = await opsService.deleteEmail({ accountId, emailId, sourceFolder })
+  const filing = await opsService.archive({ accountId, emailId: archivedId, sourceFolder })
+  await untilSettled()
+  await markFolderReadViaOps(mailbox, { accountId, folderId: sourceFolder })
+  await untilSettled()
+  await opsService.undoRemoval({ kind: 'delete', ...deletion })
+  await opsService.undoRemoval({ kind: 'archive', ...filing })
+  await untilSettled()
+  const { emails } = await storage.getEmailsForFolder(accountId, sourceFolder, { limit: 50 })
+  const unreadIds = emails.filter(({ unread }) => unread).map(({ id }) => id)
+  expect(unreadIds.toSorted()).toEqual([emailId, archivedId].toSorted())
+})
+
 test('a message dated years ahead does not make later mail read', async () => {
   const folder = await openFolder()
   const ahead = folder.deliver(Date.now() + 30_000 * HOUR_MS)
