@@ -100,6 +100,18 @@ test('who picks a file or a template, or no time to send, with the mouse goes on
   expect(text.value).toBe('onetwothree')
 })
 
+test('the menu says that the templates could not be loaded, and has them the next time', async () => {
+  const { server } = openBridge()
+  showToolbar(computed(() => ({})))
+  server.isDown = true
+  await button('Templates').click()
+  await expect.element(page.getByText(/could not be loaded/)).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  server.isDown = false
+  await button('Templates').click()
+  await expect.element(option('Invoice')).toBeVisible()
+})
+
 test('what cannot be used is not offered', async () => {
   const { server, push } = openBridge([])
   const inputs = ref<object>({})
