@@ -204,6 +204,8 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
     /** Of a question that its conversation has given back, because nobody has got it. */
     restoreSubject({ skill, attachContext, event }: PromptSubject): void {
+      // The user has taken it out there.
+      if (attachContext === null && left.context && toAttachContext(left.context)) left.context = null
       if (skill) composer.value?.setSkill(skill)
       if (attachContext?.kind === 'calendar' && event) prepare({ kind: 'calendar', event })
       if (attachContext?.kind === 'email') prepare(aboutEmail(attachContext.attachment))
