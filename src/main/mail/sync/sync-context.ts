@@ -63,6 +63,7 @@ export const createSyncContext = ({
   feedNews: new Map(),
   userMoves: new Map(),
   heldDepartures: new Map(),
+  imapArrivals: new Map(),
   unannouncedArrivals: new Set(),
   feedWatches: new Set(),
   outlookFailedDeltaRetryAt: new Map(),

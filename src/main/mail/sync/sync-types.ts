@@ -234,6 +234,8 @@ export type SyncContext = {
   readonly userMoves: Map<string, Readonly<{ folderId: string; movedAt: number }>>
   /** By message: the folder that it has left, as the change feed told while a move of the user was on its way. */
   readonly heldDepartures: Map<string, FolderRef>
+  /** By IMAP message: the folder that the user has moved it into, whose change feed may not have listed it yet. */
+  readonly imapArrivals: Map<string, FolderRef>
   /** New mail that was stored before the change feed has told of it. It is announced when the feed does. */
   readonly unannouncedArrivals: Set<string>
   /** For each page that is on its way: what the change feed has told meanwhile, by message id. */

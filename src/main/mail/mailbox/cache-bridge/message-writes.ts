@@ -64,6 +64,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       if (providerEmailId && isImapAccountId(accountId)) {
         const hasMoved = await storage().confirmImapMove(emailId, providerEmailId, accountId, folderId)
         if (!hasMoved) await storage().deleteEmail(emailId)
+        noteImapArrivals(mailbox, accountId, folderId, moved)
       } else {
         const folders = (await storage().getFoldersForEmails(accountId, [emailId])).get(emailId) ?? []
         noteOutlookMove(mailbox, accountId, [emailId], folderId)
@@ -83,6 +84,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
         : []
       noteOutlookMove(mailbox, accountId, members, folderId)
       await storage().relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails)
+      noteImapArrivals(mailbox, accountId, folderId, movedEmails)
       await storage().coverMovedMail(accountId, folderId, { threadId })
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_thread')
     },
@@ -95,6 +97,18 @@ const noteOutlookMove = (
   folderId: string,
 ): void => {
   if (syncManager && isOutlookAccountId(accountId)) noteUserMove(syncManager.context, emailIds, folderId)
+}
+
+/** Right after the cache was changed: a feed that looked for them before would leave them there. */
+const noteImapArrivals = (
+  { api, syncManager }: MailboxContext,
+  accountId: string,
+  folderId: string,
+  moved: MovedEmails | undefined,
+): void => {
+  if (!api.usesNativeMail(accountId)) return
+  for (const { newId } of imapMessageMovesFrom(moved))
+    syncManager?.context.imapArrivals.set(newId, { accountId, folderId })
 }
 
 const announceArrival = async (

@@ -23,7 +23,7 @@ import { AddedMail, isDeletedBy } from './added-mail.ts'
 import { noteFeedNews, reviseOpenPages } from './feed-watch.ts'
 import { fileUnlabelledInArchive, readMoves } from './moved-in.ts'
 import { patchRecord } from './patch-record.ts'
-import { isOnItsWay, placeUserMove, takeHeldDepartures } from './user-moves.ts'
+import { isOnItsWay, placeUserMove, takeHeldDepartures, takeUnlistedDepartures } from './user-moves.ts'
 
 /** The database thread serves the user's lists between two writes. */
 const MAX_EMAILS_PER_WRITE = 100
@@ -67,7 +67,11 @@ export const applyChangePage = async (
   await applyUpdates(sync, run, page.updated)
   // What has left and come back stays. Deleted first, it would be told as new, and lose the changes that wait for it.
   const keptIds = new Set(emails.map(({ id }) => id))
-  const deletedIds = new Set([...page.deleted, ...takeHeldDepartures(sync, run.accountId, folderId)])
+  const deletedIds = new Set([
+    ...page.deleted,
+    ...takeHeldDepartures(sync, run.accountId, folderId),
+    ...(await takeUnlistedDepartures(sync, run.accountId, folderId, keptIds)),
+  ])
   await applyDeletions(
     sync,
     run,

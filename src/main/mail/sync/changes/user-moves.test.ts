@@ -165,6 +165,29 @@ test('an IMAP conversation that is gone when the user deletes it leaves the inbo
   expect(await shownIds(accountId, 'INBOX')).toEqual([])
 })
 
+test.each(['message', 'conversation'])(
+  'an IMAP %s that another device moves on at once leaves the folder that the user had put it in',
+  async moved => {
+    const { accountId, badgeOf, connectOtherClient, pull, shownIds, stores, untilSettled } =
+      await openImapMailCalls()
+    const other = await connectOtherClient()
+    for (const subject of ['stays', 'goes']) await other.append('Archive', plainMessage(subject))
+    await pull(accountId, 'INBOX', 'Archive')
+    const { opsService, storage } = stores()
+    const { emails } = await storage.getEmailsForFolder(accountId, 'Archive', {})
+    const move = { accountId, sourceFolder: 'Archive', targetFolderId: 'INBOX' }
+    for (const { id: emailId, threadId } of emails)
+      if (moved === 'message') await opsService.move({ ...move, emailId })
+      else await opsService.threadMove({ ...move, threadId: `${threadId}`, platform: 'imap' })
+    await untilSettled()
+    await other.mailboxOpen('INBOX')
+    await other.messageMove('2', 'Trash')
+    await pull(accountId, 'INBOX')
+    expect(await shownIds(accountId, 'INBOX')).toHaveLength(1)
+    expect(await badgeOf(accountId, 'INBOX')).toBe(1)
+  },
+)
+
 test('mail goes into and out of an IMAP folder that is named like a group', async () => {
   const { accountId, call, connectOtherClient, pull, shownIds, untilSettled } = await openImapMailCalls()
   const folderId = 'group-travel'

@@ -1,7 +1,10 @@
 // Outlook mail that the user has just moved lies in one folder, where the user has put it. What its server has said
 // before it knew of the move would take the mail back, and no change feed tells of the folders that the user made.
+// IMAP mail can leave its new folder again before the feed of that folder has seen it.
 
 import { isRecent } from '#main/foundation/clock.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { _log } from '../sync-events.ts'
 import type { FolderRef, SyncContext } from '../sync-types.ts'
 import { reviseOpenPages } from './feed-watch.ts'
 
@@ -50,12 +53,40 @@ export const takeHeldDepartures = (
   { heldDepartures }: SyncContext,
   accountId: string,
   folderId: string | undefined,
+): readonly string[] => takeMailOf(heldDepartures, accountId, folderId)
+
+/**
+ * The mail that the user had moved into this IMAP folder, and that another device has moved on since. The feed tells only
+ * of the departure of mail that it has listed before.
+ */
+export const takeUnlistedDepartures = async (
+  sync: SyncContext,
+  accountId: string,
+  folderId: string | undefined,
+  listedIds: ReadonlySet<string>,
+): Promise<readonly string[]> => {
+  if (!folderId) return []
+  const unlistedIds = takeMailOf(sync.imapArrivals, accountId, folderId).filter(id => !listedIds.has(id))
+  if (unlistedIds.length === 0) return []
+  try {
+    return await sync.emailApi.confirmAbsentFromFolder(accountId, folderId, unlistedIds)
+  } catch (error) {
+    for (const id of unlistedIds) sync.imapArrivals.set(id, { accountId, folderId })
+    _log(sync, 'debug', `moved mail not looked up account_id:${accountId} reason:${messageOf(error)}`)
+    return []
+  }
+}
+
+const takeMailOf = (
+  places: Map<string, FolderRef>,
+  accountId: string,
+  folderId: string | undefined,
 ): readonly string[] => {
-  const held = [...heldDepartures].filter(
+  const taken = [...places].filter(
     ([, place]) => place.accountId === accountId && place.folderId === folderId,
   )
-  return held.map(([emailId]) => {
-    heldDepartures.delete(emailId)
+  return taken.map(([emailId]) => {
+    places.delete(emailId)
     return emailId
   })
 }
