@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import type { VURaziClient } from '#main/foundation/http/client.ts'
-import { classifyError } from '#main/mail/ops/dispatch/classify-error.ts'
+import { mayHaveArrived } from '#main/mail/ops/dispatch/classify-error.ts'
 import { readProviderErrorFields } from '#main/mail-api/mail-api-error.ts'
 import { attachmentsToWire, parseReconciledAttachments } from '#main/mail-api/sending/attachment-refs.ts'
 import { mimeTypeOf, platformOf } from '#main/mail-api/sending/compose-body.ts'
@@ -72,12 +72,6 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
     })
   },
 })
-
-/** The request has left, and only its answer is missing. */
-const mayHaveArrived = (error: unknown): boolean => {
-  const failed = classifyError(error)
-  return failed.kind === 'retry' && failed.maybeSent === true
-}
 
 /** The server has failed while it had the message, or a gateway has answered in its place. */
 const hasLostAnswer = ({ ok, status, data, edgeNotDelivered }: VURaziClient): boolean => {

@@ -24,15 +24,22 @@ export const createScheduleIntent = (mail: Pick<MailFacade, 'listScheduled'>) =>
   /** The server may have it although the request has failed. */
   let earlier: (ScheduledMessage & Readonly<{ accountId: string; version: string }>) | undefined
 
+  const findEarlier = async (asked: ScheduledMessage & Readonly<{ accountId: string }>) => {
+    const listed = await mail.listScheduled({ accountId: asked.accountId })
+    const waiting = listed.filter(({ hasError }) => !hasError)
+    return findScheduled(waiting, asked)
+  }
+
   return {
+    /** What a request has left at the server that seemed to fail. Null when there was none. */
+    findLateSchedule: () => (earlier ? findEarlier(earlier) : null),
+
     /** Fails while the message waits at the server as it was before, because both would leave. */
     async idFor(message: WrittenDraft, scheduledAt: string): Promise<string> {
       const { accountId, subject } = message
       const version = `${scheduledAt} ${savedSendCheckDraftVersion(message)}`
       if (earlier && earlier.version !== version) {
-        const listed = await mail.listScheduled({ accountId: earlier.accountId })
-        const waiting = listed.filter(({ hasError }) => !hasError)
-        if (findScheduled(waiting, earlier))
+        if (await findEarlier(earlier))
           throw new MailIpcError({ message: 'An earlier text is scheduled', code: EARLIER_TEXT_WAITS })
         id = crypto.randomUUID()
       }
@@ -42,9 +49,12 @@ export const createScheduleIntent = (mail: Pick<MailFacade, 'listScheduled'>) =>
   }
 }
 
-/** Whether the user has to look at the scheduled mail before another try. After a time-out the server may still be at it. */
+/** After a time-out the server may still be at it. */
+const UNCERTAIN: readonly unknown[] = ['ETIMEDOUT', 'schedule_outcome_unknown', EARLIER_TEXT_WAITS]
+
+/** Whether the user has to look at the scheduled mail before another try. */
 export const mayBeScheduled = (error: unknown): boolean =>
-  error instanceof MailIpcError && (error.code === 'ETIMEDOUT' || error.code === EARLIER_TEXT_WAITS)
+  error instanceof MailIpcError && UNCERTAIN.includes(error.code)
 
 export const findScheduled = (
   waiting: readonly ScheduledEmail[],

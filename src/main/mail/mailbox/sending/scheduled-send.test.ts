@@ -12,6 +12,7 @@ import { removeAccount } from '../accounts/remove-account.ts'
 const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
 const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
 const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
+const LIST_ROUTE = 'GET /api/vu-zodar/emails/scheduled'
 const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'
 
 const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
@@ -80,14 +81,19 @@ test('a message that the server has scheduled is not reported as failed when the
   const world = await openSending('gmail')
   const { accountId, backend, handlers } = world
   const emailId = await world.upload('Draft')
-  const message = world.message('Later', { emailId, scheduledTime: inHours(1) })
+  const message = world.message('Later', { emailId, scheduledTime: inHours(1), clientSendId: 'sched-1' })
   const listed = () => dataOf(handlers.listScheduled(WINDOW, { accountId }))
 
   backend.faults.plan(SCHEDULE_ROUTE, { drop: 'before-effect' })
   expect(await handlers.scheduleSend(WINDOW, message)).toMatchObject({ success: false })
   expect([await listed(), await world.shown('drafts')]).toEqual([[], ['Draft']])
 
-  backend.faults.plan(SCHEDULE_ROUTE, { drop: 'after-effect' })
+  backend.faults.plan(SCHEDULE_ROUTE, { drop: 'after-effect' }, 2)
+  const restoreNetwork = backend.faults.plan(LIST_ROUTE, { drop: 'before-effect' }, 9)
+  expect(await handlers.scheduleSend(WINDOW, message)).toMatchObject({
+    error: { code: 'schedule_outcome_unknown' },
+  })
+  restoreNetwork()
   const { scheduledActionId } = await dataOf(handlers.scheduleSend(WINDOW, message))
   expect(await listed()).toMatchObject([{ subject: 'Later', scheduledActionId }])
   await world.untilSettled()

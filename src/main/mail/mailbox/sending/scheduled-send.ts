@@ -1,11 +1,13 @@
 // Sends that the server carries out later. They pass the queue by, whose retries are for what is due now.
 
+import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { MOST_LISTED_SENDS } from '#main/mail-api/sending/scheduled-sends.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
+import { mayHaveArrived } from '../../ops/dispatch/classify-error.ts'
 import { isSameText } from '../../ops/sending/draft-letters.ts'
 import { withPresentIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -154,8 +156,10 @@ const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData):
     return await mailbox.api.scheduleEmail(data)
   } catch (error) {
     // Only the answer may have been lost. Whoever then sends the message at once would send it twice.
-    const waiting = await listScheduled(mailbox, data.accountId).catch(() => [])
-    const scheduled = waiting.find(email => !email.hasError && isSameSend(email, data))
+    const waiting = await listScheduled(mailbox, data.accountId).catch(() => null)
+    if (!waiting && mayHaveArrived(error))
+      throw new MailApiError({ message: messageOf(error), code: 'schedule_outcome_unknown', cause: error })
+    const scheduled = waiting?.find(email => !email.hasError && isSameSend(email, data))
     if (!scheduled) throw error
     const { scheduledActionId, scheduledAt, platform } = scheduled
     return { scheduledActionId, scheduledAt, platform: platform ?? '' }

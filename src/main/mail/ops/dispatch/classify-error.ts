@@ -49,6 +49,12 @@ export const classifyError = (error: unknown): FailedResult => {
   return { ...networkRetry(message), maybeSent: true }
 }
 
+/** The request has left, and only its answer is missing. */
+export const mayHaveArrived = (error: unknown): boolean => {
+  const failed = classifyError(error)
+  return failed.kind === 'retry' && failed.maybeSent === true
+}
+
 /** Stricter than for other changes, because a message must not be delivered twice. */
 export const classifySendError = (error: unknown, accountId: string): FailedResult => {
   const result = classifyError(error)
@@ -76,11 +82,11 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
 /** A group reply carries no id by which the server could tell a repetition, so only one that never arrived is repeated. */
 export const classifyGroupReplyError = (error: unknown): FailedResult => {
   const result = classifyError(error)
-  const mayHaveArrived =
+  const isOpen =
     error instanceof MailApiError
       ? isBackendFailure(error, false) && !error.edgeNotDelivered
       : result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
-  return mayHaveArrived ? GROUP_REPLY_OUTCOME_UNKNOWN : result
+  return isOpen ? GROUP_REPLY_OUTCOME_UNKNOWN : result
 }
 
 export const isRetryableProviderError = (

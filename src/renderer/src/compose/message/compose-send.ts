@@ -206,6 +206,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
     untilSendEnds: (): Promise<Departure | null> => departure,
 
+    findLateSchedule: scheduleIntent.findLateSchedule,
+
     /** Says why when it answers true. */
     stopAtOpenName,
 

@@ -4,11 +4,13 @@ import { ref, watch } from 'vue'
 import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose/composer-context.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { forgetOpenNames } from '../../open-names.ts'
 import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -55,7 +57,7 @@ export const createAfterSend = (context: Context) => {
   }
   void refreshScheduleSendGate()
 
-  const reportScheduled = ({ scheduledAt }: ScheduledMessage): void => {
+  const reportScheduled = ({ scheduledAt }: Pick<ScheduledMessage, 'scheduledAt'>): void => {
     const { t, locale } = i18n.global
     const when = formatSendTime(scheduledAt, locale.value)
     const logKey = 'mail.scheduleSend.scheduled'
@@ -149,6 +151,14 @@ export const createAfterSend = (context: Context) => {
 
     onComposerSent: (message: SentMessage): void => onDeparture({ kind: 'sent', message }),
     onComposerScheduled: (message: ScheduledMessage): void => onDeparture({ kind: 'scheduled', message }),
+
+    async reportLateSchedule(emailId: string, search: Promise<ScheduledEmail | undefined>): Promise<void> {
+      const isSameUser = user.fence()
+      const scheduled = await search.catch(() => undefined)
+      if (!scheduled || !isSameUser()) return
+      withdrawFailure(`keep ${emailId}`)
+      reportScheduled(scheduled)
+    },
 
     /** Who has pressed Send and leaves while the message is still reviewed believes it sent. */
     reportUnsentReview(): void {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
@@ -25,6 +26,19 @@ test('a message can still be taken back when another device deletes its draft wh
   answer.release()
   await sent
   await waitFor('the offer to undo', () => workspace.hasPendingSend)
+})
+
+test('a message that was scheduled although its request seemed to fail is not called deleted', async () => {
+  const { main, gmail, store, workspace, deleteElsewhere } = await openSavedDraft()
+  const composer = workspace.composerRef
+  if (!composer) throw new Error('Nothing is being written')
+  const scheduledAt = '2030-05-04T08:00:00Z'
+  const scheduled = { scheduledActionId: 'later', accountId: gmail.accountId, scheduledAt } as ScheduledEmail
+  workspace.composerRef = { ...composer, findLateSchedule: async () => scheduled }
+  store.markSelectedById(workspace.state.composerEmailId ?? '', null)
+  deleteElsewhere()
+  expect(workspace.state.composer).toBeNull()
+  await expect.poll(main.toastTexts).toEqual([expect.stringContaining('May 4')])
 })
 
 test('who looks at another mailbox is told, too, that the open draft was deleted elsewhere', async () => {
