@@ -87,14 +87,14 @@ const wordDecoder = Object.assign(new libmime.Libmime(), {
     // A language can follow: "iso-8859-1*de".
     const [label] = charset.split('*')
     const codec = resolveCodec(label)
-    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
-    if (codec && isSingleByte(codec))
-      return isUtf8Instead(bytes, codec) ? bytes.toString() : libmime.decodeWord(charset, encoding, text)
-    if (codec) {
+    if (codec && !isSingleByte(codec)) {
       const decoded = libmime.decodeWord(codec, encoding, text)
       // Programs that count bytes cut the last letter in two, and the others are right all the same.
       if (/[^\0-\x7f\ufffd]/.test(decoded)) return decoded
     }
+    const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
+    if (codec && isSingleByte(codec))
+      return isUtf8Instead(bytes, codec) ? bytes.toString() : libmime.decodeWord(charset, encoding, text)
     return decodeBytes(bytes, label, { message: [], preset: [] })
   },
 })
