@@ -18,6 +18,9 @@ type KnownFolders = Readonly<{
   pathByRefPrefix: Map<string, string>
 }>
 
+/** `total` is the size of the folder when they were counted. With another size the number no longer holds. */
+type HiddenUnread = Readonly<{ total: number; count: number }>
+
 const CACHE_TTL_MS = 60_000
 
 const DEFAULT_NAME_BY_ROLE: ReadonlyMap<string, string> = new Map([
@@ -31,6 +34,7 @@ const DEFAULT_NAME_BY_ROLE: ReadonlyMap<string, string> = new Map([
 export const createFolderList = (accountId: string, _run: RunOperation): FolderList => {
   let cache: KnownFolders | undefined
   let generation = 0
+  const hiddenUnread = new Map<string, HiddenUnread>()
   const listInServerOrder = createOrderedListing()
 
   const _invalidateFolders = (): void => {
@@ -55,9 +59,24 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     }
   }
 
-  const _noteListedMail = (path: string, total: number, hasNews: boolean): void => {
-    const counted = cache?.hasPresentCounts && cache.folders.find(folder => folder.path === path)?.status
-    if (hasNews || (counted && counted.messages !== total)) forgetCounts()
+  const _noteListedMail: FolderList['_noteListedMail'] = (path, { total, hasNews }) => {
+    const counted = cache?.folders.find(folder => folder.path === path)?.status
+    if (hasNews || (cache?.hasPresentCounts && counted && counted.messages !== total)) forgetCounts()
+    if (hiddenUnread.has(path) && !hasNews) return { mayHideUnread: false }
+    const mayHideUnread = Boolean(counted?.unseen || hiddenUnread.get(path)?.count)
+    if (!mayHideUnread) hiddenUnread.delete(path)
+    return { mayHideUnread }
+  }
+
+  const _noteHiddenUnread = (path: string, hidden: HiddenUnread): void => {
+    if ((hiddenUnread.get(path)?.count ?? 0) !== hidden.count) forgetCounts()
+    hiddenUnread.set(path, hidden)
+  }
+
+  const withoutHiddenUnread = (folder: ImapFolder): ImapFolder => {
+    const [hidden, status] = [hiddenUnread.get(folder.path), folder.status]
+    if (!hidden?.count || !status?.unseen || status.messages !== hidden.total) return folder
+    return { ...folder, status: { ...status, unseen: Math.max(0, status.unseen - hidden.count) } }
   }
 
   const recallFolders = (): KnownFolders | undefined =>
@@ -67,7 +86,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     const generationAtStart = generation
     const entries = await _run('folders', undefined, priority, listInServerOrder)
     const listed = {
-      folders: entries.map(parseFolder),
+      folders: entries.map(entry => withoutHiddenUnread(parseFolder(entry))),
       takenAtMs: performance.now(),
       hasPresentCounts: true,
       pathByRefPrefix: new Map(),
@@ -116,6 +135,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     _invalidateFolders,
     _afterMailChange,
     _noteListedMail,
+    _noteHiddenUnread,
     _changeCount: () => generation,
 
     async destination(role) {

@@ -36,16 +36,19 @@ export const createNativeImap = (
     connectImap({ credentials, poolStats: () => pool.stats(), onNeedsReauth }),
   )
   const _run = createTimedRun(pool, credentials.account_id)
-  const folders = createFolderList(credentials.account_id, _run)
-  const { _invalidateFolders, _afterMailChange, _noteListedMail, _changeCount, ...folderList } = folders
-  const context = { credentials, _run, ...folders }
+  const folderList = createFolderList(credentials.account_id, _run)
+  const { folders, createFolder, destination, resolveFolder, _invalidateFolders } = folderList
+  const context = { credentials, _run, ...folderList }
   const operations = createOperations(context)
   const dropFreeConnections = () => pool.dropFree()
   const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations }, copiesFolder)
   return {
     credentials,
     smtp,
-    ...folderList,
+    folders,
+    createFolder,
+    destination,
+    resolveFolder,
     ...operations,
     dropFreeConnections,
     forgetFolders: _invalidateFolders,

@@ -21,7 +21,7 @@ import { findPassedOver } from './passed-over.ts'
 import { readAhead } from './read-ahead.ts'
 import { isRefusal } from './refused-command.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
-import { searchUidsByRange } from './search-uids.ts'
+import { searchUids, searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 
 /** One listing on its connection. With `sync` it is incremental. */
@@ -86,16 +86,21 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       if ([sync, page].some(cursor => cursor && cursor.validity !== folder.validity))
         throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed; resync this folder')
       const listing = { client, credentials, folder, params, limit, includeBody, sync, page }
-      return buildPage(listing).catch(error => {
+      const listed = await buildPage(listing).catch(error => {
         // Not every server searches by the Date header.
         if (!isRefusal(error) || !params.fillsGaps || !params.beforeDate) throw error
         return buildPage({ ...listing, params: { ...params, fillsGaps: false } })
       })
+      const { total, emails, deleted } = listed
+      const hasNews = sync !== undefined && emails.length + deleted.length > 0
+      const { mayHideUnread } = context._noteListedMail(path, { total, hasNews })
+      if (sync && mayHideUnread) {
+        const hidden = await searchUids(client, { seen: false, deleted: true })
+        context._noteHiddenUnread(path, { total, count: hidden.length })
+      }
+      return listed
     }
-    const listed = await _run('list', path, priority, listOn, signal)
-    const hasNews = sync !== undefined && listed.emails.length + listed.deleted.length > 0
-    context._noteListedMail(path, listed.total, hasNews)
-    return listed
+    return _run('list', path, priority, listOn, signal)
   }, context._changeCount)
 
   return {

@@ -20,8 +20,16 @@ export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destinat
     _invalidateFolders(): void
     /** Takes every change of mail on the server, after which the folders have other counts. */
     _afterMailChange<Result>(change: Promise<Result>): Promise<Result>
-    /** A listing shows when other programs have changed mail, and then too the folders have other counts. */
-    _noteListedMail(path: string, total: number, hasNews: boolean): void
+    /**
+     * A listing shows when other programs have changed mail, and then too the folders have other counts. The answer tells
+     * whether the hidden unread mail must be counted anew.
+     */
+    _noteListedMail(
+      path: string,
+      listed: Readonly<{ total: number; hasNews: boolean }>,
+    ): Readonly<{ mayHideUnread: boolean }>
+    /** Unread mail that is marked as deleted. The server counts it, and no list shows it. */
+    _noteHiddenUnread(path: string, hidden: Readonly<{ total: number; count: number }>): void
     /** Another number after each of these. */
     _changeCount(): number
   }>

@@ -220,6 +220,13 @@ test('the badges of IMAP folders follow at once when the look at one of them sho
   await client.messageFlagsAdd('1', ['\\Seen'])
   await pull(accountId, 'Junk')
   expect(await badges()).toEqual([1, 1])
+  // Many programs leave deleted mail in its folder with this mark alone, and the server goes on counting it.
+  await client.messageFlagsAdd('2', ['\\Deleted'])
+  await pull(accountId, 'Junk')
+  expect(await badges()).toEqual([0, 1])
+  await client.append('Junk', plainMessage('Four'))
+  await pull(accountId, 'Junk')
+  expect(await badges()).toEqual([1, 1])
 })
 
 test('mail that a rule of the server files into an Outlook subfolder is there at the first look, and counted', async () => {
