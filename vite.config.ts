@@ -74,6 +74,8 @@ export default defineConfig({
     // Each request costs more than its bytes. So there is one stylesheet, which also keeps a screen that was loaded ahead
     // from showing unstyled, and the inbox comes in a few scripts instead of eighty.
     cssCodeSplit: false,
+    // The browsers know `modulepreload`, and the code for others would be one request more before the first screen.
+    modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {
       output: {

@@ -1,7 +1,6 @@
 // Where the application runs and which backend it talks to. Callers ask at the moment they build a request and
 // keep no address: when the user picks another login endpoint, the next request already goes there.
 
-import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { type AppFacts, appFacts } from '#platform/process/app-facts.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -273,7 +272,7 @@ export class EnvProvider {
       case 'timestamp':
         return String(Date.now())
       case 'request_id':
-        return randomUUID()
+        return crypto.randomUUID()
       default:
         return ''
     }

@@ -170,8 +170,6 @@ export const connectPage = (
   })
   page.dispatchEvent(new page.FocusEvent('page-line', { relatedTarget: line }))
   void toMain(JSON.stringify([load]))
-  // The first format of dates or numbers takes a process some 20 ms. Until the page's scripts have come, this one is idle.
-  page.setTimeout(() => void new Intl.DateTimeFormat())
 
   runPageScript({
     startValues: start.values,

@@ -1,7 +1,6 @@
 // One running application for each user data folder. The first start holds a lock that the system takes back when the
 // process ends, however it ends; every later start hands over its arguments and is done.
 
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
@@ -9,6 +8,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
+import { digestOf } from '#shared/digest.ts'
 
 export type InstanceOptions = Readonly<{
   userDataFolder: string
@@ -145,7 +145,7 @@ const handOver = async (address: string, words: readonly string[]): Promise<bool
 
 const channelAddress = (folder: string): string => {
   if (process.platform === 'win32') {
-    const name = createHash('sha256').update(folder.toLowerCase()).digest('hex')
+    const name = Buffer.from(digestOf(folder.toLowerCase())).toString('hex')
     return `\\\\.\\pipe\\vedovud-${name}`
   }
   const path = join(folder, 'instance.sock')

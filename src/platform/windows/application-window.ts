@@ -217,6 +217,8 @@ export const openApplicationWindow = async (
   ])
   // The answer may come from the page that follows, and after its load: whoever waits for it misses that.
   void attempt(page.send('Runtime.runIfWaitingForDebugger'))
+  // The first format of dates or numbers takes a process some 25 ms. Until the page comes, this one is idle.
+  void attempt(page.send('Runtime.evaluate', { expression: 'void new Intl.DateTimeFormat()' }))
   connection.begin(connection.nextAddress())
   return window
 }

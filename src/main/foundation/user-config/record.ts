@@ -1,7 +1,6 @@
 // The stored record: for each key its first value and how a damaged one is mended. The type check fails for a key
 // without a line here, because such a key would be lost at the next start.
 
-import { randomUUID } from 'node:crypto'
 import { sanitiseGuestPermissionDefaultsMap } from '#shared/calendar/guest-permissions.ts'
 import { DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import { isDogfoodPrefKey } from '#shared/config/preference-keys.ts'
@@ -72,7 +71,10 @@ export const repairKeybinding = (stored: unknown): KeybindingOverride => {
 
 const FIELDS: { readonly [Key in keyof UserConfig]: Field<UserConfig[Key]> } = {
   version: field(CONFIG_VERSION, stored => (typeof stored === 'number' ? stored : 0)),
-  clientId: { first: randomUUID, repair: stored => (isNonEmptyText(stored) ? stored : randomUUID()) },
+  clientId: {
+    first: () => crypto.randomUUID(),
+    repair: stored => (isNonEmptyText(stored) ? stored : crypto.randomUUID()),
+  },
   installPending: pending,
   firstRunPending: pending,
   locale: textOrNull,
