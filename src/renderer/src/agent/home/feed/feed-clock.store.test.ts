@@ -33,6 +33,15 @@ test('the list stands still without a meeting, moves once a minute before one, a
   expect([changes, takeCalls(), vi.getTimerCount()]).toEqual([5, [], 0])
 })
 
+test('a meeting that this device knows comes nearer also while the server does not answer', async () => {
+  const { home, wait } = openHeldHome({ now: '2026-03-11T12:00:00Z', answers: { homeIdentity: undefined } })
+  const known = meeting('2026-03-11T12:10:00Z')
+  home.shell.setTodos([known])
+  await home.init()
+  await wait(300)
+  expect(home.upcomingBadge(known)?.label).toBe('in 5 min')
+})
+
 test('a new day brings its own to-dos and asks the calendar anew', async () => {
   const { home, takeCalls, wait } = openHeldHome({
     now: '2026-03-13T23:59:00',

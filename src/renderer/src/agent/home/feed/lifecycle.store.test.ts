@@ -53,15 +53,20 @@ test('a home that is hidden while it opens begins again once it shows, and a clo
 })
 
 test.each([
-  ['the user has no access', { ...IDENTITY, hasAccess: false }, 'server'],
-  ['nobody answers', undefined, 'network'],
-])('when %s, nothing runs until the user tries again', async (_, first, kind) => {
+  ['the user has no access', { ...IDENTITY, hasAccess: false }, 'server', 0],
+  ['nobody answers', undefined, 'network', 1],
+])('when %s, no server is asked until the user tries again', async (_, first, kind, timers) => {
   let identity: object | undefined = first
   const { home, takeCalls, wait } = openHeldHome({ now: NOW, answers: { homeIdentity: () => identity } })
   await home.init()
   takeCalls()
   await wait(120)
-  expect([home.loadFailed, home.loadErrorKind, takeCalls(), vi.getTimerCount()]).toEqual([true, kind, [], 0])
+  expect([home.loadFailed, home.loadErrorKind, takeCalls(), vi.getTimerCount()]).toEqual([
+    true,
+    kind,
+    [],
+    timers,
+  ])
   identity = IDENTITY
   home.retry()
   await wait(0)

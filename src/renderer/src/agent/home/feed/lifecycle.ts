@@ -49,11 +49,15 @@ export const lifecycle = ({
     ]
   }
 
+  const followToday = (): void => {
+    actions.startClock()
+    void actions.loadTodayEvents()
+  }
+
   const activate = (): void => {
     state.active = true
     shell.openTodos()
-    actions.startClock()
-    void actions.loadTodayEvents()
+    followToday()
   }
 
   const stop = (): void => {
@@ -79,6 +83,8 @@ export const lifecycle = ({
       state.loadFailed = true
       state.loadErrorKind = answer.success ? 'server' : loadErrorKindOf(answer.error)
       state.isAccessRefused = answer.success
+      // What the device knows stays in sight.
+      if (!answer.success) followToday()
       return
     }
     state.identity = answer.data
