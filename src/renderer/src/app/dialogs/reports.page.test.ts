@@ -144,7 +144,7 @@ const colorOf = async (picture: HTMLImageElement): Promise<readonly number[]> =>
   return [...(context?.getImageData(0, 0, 1, 1).data ?? [])]
 }
 
-test('pictures of a report become small, and what is none is left out', async () => {
+test('pictures of a report become small, and one that cannot be read is named', async () => {
   const { submissions } = openService(SENT)
   const { visible } = showForm()
   const photo = await drawPhoto(5472, 3648)
@@ -160,6 +160,8 @@ test('pictures of a report become small, and what is none is left out', async ()
   })
   textBox.element().dispatchEvent(drop)
   await expect.poll(thumbnails).toHaveLength(2)
+  const refusal = page.getByText('broken.png could not be added. Choose a PNG or JPEG picture.')
+  await expect.element(refusal).toBeVisible()
   const [small, wave] = thumbnails()
   if (!small || !wave) throw new Error('Two pictures are missing')
   expect([small.naturalWidth, small.naturalHeight]).toEqual([1600, 1067])
