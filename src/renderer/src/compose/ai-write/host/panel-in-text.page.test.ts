@@ -4,10 +4,12 @@ import { h, nextTick, shallowRef } from 'vue'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import type { Signature } from '#shared/types/signature.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import InlineComposer from '../../inline-composer.vue'
+import { useSignatures } from '../../signature-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
@@ -183,6 +185,21 @@ test('beside a Hebrew text the panel stays in the direction of the UI', async ()
   await expect.element(panel).toBeVisible()
   const directions = [editor, panel].map(part => getComputedStyle(part.element()).direction)
   expect(directions).toEqual(['rtl', 'ltr'])
+})
+
+test('a proposal also takes the place of what was written in the block of the signature', async () => {
+  applyConfirmed({ aiWriteV2Effective: true })
+  onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
+  const written = '<div id="vedovud-signature"><p>See you</p><p>Ada</p><p>Bring cake</p></div>'
+  const { api, propose } = await openMessage(`<p>Hello</p>${written}`)
+  const signature = { id: 'own', name: 'Own', content: '<p>Ada</p>' }
+  useSignatures().signatures = [signature as Signature]
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  await propose('More formal', '<p>Dear all</p>')
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  await expect.element(panel).not.toBeInTheDocument()
+  expect(editor.element().textContent).toBe('Dear allAda')
 })
 
 test('in a narrow cell of a table the panel has room for the wish', async () => {

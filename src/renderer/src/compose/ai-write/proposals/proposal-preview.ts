@@ -20,6 +20,7 @@ import { applyMutation } from './apply-mutation.ts'
 import { BODY_TARGET_ID, DESKTOP_CAPABILITIES } from './contract.ts'
 import { buildAiWriteDiff } from './diff.ts'
 import { buildEditorSnapshot } from './editor-snapshot.ts'
+import { readWholeBody } from './read-draft.ts'
 import { rebaseProposal } from './rebase-proposal.ts'
 import { createTextWatch } from './text-watch.ts'
 
@@ -215,7 +216,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       const showFirst = (applied: AppliedDraft): void => {
         revert()
         // The user goes on writing.
-        isOutdated = session.serializeBody() !== base.bodyHtml
+        isOutdated = readWholeBody(session) !== base.bodyHtml
         if (isOutdated) return
         showRegions(applied, base, ({ html }) => parseCanonicalTemplate(html, document).content)
         watch.start()
@@ -272,7 +273,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       earlier = null
       if (!proposal || proposal !== fields.v2Preview || !session.isOpen) return
       const { applied, before, interactionId } = proposal
-      const bodyHtml = session.serializeBody()
+      const bodyHtml = readWholeBody(session)
       const isOvertaken = panel.findGenerated() !== null || fields.hasEnvelopeOnlyResult
       const { snapshot: known } = buildEditorSnapshot({ ...before, textBeforeCursor: null })
       const { snapshot } = buildEditorSnapshot({ ...before, bodyHtml, textBeforeCursor: null })

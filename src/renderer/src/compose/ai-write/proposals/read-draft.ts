@@ -1,11 +1,15 @@
 // Reads the draft in the composer as the assistant gets it, with what is selected there.
 
+import { useSignatures } from '../../signature-store.ts'
+import { releaseWrittenLines } from '../../signatures/signature-placement.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
 import type { AiWriteAttachmentSource } from '../panel-contract.ts'
+import { aiWriteBodyTextKey } from '../session/clean-body.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 import { countCodePoints } from './code-points.ts'
 import type { BuiltSnapshot } from './contract.ts'
 import { buildEditorSnapshot, type SnapshotInput } from './editor-snapshot.ts'
+import { stripMarkedSignatures } from './signature-blocks.ts'
 
 type MarkedBody = Pick<SnapshotInput, 'bodyHtml' | 'selectionText' | 'selectionStart' | 'selectionEnd'>
 
@@ -24,15 +28,30 @@ export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | n
   })
 }
 
+/** Whoever writes on above or below the signature writes into its block. These words are no part of it here. */
+export const readWholeBody = ({ serializeBody, hasTextSelection }: AiWriteSession): string => {
+  const html = serializeBody()
+  // The place of a selection counts in the text as it stands.
+  if (hasTextSelection) return html
+  const released = releaseWrittenLines(
+    html,
+    useSignatures().signatures.map(({ content }) => content),
+  )
+  return readOwnText(released) === readOwnText(html) ? html : released
+}
+
+const readOwnText = (html: string): string => aiWriteBodyTextKey(stripMarkedSignatures(html))
+
 /** Without what a save changes: the server names the files of a draft anew, and in an order of its own. */
 const identifyFile = (file: AiWriteAttachmentSource): string => {
   const { id, status, storage_url, orvisto_file_id, orvisto_path } = file
   return JSON.stringify([id, status, storage_url, orvisto_file_id, orvisto_path])
 }
 
-const readBody = ({ savedRange, hasTextSelection, serializeBody }: AiWriteSession): MarkedBody => {
+const readBody = (session: AiWriteSession): MarkedBody => {
+  const { savedRange, hasTextSelection, serializeBody } = session
   const range = hasTextSelection && savedRange ? endInParagraph(savedRange) : null
-  if (!range || range.collapsed) return { bodyHtml: serializeBody() }
+  if (!range || range.collapsed) return { bodyHtml: readWholeBody(session) }
   const [startMarker, endMarker] = [createMarker('start'), createMarker('end')]
   const html = serializeBody({ range, startMarker, endMarker })
   const [before, rest] = cutAt(html, startMarker)
