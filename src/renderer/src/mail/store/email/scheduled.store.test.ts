@@ -74,6 +74,18 @@ test('what is scheduled while the list is open appears in its place, and a cance
   expect(useReturnedSends().ids).toEqual([id])
 })
 
+test('a cancel whose answer was lost is made up for with the next list: number and notice go too', async () => {
+  const { main, workspace, store, gmail, subjects, countOf } = await openScheduled()
+  main.intercept('cancelScheduled', async answer => {
+    await answer()
+    return FAILURE
+  })
+  await workspace.onCancelScheduled(store.emails[0]?.id ?? '')
+  expect([countOf(gmail), main.toastTexts()]).toEqual([2, [expect.stringContaining('could not be')]])
+  await store.refreshList()
+  expect([subjects(), countOf(gmail), main.toastTexts()]).toEqual([['second', 'third'], 1, []])
+})
+
 test('what the agent has scheduled counts at once', async () => {
   const { gmail, schedule, subjects, countOf } = await openScheduled()
   await schedule(gmail.accountId, 'last', 4)

@@ -1,6 +1,7 @@
 // The messages that wait on the server for their time: their list, their number, and taking one back.
 
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/email.ts'
@@ -83,6 +84,12 @@ export const scheduled = (
     const ids = waiting.map(({ scheduledActionId }) => scheduledActionId)
     memory.waitingIds = new Map(memory.waitingIds).set(accountId, ids)
     for (const email of waiting) planRecount(recountTimeOf(email))
+    for (const id of memory.wantedBackIds) {
+      const email = memory.listed.get(id)
+      const isAhead = Date.parse(email?.scheduledAt ?? '') > Date.now()
+      // Its cancel has arrived, although it seemed to fail.
+      if (email?.accountId === accountId && isAhead && !ids.includes(id)) withdrawFailure(`cancel ${id}`)
+    }
     return waiting
   }
 
@@ -127,7 +134,9 @@ export const scheduled = (
     throw state.activeAccountId ? failures[0]?.reason : new Error('Failed to load scheduled emails')
   }
 
-  const setCount = (accountId: string, count: number): void => {
+  const updateCount = (accountId: string): void => {
+    const waitingIds = memory.waitingIds.get(accountId) ?? []
+    const count = waitingIds.filter(id => !memory.cancelledIds.has(id)).length
     state.scheduledCountByAccount = new Map(state.scheduledCountByAccount).set(accountId, count)
   }
 
@@ -137,8 +146,7 @@ export const scheduled = (
     state.emails = state.emails.filter(({ id }) => id !== scheduledActionId)
     if (state.selectedEmailId === scheduledActionId) actions.clearSelection()
     // An open message can have left before, and is no longer counted then.
-    const waitingIds = memory.waitingIds.get(accountId) ?? []
-    setCount(accountId, waitingIds.filter(id => !memory.cancelledIds.has(id)).length)
+    updateCount(accountId)
   }
 
   return {
@@ -151,7 +159,7 @@ export const scheduled = (
           .toSorted((one, other) => compareTexts(one.scheduledAt, other.scheduledAt))
         noteListed(waiting)
         state.emails = waiting.map(toRow)
-        if (state.activeAccountId) setCount(state.activeAccountId, waiting.length)
+        for (const { id } of listViewedHostedAccounts(store)) if (memory.waitingIds.has(id)) updateCount(id)
         const aggregate = state.activeAccountId === null
         sendEvent('mail_scheduled_list_viewed', { count: waiting.length, aggregate })
       }),
