@@ -1,6 +1,7 @@
 // The second half of the start, with the browser already on its way.
 
 import { arch, platform } from 'node:process'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { perfSpan } from '#main/diagnostics/main-spans.ts'
 import { installChildProcessWatch } from '#main/foundation/child-process-watch.ts'
 import { initCrashReporter } from '#main/foundation/crash-reporter.ts'
@@ -38,7 +39,8 @@ export const startApplication = async (
   lifecycle.beforeQuit(() => app.onBeforeQuit())
   lifecycle.beforeQuit(() => instance.refuseStarts())
   endPhase('main_app_construct', constructedFromMs)
-  holdNetwork(app.firstScreen.then(installSystemCATrust))
+  // The certificates and the first request's library each hold the main loop for some 70 ms. What waits goes in between.
+  holdNetwork(app.firstScreen.then(installSystemCATrust).then(() => nextTurn()))
   void app.firstScreen.then(() => registerLinks(app, lifecycle))
   const openedFromMs = performance.now()
   await app.initialize()
