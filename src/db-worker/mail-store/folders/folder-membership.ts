@@ -237,10 +237,13 @@ export const _restorePinnedFolders = (
   store: StoreContext,
   emailId: string,
   accountId: string,
-): readonly string[] =>
-  store
+): readonly string[] => {
+  // Every write of a message asks. Mostly nothing waits, and to learn only that takes an eighth of the time.
+  if (!store.get('SELECT 1 FROM op_queue WHERE account_id = ?', accountId)) return []
+  return store
     .all<{ folder_id: string }>(RESTORE_PIN_SQL, { email: emailId, account: accountId })
     .map(row => row.folder_id)
+}
 
 /** A server that has not yet heard of the undo must not take the message out again. */
 export const _withRestorePins = (

@@ -209,9 +209,8 @@ const writeEmail = (
   { contacts }: FollowUps,
 ): boolean => {
   const existingRow = (adoptedId ? storedEmailRow(store, id) : stored) ?? null
-  const isWritten = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
-  if (!isWritten) return false
-  const record = normaliseEmail(email)
+  const record = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
+  if (!record) return false
   // A draft can hold half an address, or a mistyped one. Outlook's Sent copy keeps the id of its draft.
   const hasNewPeople = !record.isDraft && (!existingRow || stored?.is_draft === 1)
   // Whoever types a name would be offered the stranger who has used it in spam.

@@ -161,20 +161,21 @@ const keepBlindCopies = (
 
 /**
  * Writes one message. The folders become all that this account has of it; where none is named they stay. Runs
- * inside the caller's transaction, which `inCountedTransaction` makes. Answers whether the record could be written.
+ * inside the caller's transaction, which `inCountedTransaction` makes. Answers the normalised record, or null
+ * when it could not be written.
  */
 export const _putEmail = (
   store: StoreContext,
   raw: IncomingEmail,
   syncFolders: readonly string[] | null,
   { extrasMode = 'preserve', existingRow }: WriteOptions = {},
-): boolean => {
+): NormalisedEmail | null => {
   const received = normaliseEmail(raw)
   const id = nonEmptyText(received.id)
   const accountId = nonEmptyText(received.accountId)
   if (!id || !accountId) {
     store.log.warn(`[OfflineCache] _putEmail SKIP id:${id ?? '?'} accountId:${shortHash(accountId) ?? '?'}`)
-    return false
+    return null
   }
   const named = _normaliseFolderIdList(syncFolders)
   const folders = named.length > 0 ? _withRestorePins(store, id, accountId, named) : null
@@ -210,7 +211,7 @@ export const _putEmail = (
   }
   if (body) putBody(store, id, body)
   _refreshEmailFts(store, { ...email, id }, stored, body)
-  return true
+  return received
 }
 
 export const putBody = (store: StoreContext, emailId: string, { html, text }: Body): void => {
