@@ -93,7 +93,11 @@ export const createAfterSend = (context: Context) => {
       if (reported.has(message)) return
       reported.add(message)
       if (session) actions.forgetLateFiles(session)
-      if (session?.emailId) forgetOpenNames(session.emailId)
+      if (session?.emailId) {
+        forgetOpenNames(session.emailId)
+        // Its server can tell that the draft is gone before it answers the send.
+        withdrawFailure(`keep ${session.emailId}`)
+      }
       if (session && sentUnnamed.has(session))
         void actions.discardServerDraft({ ...session, isReplaced: true })
       if (kind === 'sent') reportSent(message, answered)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Departure } from '#renderer/compose/composer-context.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -39,6 +40,29 @@ test('a message that was scheduled although its request seemed to fail is not ca
   deleteElsewhere()
   expect(workspace.state.composer).toBeNull()
   await expect.poll(main.toastTexts).toEqual([expect.stringContaining('May 4')])
+})
+
+test('a message whose draft goes while it is being scheduled is reported once', async () => {
+  const { main, gmail, workspace, deleteElsewhere } = await openSavedDraft()
+  const composer = workspace.composerRef
+  if (!composer) throw new Error('Nothing is being written')
+  const scheduled = {
+    scheduledActionId: 'later',
+    accountId: gmail.accountId,
+    scheduledAt: '2030-05-04T08:00:00Z',
+  }
+  const answer = Promise.withResolvers<Departure>()
+  workspace.composerRef = {
+    ...composer,
+    untilSendEnds: () => answer.promise,
+    findLateSchedule: async () => scheduled as ScheduledEmail,
+  }
+  workspace.state.composerSending = true
+  deleteElsewhere()
+  answer.resolve({ kind: 'scheduled', message: { ...scheduled, platform: 'gmail' } })
+  await expect.poll(main.toastTexts).not.toEqual([])
+  await waitFor('the window to rest', main.isIdle)
+  expect(main.toastTexts()).toEqual([expect.stringContaining('May 4')])
 })
 
 test('who looks at another mailbox is told, too, that the open draft was deleted elsewhere', async () => {

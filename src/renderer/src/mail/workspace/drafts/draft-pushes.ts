@@ -171,7 +171,7 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     if (actions.keepAsNewDraft()) return
     // What was sent leaves all the same, and the composer can no longer tell of it.
     if (state.composerSending) actions.saveBeforeLeaving()
-    const lateSchedule = composerRef.value?.findLateSchedule()
+    const lateSchedule = state.composerSending ? null : composerRef.value?.findLateSchedule()
     if (lateSchedule) void actions.reportLateSchedule(emailId, lateSchedule)
     // Of mail in other accounts than the one in view the store tells nothing.
     if (accountId && store.activeAccountId && store.activeAccountId !== accountId)
