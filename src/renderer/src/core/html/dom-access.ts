@@ -15,6 +15,9 @@ export const getOwnerDocument = (node: Node): Document =>
 
 export const getLocalName = (element: Element): string => Reflect.get(Element.prototype, 'localName', element)
 
+export const isElement = (node: Node): node is Element =>
+  Reflect.get(Node.prototype, 'nodeType', node) === Node.ELEMENT_NODE
+
 export const isHtmlElement = (element: Element): boolean =>
   Reflect.get(Element.prototype, 'namespaceURI', element) === 'http://www.w3.org/1999/xhtml'
 

@@ -127,7 +127,9 @@ test('whoever reads a newsletter with an embedded picture stays there when its w
   openPageBridge({})
   const embedded = `<p><img src="${document.createElement('canvas').toDataURL()}"></p>`
   const web = '<p><img src="https://pictures.example/a.png" alt="Plan"></p>'
-  const htmlBody = `${embedded}${web.repeat(4)}<p id="read">Plans</p><pre>${TEXT}</pre>${web}`
+  // Such a field hides what its form is.
+  const survey = '<form><input name="nodeType"></form>'
+  const htmlBody = `${embedded}${web.repeat(4)}<p id="read">Plans</p>${survey}<pre>${TEXT}</pre>${web}`
   const detail = exampleEmail('one', 0, { htmlBody })
   showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
   const shown = () => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument

@@ -7,6 +7,7 @@ import {
   getDocumentPart,
   getInlineStyle,
   getParentElement,
+  isElement,
   listNodes,
   matchesSelector,
   selectAll,
@@ -99,7 +100,7 @@ const measure = (node: Node): DOMRect => {
 /** Texts and pictures. A message has equally many with and without its web pictures. */
 const listParts = (shown: Document): readonly Node[] =>
   listNodes(getDocumentPart(shown, 'body'), NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT).filter(node => {
-    if (node.nodeType === Node.ELEMENT_NODE) return matchesSelector(node as Element, `img, ${PLACEHOLDER}`)
+    if (isElement(node)) return matchesSelector(node, `img, ${PLACEHOLDER}`)
     const parent = getParentElement(node)
     return (node as Text).data.trim() !== '' && parent !== null && !matchesSelector(parent, PLACEHOLDER)
   })
