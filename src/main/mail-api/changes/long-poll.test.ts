@@ -116,22 +116,24 @@ test('answers of every kind', async () => {
 
 test('only silence ends a request that has begun to answer', async () => {
   const { backend, ...access } = await openMailApi()
-  const { longPoll } = longPolls({ transport: createTransport(access) }, { graceMs: 0, silenceMs: 1000 })
+  const withLimit = (silenceMs: number) =>
+    longPolls({ transport: createTransport(access) }, { graceMs: 0, silenceMs }).longPoll
   const pieces = ['{"events": [{"stream_id": "', ...Buffer.from('é'), '"', '}', ']', '}']
   const slowly = async function* () {
     for (const piece of pieces) {
       yield typeof piece === 'number' ? Uint8Array.of(piece) : piece
-      await pause(250)
+      await pause(400)
     }
   }
   backend.faults.plan(POLL, { answer: { status: 200, body: slowly() } })
-  expect(await longPoll()).toMatchObject({ events: [{ streamId: 'é' }] })
+  expect(await withLimit(2000)()).toMatchObject({ events: [{ streamId: 'é' }] })
 
+  const longPoll = withLimit(300)
   const timeout = { errorCode: 'ConnectionTimeout', code: 'ETIMEDOUT', message: 'Mail long-poll timed out' }
   const url = `${backend.origins.default}/api/vu-zodar/poll/mail`
   for (const status of [200, 404]) {
     backend.faults.plan(POLL, { answer: json({}, status), silentAfterBytes: 1 })
-    await expect(longPoll()).rejects.toMatchObject({ ...timeout, timeout: 1000, method: 'GET', url })
+    await expect(longPoll()).rejects.toMatchObject({ ...timeout, timeout: 300, method: 'GET', url })
   }
   backend.faults.plan(POLL, { delayMs: 5000 })
   await expect(longPoll({ blockMs: 0 })).rejects.toMatchObject({ ...timeout, timeout: 1000 })
