@@ -69,6 +69,7 @@ export const openComposing = async () => {
       flushPendingForClose: () => {},
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
+      isMaybeScheduled: () => false,
       findLateSchedule: () => null,
       isSendUnderReview: false,
       sendCheckBusy: false,

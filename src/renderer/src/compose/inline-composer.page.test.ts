@@ -459,11 +459,13 @@ test('a refused message stays as it was, and says why', async () => {
     await api().scheduleSend(tomorrow)
     await expect.poll(() => error.element().textContent).toContain('The message was not sent.')
   }
+  expect(api().isMaybeScheduled()).toBe(false)
 
   // The server may still be at it, and the message would leave twice.
   refusal = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
   await api().scheduleSend(tomorrow)
   await expect.poll(() => error.element().textContent).toContain('may be scheduled already')
+  expect(api().isMaybeScheduled()).toBe(true)
   const asked = schedules.length
   await api().scheduleSend(new Date(Date.now() + 2 * 86_400_000).toISOString())
   await expect.poll(() => error.element().textContent).toContain('may be scheduled already')

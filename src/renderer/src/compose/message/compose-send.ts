@@ -43,6 +43,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const scheduleIntent = createScheduleIntent(mail)
 
   let departure: Promise<Departure | null> = Promise.resolve(null)
+  let isMaybeScheduled = false
 
   const canLeave = () => selectedAccount.value !== null && actions.canSend.value
 
@@ -72,6 +73,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       state.hasLeft = true
       return null
     } catch (error) {
+      isMaybeScheduled = mayBeScheduled(error)
       resolve(null)
       state.error = describeFailure(error, state.subject)
       actions.resumeAutosave()
@@ -205,6 +207,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
     /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
     untilSendEnds: (): Promise<Departure | null> => departure,
+
+    /** Whether the last send has failed without telling what became of the message. */
+    isMaybeScheduled: (): boolean => isMaybeScheduled,
 
     findLateSchedule: scheduleIntent.findLateSchedule,
 

@@ -395,6 +395,17 @@ test('a draft that is chosen while a message is on its way opens once that has l
   await waitFor('the draft', () => workspace.state.composer?.originMail?.subject === 'Next')
 })
 
+test('whoever leaves while a message is being scheduled is not told to send it again when it may be', async () => {
+  const { main, workspace, compose, write } = await openHolding(30)
+  await compose('new')
+  write('Later', RECIPIENT)
+  await workspace.triggerSave()
+  Object.assign(workspace.composerRef ?? {}, { isMaybeScheduled: () => true })
+  workspace.state.composerSending = true
+  workspace.onComposerClose()
+  await expect.poll(main.toastTexts).toEqual([expect.stringContaining('“Later” may be scheduled already')])
+})
+
 test('whoever leaves while a send is still reviewed learns that nothing was sent, and finds the draft', async () => {
   const { main, workspace, compose, write, onServer } = await openHolding(30)
   await compose('new')

@@ -75,10 +75,14 @@ export const createAfterSend = (context: Context) => {
   }
 
   /** The composer that would have said so is gone. */
-  const reportNotSent = (subject: string, emailId: string | null = null): void => {
+  const reportNotSent = (
+    subject: string,
+    emailId: string | null = null,
+    logKey: 'agent.vedovud.scheduleOutcomeUnknown' | 'mail.toast.sendFailed' = 'mail.toast.sendFailed',
+  ): void => {
     const { t } = i18n.global
-    const text = t('mail.toast.sendFailed', { subject: subject || t('mail.toast.untitledSubject') })
-    const toastId = user.showToast({ tone: 'error', text, logKey: 'mail.toast.sendFailed' })
+    const text = t(logKey, { subject: subject || t('mail.toast.untitledSubject') })
+    const toastId = user.showToast({ tone: 'error', text, logKey })
     // It can still leave from the drafts.
     actions.keepSendFailure({ emailId }, toastId)
   }
@@ -173,11 +177,15 @@ export const createAfterSend = (context: Context) => {
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
       const { session } = state
-      const subject = composerRef.value?.snapshot().subject ?? ''
-      const departure = await composerRef.value?.untilSendEnds()
+      const composer = composerRef.value
+      const subject = composer?.snapshot().subject ?? ''
+      const departure = await composer?.untilSendEnds()
       if (!isSameUser()) return Boolean(departure)
       if (departure) report(departure)
-      else if (state.session !== session) reportNotSent(subject, session?.emailId)
+      else if (state.session !== session) {
+        const logKey = composer?.isMaybeScheduled() ? 'agent.vedovud.scheduleOutcomeUnknown' : undefined
+        reportNotSent(subject, session?.emailId, logKey)
+      }
       return Boolean(departure)
     },
 

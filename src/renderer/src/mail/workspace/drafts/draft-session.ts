@@ -186,6 +186,8 @@ export type ComposerApi = Readonly<{
   readonly sendCheckBusy: boolean
   /** What has become of the message. Null when it is still here. */
   untilSendEnds(): Promise<Departure | null>
+  /** Whether the last send has failed without telling what became of the message. */
+  isMaybeScheduled(): boolean
   /** What a request to schedule has left at the server that seemed to fail. Null when there was none. */
   findLateSchedule(): Promise<ScheduledEmail | undefined> | null
 }>
