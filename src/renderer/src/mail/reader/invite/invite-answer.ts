@@ -27,6 +27,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   const pendingResponse = ref<InviteChoice>()
   const responding = computed(() => pendingResponse.value !== undefined)
   const responseError = ref('')
+  let lastResponse: InviteChoice | undefined
   const localResponse = ref<InviteChoice>()
   const singleOccurrenceResponse = ref<InviteChoice>()
   const providerCalendarMissed = ref(false)
@@ -39,10 +40,11 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   const isBusy = computed(() => responding.value || importing.value)
 
   // What the message says by now is newer, also when another device has answered.
-  watch([() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus], () => {
+  watch([() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus], statuses => {
     localResponse.value = undefined
     singleOccurrenceResponse.value = undefined
-    responseError.value = ''
+    // An earlier answer can come back after the failure of a later one.
+    if (statuses.some(status => status === lastResponse)) responseError.value = ''
   })
   const given = computed(() => {
     const { userResponseStatus, occurrenceResponseStatus } = invitation()
@@ -57,6 +59,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   const respond = async (response: InviteChoice, scope?: InviteScope): Promise<void> => {
     if (isBusy.value) return
     pendingResponse.value = response
+    lastResponse = response
     responseError.value = ''
     const tellIfClosed = prepareLateNews()
     const startedAt = performance.now()

@@ -138,8 +138,14 @@ test('an answer shows at once; a failed one says so and leaves the old one, unti
   await expect.element(button('Accept')).toHaveAttribute('aria-pressed', 'true')
   await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'false')
 
+  const showInMessage = (userResponseStatus: CalendarInvitation['userResponseStatus']) => {
+    props.detail = { ...props.detail, calendarInvitation: invitation({ userResponseStatus }) }
+    return nextTick()
+  }
+  await showInMessage('ACCEPTED')
+  expect(card.getByText('No connection.', { exact: false }).query()).not.toBeNull()
   // The server had got it all the same.
-  props.detail = { ...props.detail, calendarInvitation: invitation({ userResponseStatus: 'DECLINED' }) }
+  await showInMessage('DECLINED')
   await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'true')
   expect(card.getByText('No connection.', { exact: false }).query()).toBeNull()
 })
