@@ -1,5 +1,8 @@
-import { beforeEach, expect, test } from 'vitest'
+import * as files from 'node:fs'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { flatten, getMainLocale, initMainI18n, onLocaleChange, setMainLocale, t } from './translations.ts'
+
+vi.mock('node:fs', { spy: true })
 
 beforeEach(() => initMainI18n('en-US'))
 
@@ -27,6 +30,20 @@ test('messages follow the language, and every listener hears of it, also behind 
   expect([getMainLocale(), t('main.moveToApplications.later'), heard]).toEqual(['de-DE', 'Später', ['de-DE']])
   expect(t('common.appName')).toBe('Vedovud')
   expect(t('main.no.such.key')).toBe('main.no.such.key')
+})
+
+test('a bundle that cannot be read for a moment costs neither the present language nor later messages', () => {
+  const fail = () => {
+    throw new Error('EMFILE: too many open files')
+  }
+  vi.mocked(files.readFileSync).mockImplementationOnce(fail)
+  setMainLocale('pl-PL')
+  expect(getMainLocale()).toBe('en-US')
+
+  initMainI18n('it-IT')
+  vi.mocked(files.readFileSync).mockImplementationOnce(fail)
+  const read = () => t('main.moveToApplications.later')
+  expect([read(), read()]).toEqual(['Later', 'Più tardi'])
 })
 
 test('values go into a text letter by letter, and numbers in the digits of the language', () => {

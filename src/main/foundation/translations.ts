@@ -1,7 +1,7 @@
 // The messages that the main process shows itself: menus, dialogs and notices. They come from the bundles of the
 // UI, and English shows wherever a bundle lacks one.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { appFacts } from '#platform/process/app-facts.ts'
 import {
   DEFAULT_LOCALE,
@@ -30,14 +30,17 @@ export const initMainI18n = (
   log?: Log,
   systemLocale?: string,
 ): void => {
-  setMainLocale(resolveStartLocale(savedLocale, systemLocale))
+  switchTo(resolveStartLocale(savedLocale, systemLocale))
   log?.info(`[MainI18n] Initialized locale:${currentLocale}`)
 }
 
-/** Stays with the present language when the new one is unknown or has no bundle. */
+/** Stays with the present language when the new one is unknown or its bundle cannot be read. */
 export const setMainLocale = (locale: string): void => {
   const next = normalizeLocale(locale)
-  if (!next || !existsSync(bundleOf(next))) return
+  if (next && messagesOf(next).size > 0) switchTo(next)
+}
+
+const switchTo = (next: Locale): void => {
   currentLocale = next
   for (const listener of listeners) {
     try {
@@ -67,16 +70,18 @@ export const t = (key: string, values: Readonly<Record<string, string | number>>
   })
 }
 
-const bundleOf = (locale: Locale): URL => new URL(`../../locales/${locale}/common.json`, import.meta.url)
-
-const messagesOf = (locale: Locale): Messages => messages.getOrInsertComputed(locale, loadMessages)
-
-const loadMessages = (locale: Locale): Messages => {
+/** Empty for a bundle that cannot be read. The next text tries again: a process can have too many files open. */
+const messagesOf = (locale: Locale): Messages => {
   try {
-    return new Map(flatten(JSON.parse(readFileSync(bundleOf(locale), 'utf8'))))
+    return messages.getOrInsertComputed(locale, readMessages)
   } catch {
     return new Map()
   }
+}
+
+const readMessages = (locale: Locale): Messages => {
+  const path = new URL(`../../locales/${locale}/common.json`, import.meta.url)
+  return new Map(flatten(JSON.parse(readFileSync(path, 'utf8'))))
 }
 
 export const flatten = (bundle: object, prefix = ''): [key: string, text: string][] =>
