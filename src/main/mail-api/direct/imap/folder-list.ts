@@ -7,7 +7,7 @@ import type { ImapFolder, MailPriority } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { folderRoleOwners, INBOX } from './folder-roles.ts'
 import { parseValidity } from './open-folder.ts'
-import type { FolderList, RunOperation } from './session-context.ts'
+import type { FolderList, HiddenUnread, RunOperation } from './session-context.ts'
 
 type KnownFolders = Readonly<{
   folders: readonly ImapFolder[]
@@ -17,9 +17,6 @@ type KnownFolders = Readonly<{
   /** By what the ids of their messages have in common. To test an id against each folder takes long where there are hundreds. */
   pathByRefPrefix: Map<string, string>
 }>
-
-/** `total` is the size of the folder when they were counted. With another size the number no longer holds. */
-type HiddenUnread = Readonly<{ total: number; count: number }>
 
 const CACHE_TTL_MS = 60_000
 
@@ -73,9 +70,13 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     hiddenUnread.set(path, hidden)
   }
 
-  const withoutHiddenUnread = (folder: ImapFolder): ImapFolder => {
+  const withoutHiddenUnread = (folder: ImapFolder, uidNext: number | undefined): ImapFolder => {
     const [hidden, status] = [hiddenUnread.get(folder.path), folder.status]
-    if (!hidden?.count || !status?.unseen || status.messages !== hidden.total) return folder
+    if (!hidden || !status?.unseen) return folder
+    if (status.messages !== hidden.total || uidNext !== hidden.uidNext) {
+      hiddenUnread.delete(folder.path)
+      return folder
+    }
     return { ...folder, status: { ...status, unseen: Math.max(0, status.unseen - hidden.count) } }
   }
 
@@ -86,7 +87,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     const generationAtStart = generation
     const entries = await _run('folders', undefined, priority, listInServerOrder)
     const listed = {
-      folders: entries.map(entry => withoutHiddenUnread(parseFolder(entry))),
+      folders: entries.map(entry => withoutHiddenUnread(parseFolder(entry), entry.status?.uidNext)),
       takenAtMs: performance.now(),
       hasPresentCounts: true,
       pathByRefPrefix: new Map(),
@@ -180,7 +181,9 @@ const createOrderedListing = () => {
   const positionOf = ({ path }: ListResponse) => positions.get(path) ?? positions.size
 
   return async (client: ImapFlow): Promise<readonly ListResponse[]> => {
-    const entries = await client.list({ statusQuery: { unseen: true, messages: true, uidValidity: true } })
+    const entries = await client.list({
+      statusQuery: { unseen: true, messages: true, uidNext: true, uidValidity: true },
+    })
     if (entries.length > 1 && entries.some(({ path }) => !positions.has(path))) {
       const unsorted = await client.list({ listOnly: true })
       positions = new Map(unsorted.map(({ path }, position) => [path, position]))

@@ -96,7 +96,7 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       const { mayHideUnread } = context._noteListedMail(path, { total, hasNews })
       if (sync && mayHideUnread) {
         const hidden = await searchUids(client, { seen: false, deleted: true })
-        context._noteHiddenUnread(path, { total, count: hidden.length })
+        context._noteHiddenUnread(path, { total, uidNext: folder.mailbox.uidNext, count: hidden.length })
       }
       return listed
     }

@@ -14,6 +14,12 @@ export type RunOperation = <Result>(
   signal?: AbortSignal,
 ) => Promise<Result>
 
+/**
+ * `total` and `uidNext` are those of the folder when they were counted. Once mail has come or gone, the number no longer
+ * holds.
+ */
+export type HiddenUnread = Readonly<{ total: number; uidNext: number | undefined; count: number }>
+
 export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destination' | 'resolveFolder'> &
   Readonly<{
     /** After everything that may have changed the folders, also when it failed. */
@@ -29,7 +35,7 @@ export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destinat
       listed: Readonly<{ total: number; hasNews: boolean }>,
     ): Readonly<{ mayHideUnread: boolean }>
     /** Unread mail that is marked as deleted. The server counts it, and no list shows it. */
-    _noteHiddenUnread(path: string, hidden: Readonly<{ total: number; count: number }>): void
+    _noteHiddenUnread(path: string, hidden: HiddenUnread): void
     /** Another number after each of these. */
     _changeCount(): number
   }>

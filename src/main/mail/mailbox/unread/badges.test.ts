@@ -227,6 +227,16 @@ test('the badges of IMAP folders follow at once when the look at one of them sho
   await client.append('Junk', plainMessage('Four'))
   await pull(accountId, 'Junk')
   expect(await badges()).toEqual([1, 1])
+  // Once it is really gone, mail that arrives counts before anybody looks into the folder.
+  const countAfterNewsIn = async (folder: string) => {
+    await client.append(folder, plainMessage('News'))
+    await pull(accountId, folder)
+    return badges()
+  }
+  await client.messageDelete('2')
+  expect(await countAfterNewsIn('Trash')).toEqual([1, 2])
+  await client.append('Junk', plainMessage('Five'))
+  expect(await countAfterNewsIn('Trash')).toEqual([2, 3])
 })
 
 test('mail that a rule of the server files into an Outlook subfolder is there at the first look, and counted', async () => {
