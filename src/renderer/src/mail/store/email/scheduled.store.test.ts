@@ -86,6 +86,20 @@ test('a cancel whose answer was lost is made up for with the next list: number a
   expect([subjects(), countOf(gmail), main.toastTexts()]).toEqual([['second', 'third'], 1, []])
 })
 
+test('whoever has cancelled a message whose text could not be saved goes on reading so', async () => {
+  const { main, workspace, store, subjects } = await openScheduled()
+  main.intercept('cancelScheduled', async answer => {
+    await answer()
+    return { success: true, data: { outcome: 'cancelled', email: null, retreatFailed: true } }
+  })
+  await workspace.onCancelScheduled(store.emails[0]?.id ?? '')
+  await store.refreshList()
+  expect([subjects(), main.toastTexts()]).toEqual([
+    ['second', 'third'],
+    [expect.stringContaining('could not be put back')],
+  ])
+})
+
 test('what the agent has scheduled counts at once', async () => {
   const { gmail, schedule, subjects, countOf } = await openScheduled()
   await schedule(gmail.accountId, 'last', 4)

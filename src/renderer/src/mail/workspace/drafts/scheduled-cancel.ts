@@ -38,7 +38,9 @@ export const createScheduledCancel = ({ store }: WorkspaceContext) => {
       cancellingIds.add(scheduledActionId)
       const isSameUser = user.fence()
       const attempt = `cancel ${scheduledActionId}`
-      withdrawFailure(attempt)
+      // Of its own: the next list shows that the message is cancelled, but not whether its text is in Drafts.
+      const retreat = `retreat ${scheduledActionId}`
+      for (const failed of [attempt, retreat]) withdrawFailure(failed)
       try {
         track('mail_scheduled_cancel_started')
         const { outcome, retreatFailed, isInDrafts } = await store.cancelScheduledEmail(scheduledActionId)
@@ -50,7 +52,8 @@ export const createScheduledCancel = ({ store }: WorkspaceContext) => {
               : NOTICES[outcome]
         if (shown && isSameUser()) {
           const { tone, textKey, logKey } = shown
-          user.showToast({ tone, text: i18n.global.t(textKey), logKey, attempt })
+          const failure = shown === RETREAT_FAILED ? retreat : attempt
+          user.showToast({ tone, text: i18n.global.t(textKey), logKey, attempt: failure })
         }
         track('mail_scheduled_cancel_finished', { outcome, retreat_failed: retreatFailed })
       } finally {
