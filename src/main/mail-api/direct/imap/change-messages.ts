@@ -118,6 +118,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
               client.messageFlagsAdd(set, ['\\Seen'], { uid: true, silent: true }),
             )
         }
+        context._forgetHiddenUnread(folder)
       }),
   }
 }

@@ -59,7 +59,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
   const _noteListedMail: FolderList['_noteListedMail'] = (path, { total, hasNews }) => {
     const counted = cache?.folders.find(folder => folder.path === path)?.status
     if (hasNews || (cache?.hasPresentCounts && counted && counted.messages !== total)) forgetCounts()
-    if (hiddenUnread.has(path) && !hasNews) return { mayHideUnread: false }
+    if (hiddenUnread.get(path)?.total === total && !hasNews) return { mayHideUnread: false }
     const mayHideUnread = Boolean(counted?.unseen || hiddenUnread.get(path)?.count)
     if (!mayHideUnread) hiddenUnread.delete(path)
     return { mayHideUnread }
@@ -137,6 +137,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     _afterMailChange,
     _noteListedMail,
     _noteHiddenUnread,
+    _forgetHiddenUnread: path => void hiddenUnread.delete(path),
     _changeCount: () => generation,
 
     async destination(role) {

@@ -36,6 +36,8 @@ export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destinat
     ): Readonly<{ mayHideUnread: boolean }>
     /** Unread mail that is marked as deleted. The server counts it, and no list shows it. */
     _noteHiddenUnread(path: string, hidden: HiddenUnread): void
+    /** It has become read, with all other mail of the folder. */
+    _forgetHiddenUnread(path: string): void
     /** Another number after each of these. */
     _changeCount(): number
   }>

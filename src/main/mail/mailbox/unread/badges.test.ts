@@ -8,6 +8,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { COUNTS_ROUTE, openBadges, openImapBadges } from '#tests/support/mailbox/open-badges.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { markFolderReadViaOps } from './folder-read.ts'
 
 const STEPS = Number(process.env.VEDOVUD_BADGE_STEPS ?? 60)
 const SUBJECTS = Array.from({ length: 8 }, (_, n) => `Letter ${n}`)
@@ -237,6 +238,32 @@ test('the badges of IMAP folders follow at once when the look at one of them sho
   expect(await countAfterNewsIn('Trash')).toEqual([1, 2])
   await client.append('Junk', plainMessage('Five'))
   expect(await countAfterNewsIn('Trash')).toEqual([2, 3])
+})
+
+test('the badge of an IMAP folder leaves out what is only marked as deleted, and nothing else, whatever comes after', async () => {
+  const opened = await openImapBadges()
+  const { accountId, badgeOf, connectOtherClient, mailbox, pull, refreshCounts, stores, untilSettled } =
+    opened
+  const client = await connectOtherClient()
+  for (const subject of ['One', 'Two', 'Three']) await client.append('Junk', plainMessage(subject))
+  await pull(accountId, 'Junk')
+  await client.mailboxOpen('Junk')
+  await client.messageFlagsAdd('1:2', ['\\Deleted'])
+  await pull(accountId, 'Junk')
+  expect(await badgeOf(accountId, 'Junk')).toBe(1)
+  await client.messageDelete('1', { uid: true })
+  await pull(accountId, 'Junk')
+  expect(await badgeOf(accountId, 'Junk')).toBe(1)
+
+  await markFolderReadViaOps(mailbox, { accountId, folderId: 'Junk' })
+  await untilSettled()
+  await refreshCounts()
+  const { opsService, storage } = stores()
+  const [email] = (await storage.getEmailsForFolder(accountId, 'Junk', {})).emails
+  await opsService.markRead({ accountId, emailId: email?.id ?? '', isRead: false })
+  await untilSettled()
+  await refreshCounts()
+  expect(await badgeOf(accountId, 'Junk')).toBe(1)
 })
 
 test('mail that a rule of the server files into an Outlook subfolder is there at the first look, and counted', async () => {
