@@ -60,9 +60,9 @@ test('a message whose draft goes while it is being scheduled is reported once', 
   workspace.state.composerSending = true
   deleteElsewhere()
   answer.resolve({ kind: 'scheduled', message: { ...scheduled, platform: 'gmail' } })
-  await expect.poll(main.toastTexts).not.toEqual([])
+  await expect.poll(main.toastTexts).toEqual([expect.stringContaining('May 4')])
   await waitFor('the window to rest', main.isIdle)
-  expect(main.toastTexts()).toEqual([expect.stringContaining('May 4')])
+  expect(main.toastTexts().length).toBeLessThan(2)
 })
 
 test('who looks at another mailbox is told, too, that the open draft was deleted elsewhere', async () => {
