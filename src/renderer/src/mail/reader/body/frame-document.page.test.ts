@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { h } from 'vue'
 import { getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { setTheme } from '#renderer/core/preferences/theme.ts'
@@ -68,6 +69,22 @@ test('the last columns of a wide Hebrew table can be reached, as Gmail sends it,
   text?.scrollTo(0, 100)
   expect(text?.scrollTop).toBe(0)
 })
+
+test.each(['overflow: hidden', 'height: 100%; overflow-x: hidden'])(
+  'a mail can be read to its end whose page has “%s”',
+  async style => {
+    const htmlBody = `<style>html, body { ${style} }</style>${'<p>Hello</p>'.repeat(100)}<p id="end">Bye</p>`
+    showComponent({
+      render: () => h('div', { style: 'block-size: 300px' }, [h(EmailBodyFrame, { htmlBody })]),
+    })
+    const shown = () => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument
+    const end = () => shown()?.querySelector('#end')?.getBoundingClientRect()
+    await expect.poll(end).toBeTruthy()
+    shown()?.defaultView?.focus()
+    await userEvent.keyboard('{End}')
+    await expect.poll(() => end()?.bottom).toBeLessThanOrEqual(300)
+  },
+)
 
 test.each(['light', 'dark'] as const)('a mail keeps the font of its text in the %s theme', async theme => {
   const htmlBody = `<html><head><style>.news p { font-weight: 700 }</style></head>

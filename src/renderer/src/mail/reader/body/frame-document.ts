@@ -151,6 +151,8 @@ const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
       .join(' ')}
     color-scheme: light !important; scrollbar-width: thin;
   }
+  /* Many a web page that is sent as a mail would not scroll, and the rest of it could not be read. */
+  html, body { overflow: visible !important; }
   body { display: flow-root; margin: 0; color: var(--vdv-text); font: ${font}; overflow-wrap: break-word; }
   :any-link { color: var(--vdv-link); }
   a[${OWN_MENTION_ATTRIBUTE}] {
