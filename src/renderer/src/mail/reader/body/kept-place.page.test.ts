@@ -141,4 +141,7 @@ test('whoever reads a newsletter with an embedded picture stays there when its w
   await expect.poll(() => shown()?.images.length).toBe(6)
   await loadPictures(shown()?.images)
   await expect.poll(place).toBeCloseTo(0, 0)
+  // One that comes slowly takes up its room at once, and tells only when it is complete.
+  shown()?.images[1]?.style.setProperty('block-size', '1500px')
+  await expect.poll(place).toBeCloseTo(0, 0)
 })

@@ -13,6 +13,7 @@ import {
   selectAll,
 } from '#renderer/core/html/dom-access.ts'
 import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
+import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
 
 const PLACEHOLDER = '.blocked-img'
 
@@ -70,10 +71,14 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
       // The browser would hold on to what is in view before the pictures have come.
       if (followed || reached !== null) style.setProperty('overflow-anchor', 'none')
       // Whoever scrolls meanwhile stays there.
-      for (const type of ['load', 'error'])
-        captureInFrame(shown, type, () => {
-          if (readPlace() === reached || (followed && readPlace() === top)) restorePlace()
-        })
+      const restoreUnlessScrolled = (): void => {
+        if (readPlace() === reached || (followed && readPlace() === top)) restorePlace()
+      }
+      for (const type of ['load', 'error']) captureInFrame(shown, type, restoreUnlessScrolled)
+      // A picture takes up its room long before it has loaded. The observer ends with the document.
+      const view = Reflect.get(Document.prototype, 'defaultView', shown) ?? undefined
+      const observer = createTrackedResizeObserver('MailDetailPanel:place', restoreUnlessScrolled, view)
+      observer.observe(getDocumentPart(shown, 'body'))
       // A frame that begins without a size is not reported before it gets one.
       isHidden = frame.value?.clientHeight === 0
       captureInFrame(shown, 'scroll', () => {
