@@ -71,23 +71,31 @@ const loadPictures = async (images: Iterable<HTMLImageElement> = []) => {
   }
 }
 
-test('a message of pictures stays where it is when the theme changes, though it is short until they have come', async () => {
-  openPageBridge({ config: { setTheme: () => true } })
-  const detail = exampleEmail('one', 0, { htmlBody: '<p>Plans</p><img><img>' })
-  showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
-  const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
-  const themeShown = () => frame()?.contentDocument?.documentElement.dataset.theme
-  const showPictures = () => loadPictures(frame()?.contentDocument?.images)
-  await setTheme('light')
-  await expect.poll(themeShown).toBe('light')
-  await showPictures()
-  frame()?.contentWindow?.scrollTo(0, 500)
+test.each([
+  ['short', '<p>Plans</p><img><img>'],
+  ['long', `<img><img><pre>${TEXT}</pre>`],
+])(
+  'a message that is %s until its pictures have come stays where it is when the theme changes',
+  async (_, htmlBody) => {
+    openPageBridge({ config: { setTheme: () => true } })
+    const detail = exampleEmail('one', 0, { htmlBody })
+    showComponent({ render: () => h('div', { style: 'block-size: 500px' }, h(MailDetailPanel, { detail })) })
+    const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
+    const themeShown = () => frame()?.contentDocument?.documentElement.dataset.theme
+    const showPictures = () => loadPictures(frame()?.contentDocument?.images)
+    await setTheme('light')
+    await expect.poll(themeShown).toBe('light')
+    await showPictures()
+    frame()?.contentWindow?.scrollTo(0, 500)
 
-  await setTheme('dark')
-  await expect.poll(themeShown).toBe('dark')
-  await showPictures()
-  await expect.poll(() => frame()?.contentWindow?.scrollY).toBe(500)
-})
+    for (const theme of ['dark', 'light'] as const) {
+      await setTheme(theme)
+      await expect.poll(themeShown).toBe(theme)
+    }
+    await showPictures()
+    await expect.poll(() => frame()?.contentWindow?.scrollY).toBe(500)
+  },
+)
 
 test('whoever reads the end of a newsletter stays there when its pictures are shown', async () => {
   openPageBridge({})

@@ -10,7 +10,6 @@ import {
   isElement,
   listNodes,
   matchesSelector,
-  selectAll,
 } from '#renderer/core/html/dom-access.ts'
 import { captureInFrame } from '#renderer/core/html/frame-listeners.ts'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
@@ -22,8 +21,6 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   let top = 0
   /** How far a message could be scrolled that is too short until its pictures have come. */
   let reached: number | null = null
-  /** How many pictures have a placeholder, which is mostly smaller. */
-  let missingPictures = 0
   /** What was read in the document before. */
   let readPart: ReadPart | null = null
   /** The same in this one, which the pictures above it move as they come. `top` is where it stays in the frame. */
@@ -55,18 +52,19 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
     /** Before another document takes the place of the one that is shown. */
     leaveDocument(): void {
       notePlace()
+      // Until its pictures have come, another part can be in view.
+      if (followed || reached !== null) return
       const { contentDocument: shown = null, clientHeight: height = 0 } = frame.value ?? {}
-      readPart = shown && height > 0 && top > 0 && missingPictures > 0 ? findReadPart(shown, height) : null
+      readPart = shown && height > 0 && top > 0 ? findReadPart(shown, height) : null
     },
 
     /** Once for each document that the frame shows. */
     keepPlace(shown: Document): void {
       const root = getDocumentPart(shown, 'documentElement')
       const style = getInlineStyle(root)
-      const missingBefore = missingPictures
-      missingPictures = selectAll(root, PLACEHOLDER).length
-      const node = missingPictures < missingBefore && readPart && listParts(shown)[readPart.index]
-      followed = node && node.nodeValue === readPart?.text ? { node, top: readPart.top } : null
+      const parts = readPart ? listParts(shown) : []
+      const node = parts.length === readPart?.count && parts[readPart.index]
+      followed = readPart && node ? { node, top: readPart.top } : null
       restorePlace()
       // The browser would hold on to what is in view before the pictures have come.
       if (followed || reached !== null) style.setProperty('overflow-anchor', 'none')
@@ -93,8 +91,8 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   }
 }
 
-/** A text or a picture, by its place in `listParts`, and how far it begins below the upper edge of the frame. */
-type ReadPart = Readonly<{ index: number; text: string | null; top: number }>
+/** A text or a picture, by its place among the `count` of `listParts`, and how far it begins below the frame's upper edge. */
+type ReadPart = Readonly<{ index: number; count: number; top: number }>
 
 const measure = (node: Node): DOMRect => {
   const range = new Range()
@@ -102,19 +100,23 @@ const measure = (node: Node): DOMRect => {
   return range.getBoundingClientRect()
 }
 
-/** Texts and pictures. A message has equally many with and without its web pictures. */
+/** Texts and pictures. A message has equally many with and without its web pictures, and in each theme. */
 const listParts = (shown: Document): readonly Node[] =>
   listNodes(getDocumentPart(shown, 'body'), NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT).filter(node => {
     if (isElement(node)) return matchesSelector(node, `img, ${PLACEHOLDER}`)
     const parent = getParentElement(node)
-    return (node as Text).data.trim() !== '' && parent !== null && !matchesSelector(parent, PLACEHOLDER)
+    return (
+      (node as Text).data.trim() !== '' &&
+      parent !== null &&
+      !matchesSelector(parent, `style, ${PLACEHOLDER}`)
+    )
   })
 
 /** The first part that is mostly in view. A long text can fill all of it. */
 const findReadPart = (shown: Document, height: number): ReadPart | null => {
-  const places = listParts(shown).map((node, index) => {
+  const places = listParts(shown).map((node, index, { length: count }) => {
     const { top, bottom } = measure(node)
-    return { index, text: node.nodeValue, top, bottom }
+    return { index, count, top, bottom }
   })
   const inView = places.filter(({ top, bottom }) => bottom > 0 && top < height)
   return inView.find(({ top, bottom }) => top + bottom >= 0) ?? inView[0] ?? null
