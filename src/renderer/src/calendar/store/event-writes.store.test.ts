@@ -31,6 +31,18 @@ test('an event can be moved while and after the server takes an answer to it', a
   expect(reads.mock.lastCall?.[0]).toMatchObject({ accountEmail })
 })
 
+test('an answer to an invitation that has arrived shows at once although nothing was heard of it', async () => {
+  const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
+  const [event = expect.unreachable()] = calendar.visibleEvents
+  const { id: eventId, source: platform } = event
+  const { answer } = calendar.changeOwnPart(event, async () => {
+    await calendarApi.updateEvent({ eventId, platform, colorId: '3' })
+    return { success: false, error: { message: 'ENETWORK' } }
+  })
+  expect(await answer).toMatchObject({ success: false })
+  await expect.poll(() => calendar.visibleEvents[0]?.providerEventColorId).toBe('3')
+})
+
 test('what somebody else has written is not written over after the user has chosen another color', async () => {
   const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
   const [event] = calendar.visibleEvents

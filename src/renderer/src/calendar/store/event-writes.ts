@@ -148,8 +148,8 @@ export const eventWrites = ({
         if (!isSameUser()) return null
         noteOwnChange(now, read)
         if (read) actions.mergeMutationEvent(read)
-        // Only its list tells of an event in an IMAP mailbox's calendar.
-        else if (sent.success && event.source === 'caldav') void actions.fetchEvents({ quiet: true })
+        // Only the list tells of an event in an IMAP mailbox's calendar, and what has arrived without an answer.
+        else if (!sent.success || event.source === 'caldav') void actions.fetchEvents({ quiet: true })
         return read
       })
       return { answer, readBack }

@@ -168,6 +168,23 @@ test('a series moves as a whole', async () => {
   ])
 })
 
+test.for(['single', 'following', 'all'] as const)(
+  'a move that has arrived although its answer was lost shows with the next list (%s)',
+  async editScope => {
+    const { calendar, main, row } = await openMoves({
+      recurrence: { frequency: 'daily', interval: 1, count: 4 },
+    })
+    main.calendar.intercept('updateEvent', async answer => {
+      await answer()
+      return FAILURE
+    })
+    const move = { event: row(), startTime: at(12), endTime: at(13), editScope }
+    expect(await calendar.rescheduleEvent(move)).toBe('failed')
+    expect(calendar.isEventAt(move)).toBe(false)
+    await expect.poll(() => calendar.isEventAt(move)).toBe(true)
+  },
+)
+
 test('a move that still waits at the sign-out is not sent for the next user', async () => {
   const { calendar, main, moveTo } = await openMoves()
   const held = main.calendar.holdNext('updateEvent')

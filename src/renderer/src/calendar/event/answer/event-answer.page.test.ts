@@ -119,7 +119,7 @@ test('an answer is pressed once the server has it, and a series asks how far it 
 })
 
 test('a note goes with the answer, and stays with its event until it has reached the organizer', async () => {
-  const { server, host, wouldQuitLoseWords } = showInvitation()
+  const { server, host, calendar, wouldQuitLoseWords } = showInvitation()
   await choose('Add a note')
   await userEvent.keyboard(' I am late ')
   await button('Decline').click()
@@ -127,6 +127,10 @@ test('a note goes with the answer, and stays with its event until it has reached
   await button('Send answer').click()
   await expect.element(page.getByText('Your answer was not sent. Try again.')).toBeVisible()
   await expect.element(page.getByText('You have not answered yet')).toBeVisible()
+  // The server has got it all the same.
+  calendar.events = [invitation({ myResponseStatus: 'declined' })]
+  await expect.element(page.getByText('Your answer was not sent. Try again.')).not.toBeInTheDocument()
+  calendar.events = []
 
   const note = page.getByRole('textbox', { name: 'Note to the organizer' })
   const first = host.event

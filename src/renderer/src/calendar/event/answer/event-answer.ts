@@ -86,7 +86,9 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
     const isSameUser = notices.fence()
     track('calendar_event_rsvp_started', { platform, response, has_note: comment !== '' })
     featureFunnel.start('rsvp', USE)
-    const tellFailure = notices.prepareFailure(`answer ${eventKey}`)
+    const tellFailure = notices.prepareChangeFailure(`answer ${eventKey}`, () =>
+      calendar.events.some(row => calendarEventKey(row) === eventKey && row.myResponseStatus === response),
+    )
 
     await running.runAnswer(eventKey, response, async () => {
       const { answer } = calendar.changeOwnPart(answered, ({ id, etag }) =>

@@ -98,15 +98,17 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     if (accepting.value || startMs === null || endMs === null) return
     accepting.value = key
     const isSameUser = notices.fence()
-    const tellFailure = notices.prepareFailure(`move ${calendarEventKey(moved)}`)
+    const [startTime, endTime] = [new Date(startMs).toISOString(), new Date(endMs).toISOString()]
+    const move = { event: moved, startTime, endTime }
+    const attempt = `move ${calendarEventKey(moved)}`
+    const tellFailure = notices.prepareChangeFailure(attempt, () => calendar.isEventAt(move))
     const startedAt = performance.now()
     const use = { surface: 'event_details', provider: moved.source }
     track('calendar_proposal_accept_started', use)
 
-    const [startTime, endTime] = [new Date(startMs).toISOString(), new Date(endMs).toISOString()]
     const isLoaded = calendar.events.some(({ id, source }) => id === moved.id && source === moved.source)
     const outcome = isLoaded
-      ? await calendar.rescheduleEvent({ event: moved, startTime, endTime })
+      ? await calendar.rescheduleEvent(move)
       : await moveEventOffGrid(moved, startTime, endTime)
     accepting.value = undefined
     if (!isSameUser()) return

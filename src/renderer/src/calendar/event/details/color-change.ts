@@ -18,9 +18,15 @@ export const useColorChange = () => {
   /** Answers whether the event has the colour now. */
   const changeColor = async (change: EventColourChange): Promise<boolean> => {
     if (isSaving.value) return false
-    const { source } = change.event
+    const { event, colorId } = change
+    const { source } = event
     const isSameUser = notices.fence()
-    const tellFailure = notices.prepareFailure(`color ${calendarEventKey(change.event)}`)
+    const key = calendarEventKey(event)
+    const tellFailure = notices.prepareChangeFailure(`color ${key}`, () =>
+      calendar.events.some(
+        row => calendarEventKey(row) === key && (row.providerEventColorId ?? '') === colorId,
+      ),
+    )
     isSaving.value = true
     detailsTelemetry.colorStarted(source)
     const outcome = await calendar.setEventColor(change)

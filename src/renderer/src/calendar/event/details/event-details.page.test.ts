@@ -151,7 +151,7 @@ test('the calendar in which an event was made is none of its people', async () =
 
 test('an online meeting is added to a whole series, and counts only when the provider has attached it', async () => {
   const series = { recurring: true, recurringEventId: 'weekly', etag: '"1"', attendees: GUESTS }
-  const { writes, server } = openDetails(series)
+  const { shown, writes, server } = openDetails(series)
   server.refusal = 'online_meeting_not_attached'
   const addToAll = async () => {
     await button('Add an online meeting').click()
@@ -162,6 +162,8 @@ test('an online meeting is added to a whole series, and counts only when the pro
     .poll(toastTexts)
     .toEqual(['The event was saved, but the calendar has added no online meeting.'])
   await expect.element(button('Add an online meeting')).toHaveFocus()
+  useCalendar().events = [{ ...shown.event, meetingInfo: { isOnlineMeeting: true } }]
+  expect(toastTexts()).toEqual([])
   server.refusal = ''
   await addToAll()
   await button('Remove the online meeting').click()

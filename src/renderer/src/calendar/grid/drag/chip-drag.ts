@@ -110,8 +110,8 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     const attempt = `move ${calendarEventKey(event)}`
     // Dragged on before the answer, the event does not go back.
     const isLatest = notices.fenceLatest(attempt)
-    const tellFailure = notices.prepareFailure(attempt)
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
+    const tellFailure = notices.prepareChangeFailure(attempt, () => calendar.isEventAt(move))
     const moving = calendar.rescheduleEvent(move)
     // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
     await nextTick()
