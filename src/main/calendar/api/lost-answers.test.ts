@@ -191,3 +191,16 @@ test.for<Partial<UpdateEventParams>>([
   await api.updateEvent({ eventId, platform: 'google', etag: event?.etag, ...change })
   expect(backend.requests.to(put)).toHaveLength(2)
 })
+
+test('a change that arrived before the network went is no conflict with itself when the user saves again', async () => {
+  const { api, backend } = await openCalendarApi()
+  const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+  const { eventId = '', event } = await api.createEvent({ ...times, platform: 'google', title: 'Call' })
+  const save = (title: string) => api.updateEvent({ eventId, platform: 'google', etag: event?.etag, title })
+  backend.faults.plan(`PUT ${API}/events/{id}`, { drop: 'after-effect' })
+  backend.faults.plan(`PUT ${API}/events/{id}`, { drop: 'before-effect' })
+  backend.faults.plan(`GET ${API}/events/{id}`, { drop: 'before-effect' }, 2)
+  await expect(save('Talk')).rejects.toMatchObject({ code: 'ENETWORK' })
+  expect((await save('Talk')).event?.title).toBe('Talk')
+  await expect(save('Tea')).rejects.toMatchObject({ code: 'conflict' })
+})

@@ -51,9 +51,12 @@ export const readEarlierChange = async (
   { client, params, body }: SentChange,
 ): Promise<CalendarMutationResult | null> => {
   const code = codeOf(recordOf(client.data)) ?? ''
-  if (!client.isRepeated) return null
-  if (/(^|_)not_found$/.test(code) && givesOtherIds(params)) return { eventId: params.eventId, htmlLink: '' }
-  return /(^|_)conflict$/.test(code) ? readChange(transport, params, body) : null
+  if (client.isRepeated && /(^|_)not_found$/.test(code) && givesOtherIds(params))
+    return { eventId: params.eventId, htmlLink: '' }
+  if (!/(^|_)conflict$/.test(code)) return null
+  const earlier = await readChange(transport, params, body).catch(() => null)
+  // After a longer time without a network it is the user who has sent it again. Then only the event itself can tell.
+  return client.isRepeated || earlier?.event ? earlier : null
 }
 
 /** The result of a change that got no answer; null when the event does not show it. */
