@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowReactive } from 'vue'
+import { h, nextTick, shallowReactive } from 'vue'
 import ToastHost from '#renderer/components/toast-host.vue'
 import type {
   SharingPermission,
@@ -92,12 +92,24 @@ const choicesOf = (list: ReturnType<typeof roleOf>) =>
     .map(({ textContent }) => textContent?.trim())
 
 // The first one: a page hears of the network through the bridge that it has begun with.
-test('a list that could not be read without a network comes once the servers answer', async () => {
+test('what could not be read without a network, or seemed to fail, shows as it is once the servers answer', async () => {
   const { server, push } = await openDialog(refusal('sharing_fetch_failed'))
   await expect.element(page.getByText('That did not work. Try again later.')).toBeVisible()
   server.list = listed({ permissions: [entry({})] })
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.element(roleOf('Ben')).toBeVisible()
+
+  // This has arrived, and only its answer was lost.
+  server.answer = async () => refusal('ENETWORK')
+  await address.fill('nina@example.com')
+  await shareButton.click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  server.list = listed({ permissions: [entry({}), entry({ id: 'nina', name: 'Nina' })] })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(roleOf('Nina')).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
 test('what is refused goes back and says why, and meanwhile nothing else is sent', async () => {
