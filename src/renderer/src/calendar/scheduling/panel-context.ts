@@ -1,7 +1,7 @@
 // What every file of the booking pages gets: their state, the models beside it, and how an action ends. The pages exist
 // while they are on screen.
 
-import { tryOnScopeDispose } from '@vueuse/core'
+import { tryOnScopeDispose, whenever } from '@vueuse/core'
 import { computed } from 'vue'
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
@@ -270,6 +270,18 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
       } finally {
         if (busyFlag) state[busyFlag] = false
       }
+    },
+    /** The server can have done it although its answer was lost. The failure goes once the lists show that. */
+    forgetFailureOnce(isDone: () => boolean): void {
+      const { error } = state
+      const forget = (): void => {
+        if (state.error === error) state.error = ''
+      }
+      whenever(() => state.error !== error || isDone(), forget, {
+        immediate: true,
+        once: true,
+        flush: 'sync',
+      })
     },
 
     /** Hosts are invited to lend their calendar. Undefined while the backend has not said so. */

@@ -21,6 +21,7 @@ const INVITATIONS: Endpoint = `GET ${API}/host-invites`
 const OTHERS_LINKS: Endpoint = `GET ${API}/cohosting`
 const BOOKINGS: Endpoint = `GET ${API}/bookings`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
+const DELETE_LINK: Endpoint = `DELETE ${API}/event-types/{id}`
 const SCHEDULES: Endpoint = `GET ${API}/schedules`
 const CHANGE_SCHEDULE: Endpoint = `PUT ${API}/schedules/{id}`
 const INVITE: Endpoint = `POST ${API}/event-types/{id}/hosts`
@@ -583,6 +584,31 @@ test('each booking that could not be cancelled is told also to somebody who has 
   for (const id of ['lunch', 'tea']) await panel.cancelBooking(id)
   const text = i18n.global.t('calendar.scheduling.cancelBookingFailed')
   expect(useAppToast().toasts.value).toMatchObject([{ text }, { text }])
+})
+
+test('what has worked although its answer was lost is no longer called failed once the lists show it', async () => {
+  const { panel, state, backend, link } = await openPanel({
+    async prepare({ createLink, bookNextSlot }) {
+      const { id } = await createLink({ minNoticeHours: 0 })
+      bookNextSlot(id, 'ada@guest.example')
+    },
+  })
+  for (const endpoint of [CANCEL, CHANGE_LINK, DELETE_LINK])
+    for (const drop of ['after-effect', 'before-effect'] as const) backend.faults.plan(endpoint, { drop })
+  await panel.cancelBooking(state.bookings[0]?.id ?? '')
+  expect([state.bookings[0]?.status, state.error]).toEqual(['confirmed', expect.stringMatching(/./)])
+  await panel.refreshBookings()
+  expect([state.bookings[0]?.status, state.error]).toEqual(['cancelled', ''])
+
+  await panel.toggleTypeStatus(link())
+  expect([link().status, state.error]).toEqual(['active', expect.stringMatching(/./)])
+  await panel.refresh({ quiet: true, keepsRefusal: true })
+  expect([link().status, state.error]).toEqual(['inactive', ''])
+
+  await panel.confirmDeleteType(link().id)
+  expect([state.eventTypes.length, state.error]).toEqual([1, expect.stringMatching(/./)])
+  await panel.refresh({ quiet: true, keepsRefusal: true })
+  expect([state.eventTypes.length, state.error]).toEqual([0, ''])
 })
 
 test('a link that cannot be published says why, and its switch falls back', async () => {

@@ -4,13 +4,20 @@ import type { PanelContext } from '../panel-context.ts'
 
 const KEYS = 'calendar.scheduling'
 
-export const bookingActions = ({ state, run, demand, log, actions }: PanelContext<'refresh'>) => ({
+export const bookingActions = ({
+  state,
+  run,
+  forgetFailureOnce,
+  demand,
+  log,
+  actions,
+}: PanelContext<'refresh'>) => ({
   /** With the reason that the user has typed. */
   async cancelBooking(id: string): Promise<void> {
     if (state.cancellingId) return
     state.cancellingId = id
     const reason = state.cancelReason.trim()
-    await run(null, `cancel ${id}`, async tell => {
+    const { failure } = await run(null, `cancel ${id}`, async tell => {
       const { calendarSyncFailed } = await demand(
         main => main.calendar?.cancelSchedulingBooking(id, reason || undefined),
         `${KEYS}.cancelBookingFailed`,
@@ -33,5 +40,7 @@ export const bookingActions = ({ state, run, demand, log, actions }: PanelContex
       await actions.refresh()
     })
     state.cancellingId = null
+    if (failure)
+      forgetFailureOnce(() => state.bookings.some(other => other.id === id && other.status === 'cancelled'))
   },
 })

@@ -37,6 +37,7 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
       state.shownStatus = null
       if (failure) {
         sendEvent('calendar_event_type_toggled_failed', { on, reason: failure })
+        panel.forgetFailureOnce(() => state.eventTypes.some(link => link.id === id && link.status === status))
         return readAgainIfGone(failure)
       }
       sendEvent('calendar_booking_event_type_status_toggled', { status })
@@ -54,6 +55,8 @@ export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'
         if (editor.editingTypeId === id) actions.closeEditor()
         await actions.refresh()
       })
+      if (failure && failure !== 'scheduling_not_found')
+        panel.forgetFailureOnce(() => !state.eventTypes.some(link => link.id === id))
       await readAgainIfGone(failure)
     },
   }
