@@ -309,6 +309,14 @@ test('the lines of a source run on when the plain text beside it says so', async
   expect(body.innerHTML).toContain('stop<br>')
 })
 
+test('each line that was copied from a chat becomes an item of a list', async () => {
+  const { body } = await openComposer('<div><br></div>')
+  pasteAtCaret(body, '<span style="font-family: Arial; white-space: pre-wrap">one\ntwo</span>')
+  getSelection()?.selectAllChildren(body)
+  await page.getByRole('button', { name: 'Bulleted list' }).click()
+  expect([...body.querySelectorAll('li')].map(({ textContent }) => textContent)).toEqual(['one', 'two'])
+})
+
 test('a long document is laid out once, not after each of its words', async () => {
   const { body } = await openComposer('<div><br></div>')
   const changes = new MutationObserver(() => {})

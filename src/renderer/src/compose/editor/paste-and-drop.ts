@@ -7,7 +7,7 @@ import { carriesFiles } from '#renderer/core/carries-files.ts'
 import { removeClipboardComments } from '#renderer/core/html/clipboard-comments.ts'
 import { getInlineStyle, listTextNodes, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml, parseCanonicalHtml } from '#renderer/core/html/editor-html.ts'
-import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
+import { convertForeignNewlines, convertStyledNewlinesToBr } from '#renderer/core/html/html-newlines.ts'
 import { linkifyContainer, linkifyForPaste, singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { textFlavorShouldWin } from '#renderer/core/paste-flavour.ts'
@@ -90,6 +90,8 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     removeLightInk(content)
     convertForeignNewlines(content, html, transfer.getData('text/plain'))
+    // The editing commands take only a `br` for the end of a line.
+    convertStyledNewlinesToBr(content)
     linkifyContainer(content)
     return content
   }

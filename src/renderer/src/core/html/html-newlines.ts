@@ -101,16 +101,20 @@ export const materializeStyledPreNewlines = (html: string): MaterializedNewlines
   const unchanged = { html, nodes: 0, newlines: 0 }
   if (!html.includes('\n') || !/white-space/i.test(html)) return unchanged
   const parsed = parseCanonicalDocument(html)
-  const body = getDocumentPart(parsed, 'body')
-  const nodes = listTextNodes(body).filter(node => node.data.includes('\n') && isPreservedByStyle(node, body))
-  if (nodes.length === 0) return unchanged
+  const changed = convertStyledNewlinesToBr(getDocumentPart(parsed, 'body'))
+  return changed.nodes > 0 ? { html: serializeContent(parsed), ...changed } : unchanged
+}
+
+/** Those that `white-space` keeps. */
+export const convertStyledNewlinesToBr = (root: Node): Omit<MaterializedNewlines, 'html'> => {
+  const nodes = listTextNodes(root).filter(node => node.data.includes('\n') && isPreservedByStyle(node, root))
   let newlines = 0
   for (const node of nodes) {
     const lines = node.data.split(LINE_BREAK)
     newlines += lines.length - 1
     replaceWithLines(node, lines)
   }
-  return { html: serializeContent(parsed), nodes: nodes.length, newlines }
+  return { nodes: nodes.length, newlines }
 }
 
 /** The editor would show such white space as empty lines. No-break spaces stay. */
