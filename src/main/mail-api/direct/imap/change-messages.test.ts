@@ -219,7 +219,10 @@ test('mail that also came by a mailing list keeps its copies apart when its fold
   await fillFolder()
   const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
   const newestFirst = [...former.keys()].toReversed()
-  const results = await imap.mutate(newestFirst, 'archive', 'Plans', undefined, copyNotes)
+  const archive = (ids: readonly string[]) => imap.mutate(ids, 'archive', 'Plans', undefined, copyNotes)
+  // Better none than the wrong one.
+  await expect(archive(newestFirst.slice(0, 1))).rejects.toMatchObject({ code: 'history_expired' })
+  const results = await archive(newestFirst)
   const moved = new Map<string, string>()
   for (const { sourceId, destinationId = '' } of results)
     moved.set(sourceId, (await imap.read(destinationId)).subject)

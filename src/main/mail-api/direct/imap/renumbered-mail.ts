@@ -71,8 +71,11 @@ const findByMessageIds: FindUids = async (client, credentials, _folder, wanted) 
   const found: number[] = []
   for (const { messageId, uid } of wanted) {
     const uids = await findByMessageId(client, credentials, messageId)
-    // What also came by a mailing list lies there twice, in its order.
-    const earlier = wanted.filter(other => other.messageId === messageId && other.uid < uid)
+    // What also came by a mailing list lies there twice, in its order. That does not tell which one is wanted alone, but a
+    // message that was sent from here has no number to go by.
+    const copies = wanted.filter(other => other.messageId === messageId)
+    if (uid && uids.length > copies.length) continue
+    const earlier = copies.filter(other => other.uid < uid)
     found.push(...uids.slice(earlier.length, earlier.length + 1))
   }
   return found
