@@ -202,6 +202,16 @@ test('mail of a folder that is gone is looked for only where its numbers can be,
   await expect(imap.markFolderRead('Plans')).rejects.toMatchObject({ code: 'not_found' })
 })
 
+test('a change of mail in a renamed folder that is busy is tried again', async () => {
+  const { imap, server, ref } = await openScriptedImap({}, ['LIST-STATUS'])
+  server.answer(/^LIST "" "\*"/, ['* LIST () "/" Ideas', '* STATUS Ideas (UIDVALIDITY 1)', 'OK Done'])
+  server.answer(/^SELECT Plans/, ['NO [NONEXISTENT] No such folder'])
+  server.answer(/^EXAMINE Ideas/, ['NO [INUSE] Not at the moment'])
+  const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
+  const change = _nativeCall(() => imap.mutate([ref(5, 'Plans')], 'mark_read', 'Plans', undefined, copyNotes))
+  await expect(change).rejects.toMatchObject({ code: 'provider_unavailable' })
+})
+
 test('mail that also came by a mailing list keeps its copies apart when its folder is numbered anew', async () => {
   const { imap, other, deliver } = await openImap()
   const subjects = ['Plans', '[Club] Plans']

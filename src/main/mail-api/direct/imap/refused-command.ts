@@ -32,7 +32,10 @@ export const carryOut = async <Answer>(
   throw refusalOf(client, message)
 }
 
+/** The same command may succeed later. */
+export const isPassing = (error: unknown): boolean =>
+  PASSING_CODES.includes(textOf(recordOf(error).serverResponseCode))
+
 /** Of a command that was carried out: the server has answered, and a simpler one may succeed. */
 export const isRefusal = (error: unknown): boolean =>
-  (error instanceof NativeMailError && error.code === 'provider_rejected') ||
-  PASSING_CODES.includes(textOf(recordOf(error).serverResponseCode))
+  (error instanceof NativeMailError && error.code === 'provider_rejected') || isPassing(error)

@@ -12,6 +12,7 @@ import { _fetchUids } from './fetch-messages.ts'
 import { findByMessageId } from './find-by-message-id.ts'
 import { isSelectable } from './folder-roles.ts'
 import { examineFolder, isMissingFolder, type OpenFolder } from './open-folder.ts'
+import { isPassing } from './refused-command.ts'
 import type { ImapContext } from './session-context.ts'
 
 type Wanted = Readonly<{ ref: string; validity: number; uid: number; messageId: string }>
@@ -28,7 +29,10 @@ type FindUids = (
 export const hasLostFolder = (error: unknown): boolean =>
   isMissingFolder(error) || (error instanceof NativeMailError && error.code === 'history_expired')
 
-/** For messages of one folder: their present ids by the earlier ones. Nothing unless all of them are found. */
+/**
+ * For messages of one folder: their present ids by the earlier ones. Nothing unless all of them are found; fails while a
+ * folder that may hold them is busy.
+ */
 export const findRenumbered = async (
   { credentials, destination, folders, _invalidateFolders, _run }: ImapContext,
   refs: readonly string[],
@@ -56,14 +60,19 @@ export const findRenumbered = async (
   // To open each folder of a large mailbox would hold up the other changes.
   const mayHoldThem = ({ validity }: ImapFolder) =>
     validity === undefined || wanted.some(message => message.validity === validity)
+  let busy: unknown
   for (const { path } of sameFolder ? [sameFolder] : listed.filter(mayHoldThem)) {
     const present = await _run('find_renumbered', path, 'foreground', async client => {
       const folder = await examineFolder(client, path)
       const uids = await findUids(client, credentials, folder, wanted)
       return uids.map(uid => messageRef(accountId, path, folder.validity, uid))
-    }).catch(ignoreClosedFolder)
+    }).catch(error => {
+      if (isPassing(error)) busy = error
+      return ignoreClosedFolder(error)
+    })
     if (present.length === wanted.length) return new Map(present.map((ref, n) => [refs[n] ?? '', ref]))
   }
+  if (busy) throw busy
   return undefined
 }
 
