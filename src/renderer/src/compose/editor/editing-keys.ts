@@ -7,6 +7,7 @@ import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
 import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import { isTextDisplaced } from '../ai-write/session/join-halves.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
 import { autolinkBeforeCaret } from './autolink.ts'
 import { captureRangeIn } from './links.ts'
 import { dropReturnedNodes } from './removed-nodes.ts'
@@ -101,6 +102,9 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         if (isAtPanel || isHistoryWrong) event.preventDefault()
         return
       }
+      // Nobody sees this character: to erase it alone would seem to do nothing.
+      if (event.inputType === 'deleteContentBackward' && isBehindPlainTextMark(editor.value))
+        document.execCommand('delete')
       const step = HISTORY_INPUTS[event.inputType]
       const isDone = step ? applyOwnHistory(step) : deleteSeparator(editor.value, event.inputType)
       if (isDone) event.preventDefault()
@@ -112,6 +116,12 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       else if (editor.value) dropReturnedNodes(editor.value)
     },
   }
+}
+
+const isBehindPlainTextMark = (body: HTMLElement): boolean => {
+  const caret = captureRangeIn(body)
+  if (!caret?.collapsed || !(caret.startContainer instanceof Text)) return false
+  return caret.startContainer.data[caret.startOffset - 1] === PLAIN_TEXT_MARK
 }
 
 const asksForAssistant = (event: KeyboardEvent, body: HTMLElement): boolean => {

@@ -187,6 +187,15 @@ test('what is typed after clearing at the caret is plain, and ending a highlight
   expect(snapshot()).toContain('</b><span style="font-weight: bold;">xy</span>')
 })
 
+test('behind cleared formatting each Backspace erases a letter', async () => {
+  const { body } = await openComposer('<div><b>ab[]</b></div>')
+  await button('Clear formatting').click()
+  await userEvent.keyboard('x{Backspace}{Backspace}')
+  expect(body.textContent).toBe('a')
+  await undo()
+  expect(body.textContent.replace('\uFEFF', '')).toBe('abx')
+})
+
 test("the user's own keys format the text while the composer has the focus", async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   setUserOverrides([{ commandId: CommandId.ComposeFormatBold, combo: 'mod+shift+g' }])
