@@ -8,7 +8,22 @@ import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
 
 const HOLD = 'about:invalid#held-'
 const OWN_HOST = 'ui.invalid'
-const LOADING_ELEMENTS = '[src], [srcset], [poster], [background], [style*="("], [mask], image, feImage'
+/** Attributes of drawings that can name a paint or a shape of another document. */
+const SVG_PAINTS = [
+  'clip-path',
+  'cursor',
+  'fill',
+  'filter',
+  'marker-end',
+  'marker-mid',
+  'marker-start',
+  'mask',
+  'stroke',
+]
+const LOADING_ELEMENTS = [
+  '[src], [srcset], [poster], [background], image, feImage, [attributeName]',
+  ...['style', ...SVG_PAINTS].map(name => `[${name}*="("]`),
+].join()
 const SVG_PICTURES = ['image', 'feImage']
 
 /** For parsed HTML that is in no window yet. */
@@ -25,7 +40,9 @@ export const holdQuotedPictures = (content: HTMLElement): void => {
     if (SVG_PICTURES.includes(getLocalName(element)))
       for (const name of ['href', 'xlink:href']) change(name, holdAddress)
     change('srcset', holdInList)
-    for (const name of ['style', 'mask']) change(name, holdInCss)
+    for (const name of ['style', ...SVG_PAINTS]) change(name, holdInCss)
+    // An animation would bring another address.
+    change('attributeName', name => HOLD + name)
   }
   // The user writes none.
   for (const sheet of selectAll(content, 'style')) sheet.textContent = holdInCss(sheet.textContent)

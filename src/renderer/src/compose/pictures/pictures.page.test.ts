@@ -60,6 +60,19 @@ test.for([
   expect(releaseQuotedPictures(content.innerHTML)).toBe(written)
 })
 
+test.for([
+  '<path fill="url(https://spy.test/a#b)"></path>',
+  '<path clip-path="url(https://spy.test/a#b)"></path>',
+  '<path marker-start="url(\'https://spy.test/a#b\')"></path>',
+  '<image><set attributeName="href" to="https://spy.test/a"></set></image>',
+])('a drawing in a quote loads nothing either: %s', drawing => {
+  const content = parseCanonicalInert(`<blockquote type="cite"><svg>${drawing}</svg></blockquote>`)
+  const written = content.innerHTML
+  holdQuotedPictures(content)
+  expect(content.innerHTML).not.toMatch(/url\('?https|"href"/)
+  expect(releaseQuotedPictures(content.innerHTML)).toBe(written)
+})
+
 test('a broken picture gets one labelled box, and is sent without it', () => {
   const root = parseCanonicalInert('<img alt="<b>"><img class="vdv-inline-image">')
   for (const image of root.querySelectorAll('img')) {
