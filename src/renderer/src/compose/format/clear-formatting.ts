@@ -1,6 +1,6 @@
 // Takes the formatting of characters away. Paragraphs, lists, quotes, tables, pictures and alignment stay.
 
-import { getInlineStyle, getParentElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
 
 /** What is typed behind it takes nothing over from the text before it. It is not sent. */
 export const PLAIN_TEXT_MARK = '\uFEFF'
@@ -8,7 +8,7 @@ export const PLAIN_TEXT_MARK = '\uFEFF'
 /** With its links. Answers the body between the two steps of undo that this took, if it took two. */
 export const clearSelectedText = (editor: HTMLElement, range: Range): string | null => {
   const hasLink = selectAll(editor, 'a').some(link => range.intersectsNode(link))
-  const hasChanged = runKeepingParagraphStyle(editor, range, 'removeFormat')
+  const hasChanged = runKeepingAlignment(editor, range, 'removeFormat')
   if (!hasLink) return null
   const between = editor.innerHTML
   document.execCommand('unlink')
@@ -20,7 +20,7 @@ export const clearSelectedText = (editor: HTMLElement, range: Range): string | n
  * and through the text at once.
  */
 export const startPlainText = (editor: HTMLElement, caret: Range): void => {
-  runKeepingParagraphStyle(editor, caret, 'insertHTML', PLAIN_TEXT_MARK)
+  runKeepingAlignment(editor, caret, 'insertHTML', PLAIN_TEXT_MARK)
 }
 
 const TOGGLES = ['bold', 'italic', 'underline', 'strikethrough']
@@ -37,32 +37,24 @@ export const endHighlightAtCaret = (editor: HTMLElement, caret: Range): void => 
 }
 
 /**
- * The browser would take the alignment away as well, and split the font that is around the whole of a saved draft. While
- * the command runs these are not there, so undo and redo leave them alone too. Answers whether it has changed anything.
+ * The browser would take the alignment away as well. While the command runs it is not there, so undo and redo leave it
+ * alone too. Answers whether the command has changed anything.
  */
-const runKeepingParagraphStyle = (
-  editor: HTMLElement,
-  range: Range,
-  command: string,
-  value?: string,
-): boolean => {
+const runKeepingAlignment = (editor: HTMLElement, range: Range, command: string, value?: string): boolean => {
   const kept = selectAll(editor, '[style]')
     .filter(element => range.intersectsNode(element))
     .flatMap(element => {
       const style = getInlineStyle(element)
-      const isAroundAll = getParentElement(element) === editor && editor.childElementCount === 1
-      return (isAroundAll ? ['text-align', 'font-family'] : ['text-align']).flatMap(property => {
-        const held = style.getPropertyValue(property)
-        return held ? [{ style, property, held, priority: style.getPropertyPriority(property) }] : []
-      })
+      const alignment = style.getPropertyValue('text-align')
+      return alignment ? [{ style, alignment, priority: style.getPropertyPriority('text-align') }] : []
     })
-  for (const { style, property } of kept) style.removeProperty(property)
+  for (const { style } of kept) style.removeProperty('text-align')
   const before = editor.innerHTML
   try {
     document.execCommand(command, false, value)
     return editor.innerHTML !== before
   } finally {
-    for (const { style, property, held, priority } of kept)
-      if (!style.getPropertyValue(property)) style.setProperty(property, held, priority)
+    for (const { style, alignment, priority } of kept)
+      if (!style.getPropertyValue('text-align')) style.setProperty('text-align', alignment, priority)
   }
 }

@@ -141,20 +141,23 @@ test.for([
   ],
   ['a list', '<ul><li><font size="5">[a</font></li><li><s>b]</s></li></ul>', '<ul><li>a</li><li>b</li></ul>'],
   [
-    'a word of a saved draft',
+    'a word in the font of the whole text',
     '<div style="font-family: Arial;"><div><u>a [b]</u></div></div>',
-    '<div style="font-family: Arial;"><div><u>a </u>b</div></div>',
+    '<div><div><u style="font-family: Arial;">a </u>b</div></div>',
   ],
+  ['words that were pasted into an empty message', '<span style="font-family: Georgia;">[a b]</span>', 'a b'],
 ] as const)('clearing %s is one step of undo', async ([, marked, cleared]) => {
   const { body } = await openComposer(marked)
+  const withoutEmptyStyles = (html: string) => html.replaceAll(' style=""', '')
   const before = body.innerHTML
   await button('Clear formatting').click()
-  expect(body.innerHTML).toBe(cleared)
+  expect(withoutEmptyStyles(body.innerHTML)).toBe(cleared)
   await undo()
-  const plain = (html: string) => html.replaceAll(/(?:color: red|text-align: center);? ?/g, '')
+  const plain = (html: string) =>
+    withoutEmptyStyles(html.replaceAll(/(?:color: red|text-align: center);? ?/g, ''))
   expect(plain(body.innerHTML)).toBe(plain(before))
   await redo()
-  expect(body.innerHTML).toBe(cleared)
+  expect(withoutEmptyStyles(body.innerHTML)).toBe(cleared)
 })
 
 test('taking back a cleared link leaves what was typed before it', async () => {
