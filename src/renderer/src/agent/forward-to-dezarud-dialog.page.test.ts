@@ -233,6 +233,30 @@ test('an emoji comes to the caret unless the note is full, and a mention that go
   await expect.poll(() => sent).toMatchObject([{ caption: 'Elif Aydin and <@e2> ' }])
 })
 
+test('undo takes an emoji and a mention back, and brings the words that they have replaced', async () => {
+  await showDialog()
+  const undo = '{Control>}z{/Control}'
+  await note.click()
+  await press('See below @elif{Control>}a{/Control}')
+  await dialog.getByRole('button', { name: 'Add an emoji' }).click()
+  await press('{Enter}')
+  await expect.element(note).toHaveValue('👍')
+  await press(`${undo}{End}`)
+  await expect.element(note).toHaveValue('See below @elif')
+  await found(/Elif/).first().click()
+  await expect.element(note).toHaveValue('See below @Elif Aydin ')
+  await press(undo)
+  await expect.element(note).toHaveValue('See below @elif')
+})
+
+test('a mention in a full note takes the place of its last words', async () => {
+  await showDialog()
+  await note.fill(`@elif ${'x'.repeat(3993)}`)
+  await press('{Control>}{Home}{/Control}{ArrowRight>5/}')
+  await found(/Elif/).first().click()
+  await expect.element(note).toHaveValue(`@Elif Aydin ${'x'.repeat(3988)}`)
+})
+
 test('people are found for what is left of a name, and the text behind it stays', async () => {
   await showDialog()
   await note.fill('@elifxyz later')
