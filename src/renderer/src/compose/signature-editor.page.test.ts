@@ -219,7 +219,7 @@ test('typing stops at the limit; deleting and pasting do not', async () => {
 
 const PASTED = `<html><body><!--StartFragment--><style>p { color: red }</style><form><input></form>
 <p class="x" style="color: red" onclick="alert(1)">One
-two <a href="javascript:alert(1)">three</a><img src="data:," alt="four"></p><!--EndFragment--></body></html>`
+<mark>two</mark> <a href="javascript:alert(1)">three</a><img src="data:," alt="four"></p><!--EndFragment--></body></html>`
 
 test.each([
   [true, '<p>One<br>two <a href="blocked:alert(1)">three</a><img src="data:," alt="four"></p>'],

@@ -280,6 +280,17 @@ test('an emoji that a chat program draws as a picture arrives as itself', async 
   expect(snapshot().body).toContain('Hi 👩‍💻❤️ there')
 })
 
+test('a highlight of a page is taken away like any other, and keeps its colour until then', async () => {
+  const { body } = await openComposer('<div>Text</div>')
+  pasteAtCaret(body, '<p>a <mark>b</mark> <mark style="background-color: rgb(0, 255, 0)">c</mark></p>')
+  const paints = () =>
+    [...body.querySelectorAll('*')].map(element => getComputedStyle(element).backgroundColor)
+  expect(paints()).toEqual(expect.arrayContaining(['rgb(255, 255, 0)', 'rgb(0, 255, 0)']))
+  getSelection()?.selectAllChildren(body)
+  await page.getByRole('button', { name: 'Clear formatting' }).click()
+  expect(new Set(paints())).toEqual(new Set(['rgba(0, 0, 0, 0)']))
+})
+
 test.each([
   ['a spreadsheet', '<google-sheets-html-origin><table><tr><td>one</table></google-sheets-html-origin>'],
   ['a dark program', '<div style="color: #ddd; background-color: #1e1e1e"><div>one</div></div>'],

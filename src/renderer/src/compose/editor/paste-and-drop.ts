@@ -27,6 +27,7 @@ import { addLineAfterBox } from './line-after-box.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
 import { writeOutEmoji } from './pasted-emoji.ts'
+import { writeOutHighlights } from './pasted-highlights.ts'
 import { leavePageLayout } from './pasted-layout.ts'
 import { endWithEmptyLine, isAtLineEnd, wrapLooseLines } from './pasted-lines.ts'
 import { embedLocalPictures, removeLocalPictures } from './pasted-pictures.ts'
@@ -86,6 +87,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     inlineStyleSheets(content)
     leavePageLayout(content)
     writeOutEmoji(content)
+    writeOutHighlights(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     removeLightInk(content)

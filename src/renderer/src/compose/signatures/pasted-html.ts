@@ -12,6 +12,7 @@ import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { removeIdleSpans } from '../editor/idle-spans.ts'
 import { addLineAfterBox } from '../editor/line-after-box.ts'
 import { writeOutEmoji } from '../editor/pasted-emoji.ts'
+import { writeOutHighlights } from '../editor/pasted-highlights.ts'
 import { leavePageLayout } from '../editor/pasted-layout.ts'
 import { unmarkSignatures } from './signature-placement.ts'
 
@@ -26,6 +27,7 @@ export const cleanPastedHtml = (html: string, text: string, allowImages: boolean
   unmarkSignatures(body)
   leavePageLayout(body)
   writeOutEmoji(body)
+  writeOutHighlights(body)
   for (const element of selectAll(body, allowImages ? REMOVED : `${REMOVED}, img`)) removeElement(element)
   removeClipboardComments(body)
   for (const element of listElements(body)) {
