@@ -15,9 +15,9 @@ const MAX_HEADER_BYTES = 4 * 1024 * 1024
 /** For a request whose address has to be the same at each start: it carries the secret here instead. */
 export const SECRET_HEADER = 'x-loopback-secret'
 
-/** From here on systems pick ports by themselves, so no other program counts on one of these. */
-const FIRST_PORT = 49_152
-const PORT_COUNT = 10_000
+/** No other program counts on one of these, and Linux gives none to a connection: that could hold it at our next start. */
+const FIRST_PORT = 61_000
+const PORT_COUNT = 4500
 
 /** `path` is what follows the secret part, without its first slash. */
 export type LoopbackHandler = (
