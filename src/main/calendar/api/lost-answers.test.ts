@@ -204,3 +204,15 @@ test('a change that arrived before the network went is no conflict with itself w
   expect((await save('Talk')).event?.title).toBe('Talk')
   await expect(save('Tea')).rejects.toMatchObject({ code: 'conflict' })
 })
+
+test('a change of all dates is not called saved because one of them has it already', async () => {
+  const { api } = await openCalendarApi()
+  const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
+  const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
+  await api.createEvent({ ...times, platform: 'google', title: 'Call', recurrence })
+  const window = { start: '2031-03-04T00:00:00Z', end: '2031-03-08T00:00:00Z', timezone: 'UTC' }
+  const [, second = expect.unreachable()] = (await api.listEvents(window)).events
+  const change = { eventId: second.id, etag: second.etag, platform: 'google', title: 'Talk' }
+  await api.updateEvent(change)
+  await expect(api.updateEvent({ ...change, editScope: 'all' })).rejects.toMatchObject({ code: 'conflict' })
+})

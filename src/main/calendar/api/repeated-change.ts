@@ -54,9 +54,10 @@ export const readEarlierChange = async (
   if (client.isRepeated && /(^|_)not_found$/.test(code) && givesOtherIds(params))
     return { eventId: params.eventId, htmlLink: '' }
   if (!/(^|_)conflict$/.test(code)) return null
-  const earlier = await readChange(transport, params, body).catch(() => null)
-  // After a longer time without a network it is the user who has sent it again. Then only the event itself can tell.
-  return client.isRepeated || earlier?.event ? earlier : null
+  if (client.isRepeated) return readChange(transport, params, body)
+  // After a longer time without a network it is the user who has sent it again. Of several dates the event shows only one.
+  const isOneDate = (params.editScope ?? 'single') === 'single'
+  return isOneDate ? readChange(transport, params, body).catch(() => null) : null
 }
 
 /** The result of a change that got no answer; null when the event does not show it. */
