@@ -249,6 +249,26 @@ test('undo takes an emoji and a mention back, and brings the words that they hav
   await expect.element(note).toHaveValue('See below @elif')
 })
 
+test('undo brings people back with their names, and leaves the one who was mentioned before', async () => {
+  const { sent } = await showDialog()
+  const undo = '{Control>}z{/Control}'
+  await destination(/^Design/).click()
+  await note.click()
+  await press('@elif')
+  await found(/Elif/).first().click()
+  await expect.element(note).toHaveValue('@Elif Aydin ')
+  await press('@elif')
+  await found(/Elif/).nth(1).click()
+  await expect.element(note).toHaveValue('@Elif Aydin @Elif Aydin ')
+  await press(undo)
+  await expect.element(note).toHaveValue('@Elif Aydin @elif')
+  await press('{Control>}a{/Control}x')
+  await press(undo)
+  await expect.element(note).toHaveValue('@Elif Aydin @elif')
+  await send.click()
+  await expect.poll(() => sent).toMatchObject([{ caption: '<@e1> @elif' }])
+})
+
 test('a mention in a full note takes the place of its last words', async () => {
   await showDialog()
   await note.fill(`@elif ${'x'.repeat(3993)}`)
