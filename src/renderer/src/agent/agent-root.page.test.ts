@@ -212,8 +212,10 @@ test.each([
   },
 )
 
-test('half a question from the home is about its event still in a new conversation', async () => {
-  const { shell, started } = await openRoot(1300)
+/** About an event, from the home into a new conversation. */
+const takeHalfQuestionAlong = async () => {
+  const root = await openRoot(1300)
+  const { shell } = root
   shell.requestAttach({ kind: 'calendar', event: EVENT })
   const box = page.getByRole('textbox', { name: 'Message to the agent' })
   const chip = page.getByRole('button', { name: 'Remove Review' })
@@ -223,6 +225,11 @@ test('half a question from the home is about its event still in a new conversati
   await expect.element(box).toHaveValue('')
   shell.newChat()
   await expect.element(box).toHaveValue('Is it urgent?')
+  return { ...root, box, chip }
+}
+
+test('half a question from the home is about its event still in a new conversation', async () => {
+  const { box, chip, started } = await takeHalfQuestionAlong()
   await expect.element(chip).toBeVisible()
   await box.click()
   await userEvent.keyboard('{Enter}')
@@ -246,16 +253,7 @@ test('an e-mail that another screen asks about is not replaced by an event that 
 })
 
 test('an event that was removed from half a question in a new conversation stays away when its user goes back', async () => {
-  const { shell, button, started } = await openRoot(1300)
-  shell.requestAttach({ kind: 'calendar', event: EVENT })
-  const box = page.getByRole('textbox', { name: 'Message to the agent' })
-  const chip = page.getByRole('button', { name: 'Remove Review' })
-  await expect.element(chip).toBeVisible()
-  await box.fill('Is it urgent?')
-  shell.openProject('bridge')
-  await expect.element(box).toHaveValue('')
-  shell.newChat()
-  await expect.element(box).toHaveValue('Is it urgent?')
+  const { box, chip, button, started } = await takeHalfQuestionAlong()
   await chip.click()
   await expect.element(chip).not.toBeInTheDocument()
   await button('agent.header.backToHome').click()
