@@ -13,6 +13,7 @@ import {
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { readTextDirection } from '#renderer/core/html/text-direction.ts'
+import { replaceSpans } from '#shared/mail/html-tags.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 
@@ -42,7 +43,7 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
     look.theme === 'dark'
       ? buildBodyTag(bodyContent) + applyDarkModeRewrite(bodyContent, look.colors)
       : bodyContent
-  const content = disarmMarkup(themed)
+  const content = decideThemeQueries(disarmMarkup(themed), look.theme)
   const html = [
     // With an id of its own the root takes none from an `html` tag of the mail.
     `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
@@ -58,6 +59,19 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
 export const buildEmptyPage = (loadRemoteImages: boolean, theme: FrameLook['theme']): string =>
   // The browser lays a white ground under a page of the other theme.
   `<!doctype html>${buildPolicyTags(loadRemoteImages)}<meta name="color-scheme" content="${theme}">`
+
+/**
+ * Many newsletters have colours for both themes. They ask for that of the desktop, but lie on the ground of the window;
+ * and the browser that makes the pages for the printer knows neither.
+ */
+const decideThemeQueries = (html: string, theme: FrameLook['theme']): string => {
+  if (!/prefers-color-scheme/i.test(html)) return html
+  const decide = (markup: string): string =>
+    markup.replace(/prefers-color-scheme\s*:\s*(light|dark)/gi, (_, asked: string) =>
+      asked.toLowerCase() === theme ? 'min-width: 0' : 'max-width: 0',
+    )
+  return replaceSpans(replaceSpans(html, /<style[\s/>]/gi, /<\/style/gi, decide), /<source\s/gi, />/g, decide)
+}
 
 const buildPolicyTags = (loadRemoteImages: boolean): string =>
   [

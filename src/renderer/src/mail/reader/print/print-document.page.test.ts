@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { DARK_EMAIL_THEME, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { buildFrameDocument } from '../body/frame-document.ts'
 import { buildPrintDocument, type PrintOptions } from './print-document.ts'
@@ -28,17 +29,20 @@ const draw = async (html: string) => {
   return { shown, styleOf: (selector: string) => getComputedStyle(shown.querySelector(selector) as Element) }
 }
 
-const capture = async (theme: 'light' | 'dark'): Promise<string> => {
+const read = (theme: 'light' | 'dark', htmlBody = MAIL) => {
   const body = {
-    htmlBody: MAIL,
+    htmlBody,
     loadRemoteImages: false,
     inlineImages: new Map(),
     inlineDownloads: new Map(),
   }
   const look = { theme, colors: getEmailThemeColors(theme === 'dark'), font: '14px sans-serif' }
   const { html } = buildFrameDocument({ ...body, imagePlaceholder: '', locale: 'en-US' }, look)
-  return (await draw(html)).shown.documentElement.outerHTML
+  return draw(html)
 }
+
+const capture = async (...mail: Parameters<typeof read>): Promise<string> =>
+  (await read(...mail)).shown.documentElement.outerHTML
 
 test('a light message prints on white and a dark one on its surface, whatever its own styles insist on', async () => {
   const subject = 'Offer $& <b>$1</b>'
@@ -66,6 +70,22 @@ test('a light message prints on white and a dark one on its surface, whatever it
     ])
   }
 })
+
+test.each([
+  ['light', 'dark', 'rgb(51, 51, 51)'],
+  ['dark', 'light', 'rgb(238, 238, 238)'],
+] as const)(
+  'mail with colours for both themes takes those of the %s window on a %s desktop',
+  async (theme, desktop, color) => {
+    const prefer = (value: string) =>
+      cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
+    onTestFinished(async () => void (await prefer('')))
+    await prefer(desktop)
+    const mail =
+      '<style>b { color: #333 } @media (prefers-color-scheme: dark) { b { color: #eee } }</style><b>Hello'
+    expect((await read(theme, mail)).styleOf('b').color).toBe(color)
+  },
+)
 
 test('the header names people once, and is left out when it has nothing to say', () => {
   const headerOf = (options: Partial<PrintOptions>) => {
