@@ -87,6 +87,24 @@ test.each([
   },
 )
 
+test('the header has its own looks, whatever the message does with its headings and tables', async () => {
+  const mail = `<style>
+    body { text-align: center } h1 { text-transform: uppercase } td { border: 1px solid; white-space: nowrap }
+    </style><table><tr><td>1</td></tr></table>`
+  const contacts = Array(12).fill({ name: 'Ada', address: 'ada@mail.test' })
+  const { shown, styleOf } = await draw(
+    buildPrintDocument({
+      ...EMPTY,
+      subject: 'Plan',
+      headerRows: [{ label: 'To', contacts, isFrom: false }],
+      renderedBodyDoc: await capture('light', mail),
+    }),
+  )
+  expect(shown.documentElement.scrollWidth).toBe(600)
+  const { textAlign, textTransform } = styleOf('h1')
+  expect([textAlign, textTransform]).toEqual(['start', 'none'])
+})
+
 test('the header names people once, and is left out when it has nothing to say', () => {
   const headerOf = (options: Partial<PrintOptions>) => {
     const html = buildPrintDocument({ ...EMPTY, ...options })

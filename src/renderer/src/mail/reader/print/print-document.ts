@@ -84,7 +84,11 @@ const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string
 @page { size: ${pageSize} !important; margin: ${PAGE_MARGIN_MM}mm !important; }
 /* Otherwise the margins have another colour than the text's ground. */
 @page vdv-dark { background: ${toSafeColor(surfaceColor)} !important; }
-.vdv-print-header-block { margin-bottom: 20px; font-family: Aptos, Calibri, system-ui, sans-serif; }
+/* What the message does with its headings and tables is not meant for these: a long list of people could run off the sheet. */
+.vdv-print-header-block {
+  all: initial; display: block; margin-bottom: 20px; font-family: Aptos, Calibri, system-ui, sans-serif;
+}
+.vdv-print-header-block * { all: revert; }
 .vdv-print-subject { margin: 0 0 10px; font-size: 22px; font-weight: 700; line-height: 1.25; letter-spacing: -0.01em; }
 .vdv-print-sender { margin-bottom: 8px; font-size: 13px; line-height: 1.4; }
 .vdv-print-meta { margin-bottom: 14px; border-collapse: collapse; font-size: 12px; line-height: 1.5; }
