@@ -6,7 +6,8 @@ import { buildPrintDocument, type PrintOptions } from './print-document.ts'
 
 const MAIL = `<style>p { color: red !important; background: yellow !important } .vdv-print-subject { color: red !important }</style>
   <p>Hello <a href="https://example.com/">you</a></p>
-  <img id="spacer" width="300" height="10" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>">`
+  <img id="spacer" width="300" height="10" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>">
+  <h2 style="background: linear-gradient(red, blue) text; -webkit-text-fill-color: transparent">Sale</h2>`
 
 const EMPTY: PrintOptions = {
   subject: '',
@@ -61,6 +62,7 @@ test('a light message prints on white and a dark one on its surface, whatever it
     'rgb(13, 15, 20)',
   ])
   expect(light.styleOf('#spacer').height).toBe('10px')
+  expect(light.styleOf('h2').webkitTextFillColor).toBe('rgb(26, 26, 26)')
 
   for (const surface of [DARK_EMAIL_THEME.surface, 'red; } * { display: none }']) {
     const dark = await print('dark', surface)

@@ -122,7 +122,8 @@ const buildColorRules = (surface: string): string => `
   :where(html:not([data-theme="dark"])) {
     &, body, body * { background-color: transparent !important; background-image: none !important; }
     body { color: #1a1a1a !important; }
-    body * { color: inherit !important; }
+    /* Letters that are filled with a gradient would be gone with it. */
+    body * { color: inherit !important; -webkit-text-fill-color: currentcolor !important; }
     body :any-link { color: #1a4fd6 !important; }
     .vdv-print-subject { color: #0d0f14 !important; }
     :is(.vdv-print-sender, .vdv-print-value) { color: #111827 !important; }
