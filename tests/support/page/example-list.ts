@@ -104,6 +104,8 @@ export const showExampleList = async (folder: EmailRow[]) => {
               onBulkArchive: (ids: Ids) => reportIds('bulk-archive', ids),
               onBulkDelete: (ids: Ids) => reportIds('bulk-delete', ids),
               onBulkMarkRead: ({ ids }: { ids: Ids }) => reportIds('bulk-mark-read', ids),
+              onBulkMark: ({ ids, marked }: { ids: Ids; marked: boolean }) =>
+                reportIds(marked ? 'bulk-mark' : 'bulk-unmark', ids),
             }),
           ],
         )

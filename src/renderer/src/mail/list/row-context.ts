@@ -5,7 +5,7 @@ import type { Account } from '#shared/types/account.ts'
 import { isGroupEmailInView } from '../group-read.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListEntry, ListedThread } from './list-types.ts'
-import { rowIsThreadParent, threadMemberUnion } from './thread-rows.ts'
+import { rowIsThreadParent, rowLacksMembers, threadMemberUnion } from './thread-rows.ts'
 
 /** A post of a group mailbox cannot be changed, and a draft or a scheduled send has its own ways. */
 export const rowTakesChanges = ({ props }: ListModel, { email }: ListEntry): boolean =>
@@ -40,6 +40,16 @@ export const threadRowActionPayload = (
     return null
   const context = threadActionContext(list, entry)
   return context && { ...context, memberIds: threadMemberUnion(row, conversations).map(({ id }) => id) }
+}
+
+/** An action reaches only messages that the list knows. */
+export const readUnloadedMembers = async (
+  { store, conversations }: ListModel,
+  { row }: ListEntry,
+): Promise<void> => {
+  const { threadId, accountId } = row.representative
+  if (threadId && rowLacksMembers(row, conversations.value))
+    await store.loadLocalThreadMembers(threadId, accountId)
 }
 
 /** The whole selection, when the line belongs to one of several messages. */

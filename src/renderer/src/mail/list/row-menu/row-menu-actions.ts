@@ -16,8 +16,7 @@ import { describeLine } from '../line-display.ts'
 import { flatEntryKey } from '../list-entries.ts'
 import type { ListModel } from '../list-model.ts'
 import type { ListEntry } from '../list-types.ts'
-import { findRowAccount, findSourceFolderId, selectionAround } from '../row-context.ts'
-import { rowLacksMembers } from '../thread-rows.ts'
+import { findRowAccount, findSourceFolderId, readUnloadedMembers, selectionAround } from '../row-context.ts'
 import { buildMailRowMenuItems, type MailRowMenuAction, type MailRowMenuItem } from './row-menu-items.ts'
 import type { RowSnooze } from './row-snooze.ts'
 import { type RowTarget, resolveRowTarget } from './row-target.ts'
@@ -106,13 +105,6 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
 
   const findTarget = (entry: ListEntry): RowTarget => resolveRowTarget(list, bulk, entry)
 
-  /** An action reaches only messages that the list knows. These are there before the user has chosen one. */
-  const readUnloadedMembers = async ({ row }: ListEntry): Promise<void> => {
-    const { threadId, accountId } = row.representative
-    if (threadId && rowLacksMembers(row, list.conversations.value))
-      await list.store.loadLocalThreadMembers(threadId, accountId)
-  }
-
   const actions: Readonly<Record<MailRowMenuAction, (entry: ListEntry, target: RowTarget) => void>> = {
     'open-window': ({ email }) => emit('open-window', email, 'context_menu'),
     reply: ({ email }) => emit('row-compose', 'reply', email),
@@ -158,7 +150,8 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       if (items.length === 0) return
       opening.value = { entry, items, x: event.clientX, y: event.clientY }
       const target = findTarget(entry)
-      if (target.kind === 'thread') void readUnloadedMembers(entry)
+      // They are there before the user has chosen an action.
+      if (target.kind === 'thread') void readUnloadedMembers(list, entry)
       track('mail_row_context_menu_shown', {
         ...describeUse(entry, target),
         item_count: items.length,
@@ -182,7 +175,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       const item = listItems(entry).find(({ action }) => wanted.includes(action))
       if (!item) return
       const viewKey = list.viewKey.value
-      if (findTarget(entry).kind === 'thread') await readUnloadedMembers(entry)
+      if (findTarget(entry).kind === 'thread') await readUnloadedMembers(list, entry)
       if (list.viewKey.value === viewKey) actions[item.action](entry, findTarget(entry))
     },
 

@@ -115,3 +115,26 @@ test('an action on a conversation that was never opened also reaches what lies b
   await page.getByTestId('mail-row-menu-mark-read').click()
   await expect.poll(() => events).toEqual(['bulk-mark-read c0 c1 c2', 'bulk-mark-read c0 c1 c2 sent'])
 })
+
+test('"Star" stars a conversation also when an older message of it turns out to have a star', async () => {
+  const starred = exampleEmail('c0', Date.UTC(1960), { threadId: 'c', isStarred: true })
+  const { rightClick, store, events } = await showList(starred)
+  store.threadsMetadata = new Map(store.threadsMetadata).set('c', exampleThread('c', 3))
+  await rightClick('row:c')
+  await expect.poll(() => store.threadMessagesCache.get('c')).toHaveLength(3)
+  await page.getByTestId('mail-row-menu-mark').click()
+  await expect.poll(() => events).toEqual(['bulk-mark c2'])
+})
+
+test('the star under the pointer also goes from what lies below the loaded rows', async () => {
+  const starred = { threadId: 'c', isStarred: true }
+  const others = Array.from({ length: 120 }, (_, index) => exampleEmail(`m${index}`, -index))
+  const folder = [exampleEmail('c1', 1, starred), ...others, exampleEmail('c0', -200, starred)]
+  const { line, store, usage } = await showExampleList(folder)
+  store.threadsMetadata = new Map(store.threadsMetadata).set('c', exampleThread('c', 2))
+  line('row:c').dispatchEvent(new PointerEvent('pointerenter'))
+  await page.getByRole('button', { name: 'Remove star' }).click()
+  await expect
+    .poll(() => usage.filter(([name]) => name === 'mail_mark_toggled'))
+    .toMatchObject([['mail_mark_toggled', { marked: false, count: 2 }]])
+})

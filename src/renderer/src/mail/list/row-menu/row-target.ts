@@ -5,7 +5,7 @@ import type { BulkOperations } from '../bulk-operations.ts'
 import type { ListModel } from '../list-model.ts'
 import type { ListEntry } from '../list-types.ts'
 import { selectionAround, threadRowActionPayload } from '../row-context.ts'
-import { rowMarkedAggregate, threadMemberUnion } from '../thread-rows.ts'
+import { threadMemberUnion } from '../thread-rows.ts'
 
 export type RowTarget = Readonly<{
   kind: 'bulk' | 'thread' | 'single'
@@ -55,14 +55,10 @@ const toThreadTarget = (list: ListModel, entry: ListEntry): RowTarget | null => 
         { ids: isRead ? memberIds : list.store.withoutMailElsewhere(memberIds), isRead },
         SOURCE,
       ),
-    mark() {
-      const { row } = entry
-      const conversations = list.conversations.value
-      const plan = planThreadMarkToggle(
-        threadMemberUnion(row, conversations),
-        rowMarkedAggregate(row, conversations),
-        row.representative.id,
-      )
+    // As the line showed it when the user chose: messages that were read since can have a star.
+    mark(marked) {
+      const members = threadMemberUnion(entry.row, list.conversations.value)
+      const plan = planThreadMarkToggle(members, !marked, entry.row.representative.id)
       if (plan) list.emit('bulk-mark', plan, SOURCE)
     },
     move: targetFolderId => list.emit('thread-move', { ...thread, targetFolderId }),
