@@ -73,10 +73,12 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
   const withoutHiddenUnread = (folder: ImapFolder, uidNext: number | undefined): ImapFolder => {
     const [hidden, status] = [hiddenUnread.get(folder.path), folder.status]
     if (!hidden || !status?.unseen) return folder
-    if (status.messages !== hidden.total || uidNext !== hidden.uidNext) {
+    if (status.messages !== hidden.total || uidNext !== (hidden.uidNext ?? uidNext)) {
       hiddenUnread.delete(folder.path)
       return folder
     }
+    // Some servers tell it only here. From now on it shows when other mail has taken the place of what was counted.
+    hiddenUnread.set(folder.path, { ...hidden, uidNext })
     return { ...folder, status: { ...status, unseen: Math.max(0, status.unseen - hidden.count) } }
   }
 

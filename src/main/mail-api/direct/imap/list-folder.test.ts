@@ -69,6 +69,36 @@ test('mail that another program has marked as deleted counts as gone, although i
   await expect(imap.read(ids[0] ?? '')).rejects.toMatchObject({ code: 'not_found' })
 })
 
+test('unread mail that is only marked as deleted does not count either where a server tells no UIDNEXT at opening', async () => {
+  const { imap, server } = await openScriptedImap()
+  const inbox = scriptInbox(server, [1, 2])
+  let hidden: readonly number[] = []
+  let uidNext = 4
+  server.answer(/^EXAMINE/, () => [`* ${inbox.uids.length} EXISTS`, '* OK [UIDVALIDITY 1] Fine', 'OK Done'])
+  server.answer(/^UID SEARCH.* DELETED/, () => [['* SEARCH', ...hidden].join(' '), 'OK Done'])
+  server.answer(/^STATUS/, () => [
+    `* STATUS INBOX (MESSAGES ${inbox.uids.length} UNSEEN 2 UIDNEXT ${uidNext} UIDVALIDITY 1)`,
+    'OK Done',
+  ])
+  const countUnread = async () => (await imap.folders())[0]?.status?.unseen
+  const { syncToken } = await imap.list({})
+  expect(await countUnread()).toBe(2)
+  hidden = [2]
+  server.answer(/^UID FETCH/, [
+    '* 1 FETCH (UID 1 FLAGS ())',
+    '* 2 FETCH (UID 2 FLAGS (\\Deleted))',
+    'OK Done',
+  ])
+  expect((await imap.list({ syncToken })).deleted).toHaveLength(1)
+  expect(await countUnread()).toBe(1)
+
+  // Another program purges it, and one more arrives.
+  inbox.uids = [1, 4]
+  uidNext = 5
+  await imap.markFolderRead('Other')
+  expect(await countUnread()).toBe(2)
+})
+
 test('cursors and ids of a folder that was made anew are dead, although its UIDs are there again', async () => {
   const { imap, other, deliver } = await openImap()
   const folderId = await imap.createFolder('Work')

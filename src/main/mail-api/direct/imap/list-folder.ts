@@ -85,6 +85,8 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       const folder = await examineFolder(client, path)
       if ([sync, page].some(cursor => cursor && cursor.validity !== folder.validity))
         throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed; resync this folder')
+      // Later the client has one of its own making: what follows the newest UID that it has seen.
+      const isUidNextTold = Boolean(folder.mailbox.uidNext)
       const listing = { client, credentials, folder, params, limit, includeBody, sync, page }
       const listed = await buildPage(listing).catch(error => {
         // Not every server searches by the Date header.
@@ -96,7 +98,8 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       const { mayHideUnread } = context._noteListedMail(path, { total, hasNews })
       if (sync && mayHideUnread) {
         const hidden = await searchUids(client, { seen: false, deleted: true })
-        context._noteHiddenUnread(path, { total, uidNext: folder.mailbox.uidNext, count: hidden.length })
+        const uidNext = isUidNextTold ? folder.mailbox.uidNext : undefined
+        context._noteHiddenUnread(path, { total, uidNext, count: hidden.length })
       }
       return listed
     }
