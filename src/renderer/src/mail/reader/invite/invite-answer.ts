@@ -27,7 +27,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   const pendingResponse = ref<InviteChoice>()
   const responding = computed(() => pendingResponse.value !== undefined)
   const responseError = ref('')
-  let lastResponse: InviteChoice | undefined
+  let lastAnswer: Readonly<{ response: InviteChoice; scope: InviteScope | undefined }> | undefined
   const localResponse = ref<InviteChoice>()
   const singleOccurrenceResponse = ref<InviteChoice>()
   const providerCalendarMissed = ref(false)
@@ -40,12 +40,17 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   const isBusy = computed(() => responding.value || importing.value)
 
   // What the message says by now is newer, also when another device has answered.
-  watch([() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus], statuses => {
-    localResponse.value = undefined
-    singleOccurrenceResponse.value = undefined
-    // An earlier answer can come back after the failure of a later one.
-    if (statuses.some(status => status === lastResponse)) responseError.value = ''
-  })
+  watch(
+    [() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus],
+    ([ofSeries, ofDate]) => {
+      localResponse.value = undefined
+      singleOccurrenceResponse.value = undefined
+      // An earlier answer can come back after the failure of a later one. One for the series counts for each date that
+      // has none of its own.
+      const shown = [ofDate ?? ofSeries, ...(lastAnswer?.scope === 'all' ? [ofSeries] : [])]
+      if (shown.every(status => status === lastAnswer?.response)) responseError.value = ''
+    },
+  )
   const given = computed(() => {
     const { userResponseStatus, occurrenceResponseStatus } = invitation()
     const ofDate =
@@ -59,7 +64,7 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   const respond = async (response: InviteChoice, scope?: InviteScope): Promise<void> => {
     if (isBusy.value) return
     pendingResponse.value = response
-    lastResponse = response
+    lastAnswer = { response, scope }
     responseError.value = ''
     const tellIfClosed = prepareLateNews()
     const startedAt = performance.now()

@@ -150,6 +150,35 @@ test('an answer shows at once; a failed one says so and leaves the old one, unti
   expect(card.getByText('No connection.', { exact: false }).query()).toBeNull()
 })
 
+type Statuses = readonly [
+  ofSeries: CalendarInvitation['userResponseStatus'],
+  ofDate: CalendarInvitation['occurrenceResponseStatus'],
+]
+
+test.each<[scope: string, before: Statuses, other: Statuses, arrived: Statuses]>([
+  ['Only this date', ['ACCEPTED', null], ['ACCEPTED', 'DECLINED'], ['ACCEPTED', 'ACCEPTED']],
+  ['The whole series', [null, null], [null, 'ACCEPTED'], ['ACCEPTED', null]],
+  ['The whole series', ['ACCEPTED', 'DECLINED'], ['ACCEPTED', 'TENTATIVE'], ['ACCEPTED', null]],
+])(
+  'that an answer for “%s” has failed stands there until the message shows it, and not another one: %j, %j, %j',
+  async (scope, before, other, arrived) => {
+    const fieldsOf = ([userResponseStatus, occurrenceResponseStatus]: Statuses) =>
+      ({ recurrence: 'weekly', userResponseStatus, occurrenceResponseStatus }) as const
+    const { next, props } = openInvitation(fieldsOf(before))
+    next.response = { success: false, error: { message: 'HTTP 500' } }
+    await button('Accept').click()
+    await page.getByRole('menuitem', { name: scope }).click()
+    const notice = card.getByText('Your answer was not sent.', { exact: false })
+    await expect.element(notice).toBeVisible()
+    const isNoticeShownWith = async (statuses: Statuses) => {
+      props.detail = { ...props.detail, calendarInvitation: invitation(fieldsOf(statuses)) }
+      await nextTick()
+      return notice.query() !== null
+    }
+    expect([await isNoticeShownWith(other), await isNoticeShownWith(arrived)]).toEqual([true, false])
+  },
+)
+
 test.each<[what: string, answer: ResponseAnswer, notice: object]>([
   [
     'was not sent',
