@@ -26,16 +26,28 @@ const chooseReminder = async (name: string) => {
 test('what could not be read without a network is there once the server answers', async () => {
   const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
-  const stored = { title: 'Board meeting', source: 'caldav', calendarId: 'team' } as const
+  const stored = {
+    title: 'Board meeting',
+    source: 'caldav',
+    calendarId: 'team',
+    description: 'Read the plan',
+    descriptionHtml: '<p>Read the <b>plan</b></p>',
+    recurrenceRule: { frequency: 'daily', interval: 1 },
+  } as const
   const deletion = await openCard({ content: tags.join('\n') }, { ...stored, isOut: true })
   await expect.element(failure).toBeVisible()
-  // The newer one answers both cards.
-  const creation = await openCard({ event: CREATE }, { ...stored, isOut: true })
+  await openCard({ event: CREATE }, { ...stored, isOut: true })
   const reminder = page.getByRole('combobox', { name: /^Reminder/ })
   await expect.element(reminder).toBeDisabled()
-  creation.reconnect()
+  // The newest one answers all cards.
+  const { description } = stored
+  const change = await openCard({ event: edit({ description, recurring: true }) }, { ...stored, isOut: true })
+  await expect.element(page.getByText(description)).toBeVisible()
+  change.reconnect()
   deletion.reconnect()
-  await expect.element(reminder).toBeEnabled()
+  await expect.element(reminder.first()).toBeEnabled()
+  await expect.element(page.getByText('plan', { exact: true })).toBeVisible()
+  await expect.element(page.getByRole('radio', { name: 'Daily' }).last()).toBeChecked()
   await expect.element(page.getByText('Board meeting')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Delete event' })).toBeEnabled()
   expect(failure.elements()).toEqual([])

@@ -124,6 +124,8 @@ export type CardState = {
   /** Of the event's newest version that the card knows. It goes back with the next change. */
   etag: string | null
   isDescriptionLoading: boolean
+  /** Its formatting is not known. */
+  hasDescriptionFailed: boolean
   /** What the calendar has under the id that a file names. The file can call it something else. */
   namedEvent: CalendarEvent | null
   isNamedEventLoading: boolean
@@ -227,6 +229,7 @@ export const createCardState = (
   isViriroroCallEnabled: false,
   etag: action?.etag ?? null,
   isDescriptionLoading: false,
+  hasDescriptionFailed: false,
   namedEvent: null,
   isNamedEventLoading: false,
   agentScopeDetail: null,

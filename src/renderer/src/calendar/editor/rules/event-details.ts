@@ -62,6 +62,10 @@ export const readBackground = async (card: Card): Promise<void> => {
     }
     if (state.reminder.hasFailed) void readReminderDefault(card)
     if (isCreate(card) && state.calendarRoster === 'failed') void refreshCreationTargets(card)
+    if (state.hasDescriptionFailed) {
+      void readDetails(card, accountLookup)
+      void readRecurrence(card, accountLookup)
+    }
   })
   if (!state.action?.skipDetailEnrichment) {
     void readDetails(card, accountLookup)
@@ -163,6 +167,7 @@ const readDescription = async (card: Card): Promise<void> => {
     ...(action.calendarId && { calendarId: action.calendarId }),
   })
   state.isDescriptionLoading = false
+  state.hasDescriptionFailed = detail === null
   if (!detail || !hasSameDescription(detail, action)) return
   if (state.edited.description !== baseline.description) return
   state.etag ??= detail.etag ?? null
@@ -175,6 +180,7 @@ const readRecurrence = async (card: Card, accountLookup: Promise<void>): Promise
   const { state } = card
   const { action } = state
   const isWanted =
+    card.hasNewerFeatures() &&
     isEditForm(state) &&
     action?.forwardRoute !== 'edit-add-guests' &&
     action?.recurring === true &&
