@@ -33,7 +33,7 @@ const openSharing = (fields: Partial<ProjectShareState> = {}) => {
   const saves: (ProjectSharing & { end: (isAccepted?: boolean) => void })[] = []
   let isReachable = true
   const refusal = { success: false, error: { message: 'no' } } as const
-  openPageBridge({
+  const { push } = openPageBridge({
     log: { forward: recordCalls<[LogRecord]>().answer },
     mail: {
       topContacts: () => ({ success: true, data: [] }),
@@ -67,6 +67,7 @@ const openSharing = (fields: Partial<ProjectShareState> = {}) => {
     setReachable(value: boolean) {
       isReachable = value
     },
+    reconnect: () => push('mail', 'onOpsNetworkStateChanged', { state: 'online' }),
   }
 }
 
@@ -77,6 +78,23 @@ const shownPrivacy = () => privacy().element().querySelector('.one-line')?.textC
 const people = () =>
   [...document.querySelectorAll('.people li')].map(row => row.querySelector('.one-line')?.textContent.trim())
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent.trim()
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('who seemed not to be invited without a network shows once the servers answer', async () => {
+  const { open, saves, changeElsewhere, reconnect } = openSharing()
+  open('a')
+  await field().fill('new@example.com')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => saves.length).toBe(1)
+  saves[0]?.end(false)
+  const failure = page.getByText('The change could not be saved.', { exact: false })
+  await expect.element(failure).toBeVisible()
+  // It has arrived, and only its answer was lost.
+  changeElsewhere('a', { readPermissions: [TOM, 'new@example.com'] })
+  reconnect()
+  await expect.poll(people).toContain('new@example.com')
+  await expect.element(failure).not.toBeInTheDocument()
+})
 
 test('with the keyboard alone people are invited, get another role, and lose their access', async () => {
   const { open, saves } = openSharing()
@@ -213,6 +231,9 @@ test('a change goes on when its dialog closes, shows in no other, and is not und
   const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
   await expect.poll(toasts).toEqual(['Who has access to “Plans a” could not be changed.'])
   expect(document.querySelector('.flash')).toBeNull()
+  shell.closeShare()
+  open('a')
+  await expect.poll(toasts).toEqual([])
 })
 
 test('what cannot be loaded can be asked for again', async () => {

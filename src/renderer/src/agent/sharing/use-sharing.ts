@@ -6,6 +6,7 @@ import { useI18n } from 'vue-i18n'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { getLogger } from '#renderer/core/logger.ts'
+import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { ProjectShareState, ProjectSharing } from '#shared/types/agent-home.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -37,6 +38,8 @@ type State = {
   isLoading: boolean
   /** Being saved. */
   change: Change | undefined
+  /** The last change may have arrived all the same. */
+  hasFailedChange: boolean
   flash: Flash | undefined
 }
 
@@ -51,8 +54,10 @@ export const useSharing = ({
     snapshot: undefined,
     isLoading: false,
     change: undefined,
+    hasFailedChange: false,
     flash: undefined,
   })
+  const attempt = `share ${projectId}`
   let isClosed = false
   onScopeDispose(() => {
     isClosed = true
@@ -72,10 +77,17 @@ export const useSharing = ({
     state.isLoading = true
     // What is read before its end lacks the change, and the next change would undo it.
     await runningSaves.get(projectId)
+    const { snapshot } = state
     const answer = await callMain(main => main.nativeAgent?.getProjectShareState({ projectId }))
-    if (!answer.success) log.warn(`share state load failed reason:${answer.error.message}`)
-    state.snapshot = answer.success ? answer.data : undefined
     state.isLoading = false
+    if (!answer.success) log.warn(`share state load failed reason:${answer.error.message}`)
+    // A change that was saved meanwhile is newer.
+    else if (snapshot === state.snapshot) {
+      state.snapshot = answer.data
+      // The list itself says now what has become of it.
+      withdrawFailure(attempt)
+      if (state.hasFailedChange) Object.assign(state, { hasFailedChange: false, flash: undefined })
+    }
   }
 
   /** The server stores whole lists. Somebody whom another device has taken out since must not be in them again. */
@@ -96,12 +108,13 @@ export const useSharing = ({
     }
     state.change = changeOf(state.snapshot)
     state.flash = undefined
-    const tellFailure = shell.prepareFailure(`share ${projectId}`)
+    const tellFailure = shell.prepareFailure(attempt)
     const saving = changeNewest(changeOf)
     runningSaves.set(projectId, saving)
     const answer = await saving
     runningSaves.delete(projectId)
     state.change = undefined
+    state.hasFailedChange = !answer.success
     if (answer.success) {
       state.snapshot = answer.data
       return true
