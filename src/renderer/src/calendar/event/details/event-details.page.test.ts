@@ -32,7 +32,7 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {
   const writes: UpdateEventParams[] = []
   const server = { refusal: '', wait: Promise.resolve() }
   const usage = recordCalls<[name: string, properties: object]>()
-  openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: usage.answer },
     nativeAgent: teamChat,
     calendar: {
@@ -59,8 +59,23 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {
     onDuplicate: raise('duplicate'),
   }
   showComponent({ render: () => h(EventDetails, { ...shown, ...listeners }) })
-  return { shown, writes, server, raised, usage: usage.calls }
+  const reconnect = () => push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  return { shown, writes, server, raised, usage: usage.calls, reconnect }
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a group chat is offered once the network is back', async () => {
+  const lookUp = vi.fn<NonNullable<TeamChat['dezarudCalendarGroup']>>(async () => ({
+    success: true,
+    data: SERVER,
+  }))
+  lookUp.mockResolvedValueOnce({ success: false, error: { message: 'Network offline' } })
+  const { reconnect } = openGroup({ dezarudCalendarGroup: lookUp })
+  await button('More').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Duplicate' })).toBeVisible()
+  reconnect()
+  await expect.element(page.getByRole('menuitem', { name: 'Start a group chat' })).toBeVisible()
+})
 
 test('the buttons and the menu of an event raise what the user wants with it', async () => {
   const { shown, raised, usage } = openDetails({
@@ -262,11 +277,12 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
       unresolvedAttendees: ['ben@example.com', 'room@resource.calendar.google.com', 'cleo@example.com'],
     },
   }))
+  const refusals = ['Network offline', 'calendar_group_unavailable']
   const { shown, pick } = openGroup({
     dezarudCalendarGroup: lookUp,
     dezarudCalendarGroupCreate: create,
     dezarudCalendarGroupInvite: invite,
-    dezarudCalendarGroupOpen: async () => ({ success: false, error: { message: 'gone' } }),
+    dezarudCalendarGroupOpen: async () => ({ success: false, error: { message: refusals.shift() ?? '' } }),
   })
   create.mockResolvedValueOnce({ success: false, error: { message: 'busy' } })
   await pick('Start a group chat')
@@ -292,6 +308,8 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
   shown.event = exampleEvent({ id: 'other' })
   await expect.element(page.getByTestId('event-attendees')).not.toBeInTheDocument()
   shown.event = exampleEvent(MEETING)
+  await pick('Open the group chat')
+  await expect.poll(toastTexts).toContain('No connection. Check your network and try again.')
   await pick('Open the group chat')
   await expect.poll(toastTexts).toContain('This group chat no longer exists.')
   expect(lookUp).toHaveBeenCalledOnce()

@@ -2,6 +2,8 @@
 
 import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
@@ -9,6 +11,7 @@ import { MEETING_GROUP_GUESTS_MAX, MEETING_GROUP_TITLE_MAX } from '#shared/calen
 import { isCalendarAddress } from '#shared/mail/addresses.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { GroupInviteOutcome, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { calendarHostApi } from '../../host-api.ts'
 import { useEventMemories } from '../event-memories.ts'
@@ -20,6 +23,8 @@ const { nativeAgent: teamChat } = calendarHostApi
 const CREATED_TOAST_MS = 8000
 /** An error would otherwise stay until it is closed. */
 const INVITED_TOAST_MS = 10_000
+
+const isGone = ({ message }: IpcError): boolean => message === 'calendar_group_unavailable'
 
 type GroupChat = Readonly<{
   /** For the menu; absent while there is nothing to offer. */
@@ -77,26 +82,29 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   watch([uid, () => appPreferences.calendarDezarudGroupChatEffective], ([icalUid]) => lookUp(icalUid), {
     immediate: true,
   })
+  // Of a group that seemed not to start, only the answer may have been lost.
+  whenServersAnswerAgain(() => {
+    if (!state.group?.channelId && !state.isLoading && !state.isBusy) void lookUp(uid.value)
+  })
 
-  const showUnavailable = (): void => {
-    const logKey = 'calendar.popover.groupChatUnavailable'
-    notices.showToast({ tone: 'warn', text: t(logKey), logKey })
-  }
-
-  const open = async (serverId: string, icalUid: string): Promise<boolean> => {
+  /** False once the group is gone. Without a network nobody knows. The user hears of a failure while `isWanted`. */
+  const open = async (serverId: string, icalUid: string, isWanted: () => boolean): Promise<boolean> => {
     const answer = await teamChat.dezarudCalendarGroupOpen({ serverId, icalUid })
     if (answer.success) return true
-    meetingGroups.delete(icalUid)
-    return false
+    const { error } = answer
+    if (isGone(error)) meetingGroups.delete(icalUid)
+    const logKey = isGone(error) ? 'calendar.popover.groupChatUnavailable' : 'agent.home.pageNotOpened'
+    const text = localizedFailure(error, t(logKey), '[GroupChat]', 'open')
+    if (isWanted()) notices.showToast({ tone: 'warn', text, logKey })
+    return !isGone(error)
   }
 
   const openKnown = async (group: MeetingGroup, serverId: string): Promise<void> => {
     const isShown = fenceMeeting()
-    if ((await open(serverId, uid.value)) || !isShown()) return
+    if ((await open(serverId, uid.value, isShown)) || !isShown()) return
     // The next click makes a new one.
     const { channelId: _gone, ...server } = group
     state.group = server
-    showUnavailable()
   }
 
   const create = async (serverId: string): Promise<void> => {
@@ -121,9 +129,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
       return
     }
     state.group = created
-    showCreated(created, attendees.length, async () => {
-      if (!(await open(serverId, icalUid)) && isSameUser()) showUnavailable()
-    })
+    showCreated(created, attendees.length, () => open(serverId, icalUid, isSameUser))
     // A meeting room reads no mail.
     state.pendingInvites = (created.unresolvedAttendees ?? []).filter(address => !isCalendarAddress(address))
   }
