@@ -55,6 +55,17 @@ test('whoever saves second keeps their words, and saves once they have seen the 
   expect(await second.save()).toBe(true)
 })
 
+test('rules that were stored without an answer are no conflict with what is written after them', async () => {
+  const { backend, rules, openManager } = await openRules()
+  rules.find('sender').enabled = false
+  backend.faults.plan(`PUT ${RULES}`, { drop: 'after-effect' }, 2)
+  expect([await rules.save(), rules.error.value]).toEqual([false, 'saveError'])
+  rules.find('recipient').question.instructions = 'My own words'
+  expect([await rules.save(), rules.error.value]).toEqual([true, null])
+  const { overrides } = (await openManager()).settings()
+  expect(Object.keys(overrides).toSorted()).toEqual(['recipient', 'sender'])
+})
+
 test('a failure leaves the rows alone, and says what can be done', async () => {
   const { backend, rules } = await openRules()
   rules.find('sender').enabled = false

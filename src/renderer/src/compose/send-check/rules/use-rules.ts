@@ -2,6 +2,7 @@
 
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, toRefs } from 'vue'
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
+import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import {
   parseSendCheckRuleCatalog,
@@ -16,6 +17,8 @@ import { sendCheckTelemetry } from '../telemetry.ts'
 type Editable<Value> = { -readonly [Field in keyof Value]: Editable<Value[Field]> }
 export type EditableRule = Editable<SendCheckRuleRow>
 
+type WrittenRules = Pick<SendCheckRuleSettings, 'overrides' | 'customRules'>
+
 type RulesError = 'loadError' | 'conflict' | 'invalidRules' | 'saveError'
 
 export const useSendCheckRules = () => {
@@ -26,6 +29,8 @@ export const useSendCheckRules = () => {
   const storedRows = shallowRef('[]')
   const state = shallowReactive({ loading: false, saving: false, error: null as RulesError | null })
   const busy = computed(() => state.loading || state.saving)
+  /** Sent without an answer, so the server may have stored them. */
+  let unanswered: readonly WrittenRules[] = []
   let isLeft = false
   onScopeDispose(() => {
     isLeft = true
@@ -63,11 +68,21 @@ export const useSendCheckRules = () => {
       storedRows.value = JSON.stringify(catalog.rules)
       rows.value = [...catalog.rules]
       revision.value = catalog.revision
+      unanswered = []
       return true
     } catch (error) {
       state.error = describeFailure(messageOf(error))
       return false
     }
+  }
+
+  /** What this form has sent itself is no change of somebody else, which would refuse the next save. */
+  const takeUpOwnRevision = async (): Promise<void> => {
+    const answer = await callMain(main => main.sendCheck?.getRules())
+    if (!answer.success) return
+    const { overrides, customRules, revision: storedRevision } = answer.data
+    const isOwn = unanswered.some(sent => keepUnchanged(sent, { overrides, customRules }) === sent)
+    if (isOwn) revision.value = storedRevision
   }
 
   return {
@@ -91,6 +106,9 @@ export const useSendCheckRules = () => {
     /** Answers whether the rules are stored. */
     async save(): Promise<boolean> {
       if (busy.value || !valid.value) return false
+      state.saving = true
+      if (unanswered.length > 0) await takeUpOwnRevision()
+      if (isLeft) return false
       const changed = settings()
       const isSaved = await exchange(
         'saving',
@@ -100,12 +118,14 @@ export const useSendCheckRules = () => {
           return message.includes('send_check_rules_invalid') ? 'invalidRules' : 'saveError'
         },
       )
+      const { overrides, customRules } = changed
       if (isSaved)
         sendCheckTelemetry('rules_saved', {
           enabled_rules: rows.value.filter(({ enabled }) => enabled).length,
-          custom_rules: changed.customRules.length,
-          edited_defaults: Object.values(changed.overrides).filter(({ question }) => question).length,
+          custom_rules: customRules.length,
+          edited_defaults: Object.values(overrides).filter(({ question }) => question).length,
         })
+      else if (state.error === 'saveError') unanswered = [...unanswered, { overrides, customRules }]
       return isSaved
     },
   }
