@@ -77,7 +77,7 @@ export const openCard = async (
     await background
     return { success: true, data } as const
   }
-  const unanswered = { success: false, error: { message: 'No connection' } } as const
+  const failure = (message: string) => ({ success: false, error: { message } }) as const
   let event = exampleEvent({ etag: '"1"', ...detail })
   const tracked = recordCalls()
   const { push, wouldQuitLoseWords } = openPageBridge({
@@ -93,11 +93,14 @@ export const openCard = async (
         return { success: false, error: { message: 'refused' } }
       },
       getNotificationSettings: () =>
-        server.isOut ? unanswered : answer({ defaultReminderMinutes: 10 as const, enabled: true }),
-      getEvent: () =>
-        server.isOut || server.failedReads-- > 0
-          ? unanswered
-          : answer({ ...event, ...(server.newestEtag && { etag: server.newestEtag }) }),
+        server.isOut
+          ? failure('Network offline')
+          : answer({ defaultReminderMinutes: 10 as const, enabled: true }),
+      getEvent() {
+        if (server.isOut) return failure('Network offline')
+        if (server.failedReads-- > 0) return failure('refused')
+        return answer({ ...event, ...(server.newestEtag && { etag: server.newestEtag }) })
+      },
       uploadAttachment: () =>
         answer({ eventId: event.id, event: { ...event, etag: '"2"' }, refreshRequired: false }),
       updateEvent: async change => {

@@ -451,15 +451,16 @@ test.for(['delete', 'respond'])(
 )
 
 test.for([
-  ['modify', save],
-  ['delete', page.getByRole('button', { name: 'Delete event' })],
-] as const)('a file to %s an event does nothing while that cannot be read', async ([action, confirm]) => {
+  ['modify', save, { isOut: true }, /No connection/],
+  ['delete', page.getByRole('button', { name: 'Delete event' }), { failedReads: 9 }, /cannot be found/],
+] as const)('a file to %s an event does nothing while that cannot be read', async row => {
+  const [action, confirm, trouble, reason] = row
   const values = { action, provider: 'google', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
-  const { server, reopen } = await openCard({ content: tags.join('\n') }, { isOut: true })
-  await expect.element(failure).toMatchTextContent(/cannot be found/)
+  const { server, reopen } = await openCard({ content: tags.join('\n') }, trouble)
+  await expect.element(failure).toMatchTextContent(reason)
   await expect.element(confirm).toBeDisabled()
-  server.isOut = false
+  Object.assign(server, { isOut: false, failedReads: 0 })
   await reopen()
   await expect.element(confirm).toBeEnabled()
   expect(failure.elements()).toEqual([])

@@ -4,6 +4,7 @@
 import { promiseTimeout, whenever } from '@vueuse/core'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
+import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
@@ -15,6 +16,7 @@ import { isSameMailbox } from '#shared/mail/addresses.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { resolveDeleteMode } from '../../event/event-permissions.ts'
 import { calendarHostApi } from '../../host-api.ts'
 import { reminderToChoice } from '../../reminder-choice.ts'
@@ -137,22 +139,34 @@ const fallbackAccount = (card: Card): Account | null =>
   isCreate(card) ? (card.state.accounts[0] ?? null) : null
 
 type EventRequest = Omit<GetEventParams, 'platform' | 'accountEmail'>
+type EventAnswer = IpcResult<CalendarEvent | null>
 
-/** Null also when it could not be read. */
-export const readEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> => {
+const askForEvent = async (card: Card, request: EventRequest): Promise<EventAnswer> => {
   const accountEmail = actionOf(card)?.accountEmail ?? card.state.account?.email
   const event = omitUndefined({ ...request, platform: platformOf(card), accountEmail })
   const answer = await callMain(main => main.calendar?.getEvent(event))
   if (!answer.success) log.debug(`[QorcalCard] event unreadable reason:${answer.error.message}`)
-  return answer.success ? answer.data : null
+  return answer
 }
 
+const eventIn = (answer: EventAnswer): CalendarEvent | null => (answer.success ? answer.data : null)
+
+/** Null also when it could not be read. */
+export const readEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> =>
+  eventIn(await askForEvent(card, request))
+
 /** Without it the card can do nothing, and says that the event may be deleted: one failed answer is not enough for that. */
-const readNeededEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> => {
-  const event = await readEvent(card, request)
-  if (event) return event
+const askForNeededEvent: typeof askForEvent = async (card, request) => {
+  const answer = await askForEvent(card, request)
+  if (eventIn(answer)) return answer
   await promiseTimeout(SECOND_TRY_MS)
-  return readEvent(card, request)
+  return askForEvent(card, request)
+}
+
+/** Without a network, nobody knows whether it was deleted. */
+const explainMissingEvent = (answer: EventAnswer | null): string => {
+  const text = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
+  return answer?.success === false ? localizedFailure(answer.error, text, '[QorcalCard]', 'event') : text
 }
 
 /** The lists hold no formatting. */
@@ -237,8 +251,9 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
   if (lacksNamedEvent(card)) state.errorText = ''
   state.isNamedEventLoading = true
   await accountLookup
-  const read = lacksNamedEvent(card) ? readNeededEvent : readEvent
-  const event = await read(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
+  const ask = lacksNamedEvent(card) ? askForNeededEvent : askForEvent
+  const answer = await ask(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
+  const event = eventIn(answer)
   if (event) {
     state.namedEvent = event
     completeTimes(card, event)
@@ -246,7 +261,7 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
     completeDeletion(card, event)
     takeNewestVersion(card, event)
   } else if (lacksNamedEvent(card)) {
-    state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
+    state.errorText = explainMissingEvent(answer)
   }
   state.isNamedEventLoading = false
 }
@@ -294,9 +309,9 @@ const readAgentScopeDetail = async (card: Card): Promise<void> => {
   const { eventId, calendarId } = state.action ?? {}
   if (!needsAgentScopeDetail(card)) return
   state.isAgentScopeDetailLoading = true
-  const detail = eventId
-    ? await readNeededEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
-    : null
+  const request = { refreshProvider: true, ...(calendarId && { calendarId }) }
+  const answer = eventId ? await askForNeededEvent(card, { eventId, ...request }) : null
+  const detail = answer && eventIn(answer)
   state.isAgentScopeDetailLoading = false
   const isMeant =
     detail?.source === 'caldav' &&
@@ -304,5 +319,5 @@ const readAgentScopeDetail = async (card: Card): Promise<void> => {
     Boolean(detail.calendarId) &&
     (!calendarId || detail.calendarId === calendarId)
   if (isMeant) state.agentScopeDetail = detail
-  else state.errorText = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
+  else state.errorText = explainMissingEvent(answer)
 }
