@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref, shallowReactive, shallowRef } from 'vue'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { INBOX_RULES_FENCE } from '#shared/agent/rule-formats.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { AgentEvent, AgentMessageEventType } from '#shared/types/agent-event.ts'
@@ -651,6 +652,7 @@ test('the keyboard stays on the card of a rule that is read again', async () => 
 test('older messages leave the view where the user has scrolled to meanwhile', async () => {
   const says = (id: string) => ({ id, role: 'user', content: `${id}\n`.repeat(60) })
   const older = Promise.withResolvers<void>()
+  const failures = ['Network offline']
   openPageBridge({
     nativeAgent: {
       homeProjectMessages: () =>
@@ -661,6 +663,8 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
           compactSessionId: 'before',
         }),
       async homeChatSession() {
+        const message = failures.shift()
+        if (message) return { success: false, error: { message } }
         await older.promise
         return success({ id: 'before', messages: [says('older')], compactSessionId: null })
       },
@@ -673,7 +677,11 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
   const scroller = document.querySelector('.scroller')
   scroller?.scrollTo({ top: 0 })
   const button = page.getByRole('button', { name: 'Show earlier messages' })
+  const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
   await button.click()
+  await expect.poll(toasts).toEqual(['No connection. Check your network and try again.'])
+  await button.click()
+  await expect.poll(toasts).toEqual([])
   const bubble = shown.element()
   bubble.scrollIntoView()
   const before = bubble.getBoundingClientRect().top

@@ -4,6 +4,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { ProjectHistory } from '#shared/types/agent-home.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
+import type { IpcError } from '#shared/types/ipc-result.ts'
 import { effectiveAgentModel } from '../agent-model-store.ts'
 import type { createMessageFolding } from './fold-messages.ts'
 import type { Conversation } from './state.ts'
@@ -120,17 +121,20 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     retryConnection,
     hasOlder: (): boolean => nextOlderId() !== undefined,
 
-    async loadOlderMessages(): Promise<void> {
+    /** Answers what has gone wrong, or null. */
+    async loadOlderMessages(): Promise<IpcError | null> {
       const { historyProjectId: projectId, loadingOlder } = state
       const chatSessionId = nextOlderId()
-      if (loadingOlder || projectId === null || chatSessionId === undefined) return
+      if (loadingOlder || projectId === null || chatSessionId === undefined) return null
       state.loadingOlder = true
       const answer = await callMain(main => main.nativeAgent?.homeChatSession({ projectId, chatSessionId }))
       state.loadingOlder = false
-      if (state.disposed || !answer.success) return
+      if (state.disposed) return null
+      if (!answer.success) return answer.error
       state.loadedOlderIds = [chatSessionId, ...state.loadedOlderIds]
       state.compactSessionId = answer.data.compactSessionId
       folding.prependHistory(answer.data.messages)
+      return null
     },
 
     /**

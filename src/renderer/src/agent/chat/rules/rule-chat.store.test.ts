@@ -392,6 +392,7 @@ test('a conversation whose beginning the server has summed up still knows its ru
       hasOlderMessages: computed(() => !isWhole.value),
       async loadOlderMessages() {
         isWhole.value = true
+        return null
       },
     },
   )
