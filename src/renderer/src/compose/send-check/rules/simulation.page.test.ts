@@ -73,15 +73,19 @@ const evaluate = ({
   return evaluation
 }
 
-const showSimulation = (items: readonly SendCheckSimulationItem[]) => {
+const showSimulation = (items: readonly SendCheckSimulationItem[], { failedChecks = 0 } = {}) => {
   const asked: SendCheckSimulationRequest[] = []
+  let checks = 0
   openPageBridge({
     tracking: { event: async () => ({ success: true, data: true }) as never },
     sendCheck: {
       cancel: () => ({ success: true, data: true }),
       simulation(_id, request) {
         asked.push(request)
-        if (request.operation === 'evaluate') return { success: true, data: evaluate(request) }
+        if (request.operation === 'evaluate')
+          return ++checks > failedChecks
+            ? { success: true, data: evaluate(request) }
+            : { success: false, error: { message: 'No connection' } }
         const data = request.operation === 'feedback' ? ({ saved: true } as const) : { ...run, items }
         return { success: true, data }
       },
@@ -127,4 +131,16 @@ test('each message shows what the changed rules would find in it, beside the sto
   isOpen.value = true
   await expect.element(button(/^2\. No subject/)).toHaveAttribute('aria-pressed', 'true')
   expect(asked).toHaveLength(count)
+})
+
+test('what could not be checked can be checked again, and nothing else with it', async () => {
+  const { asked } = showSimulation([item(1), item(2)], { failedChecks: 1 })
+  await button('Start a new run').click()
+  const failure = page.getByRole('alert')
+  await expect.element(failure).toBeVisible()
+  const count = asked.length
+  await button('Check again').click()
+  await expect.element(failure).not.toBeInTheDocument()
+  await expect.element(button('Check again')).not.toBeInTheDocument()
+  expect(asked).toHaveLength(count + 1)
 })

@@ -85,13 +85,15 @@ test('what is cancelled stops at once, and only the missing checks are made late
 })
 
 test('feedback belongs to what was found, also when two answers cross', async () => {
-  const { simulation, settings, usageEvents } = await openSimulation()
+  const { simulation, settings, usageEvents, backend } = await openSimulation()
   await simulation.prepare('en-US', 2)
   const [first = '', second = ''] = simulation.run.value?.items.map(({ id }) => id) ?? []
   expect(await simulation.feedback(first, 'missed', '')).toBe(false)
   await simulation.compare(settings)
+  backend.faults.plan('POST /api/vu-zodar/send-check/simulation/feedback', { answer: { status: 503 } })
+  expect([await simulation.feedback(first, 'missed', ''), simulation.error.value]).toEqual([false, true])
   const given = [simulation.feedback(first, 'missed', 'The fee'), simulation.feedback(second, 'expected', '')]
-  expect(await Promise.all(given)).toEqual([true, true])
+  expect([await Promise.all(given), simulation.error.value]).toEqual([[true, true], false])
   const feedback = { [first]: { verdict: 'missed', note: 'The fee' }, [second]: { verdict: 'expected' } }
   expect(simulation.run.value?.feedback).toMatchObject(feedback)
 

@@ -86,17 +86,19 @@ export const useSendCheckSimulation = () => {
     state.progress += 1
   }
 
+  const needsComparison = computed(
+    () =>
+      state.run?.items.some(
+        ({ id, draft }) =>
+          draft && !(isCompleted(state.baseline.get(id)) && isCompleted(state.candidate.get(id))),
+      ) ?? false,
+  )
+
   return {
     ...toRefs(state),
     /** Messages that were checked under the changed rules, also those where it has failed. */
     completed: computed(() => state.run?.items.filter(({ id }) => state.candidate.has(id)).length ?? 0),
-    needsComparison: computed(
-      () =>
-        state.run?.items.some(
-          ({ id, draft }) =>
-            draft && !(isCompleted(state.baseline.get(id)) && isCompleted(state.candidate.get(id))),
-        ) ?? false,
-    ),
+    needsComparison,
 
     /** A new run. With a cursor it is the next page of an earlier one. */
     async prepare(locale: string, limit = 25, cursor?: string): Promise<void> {
@@ -166,7 +168,8 @@ export const useSendCheckSimulation = () => {
       // By its id: other feedback may have been stored meanwhile.
       if (ownEpoch === epoch && run?.runId === runId) {
         if (answer) state.run = { ...run, feedback: { ...run.feedback, [itemId]: given } }
-        else state.error = true
+        // Then only earlier feedback has failed.
+        if (!answer || !needsComparison.value) state.error = !answer
       }
       return answer !== null
     },
