@@ -49,6 +49,24 @@ const showManager = async (customCount = 1, waitForServer = async () => {}) => {
   return { ...bridge, saved }
 }
 
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('rules that could not be loaded without a network are there once it is back', async () => {
+  let isOut = true
+  const { push } = openPageBridge({
+    sendCheck: {
+      getRules: () =>
+        isOut
+          ? { success: false, error: { message: 'Network offline' } }
+          : { success: true, data: storedRules(1) },
+    },
+  })
+  showComponent(SendCheckRulesManager)
+  await expect.element(manager.getByRole('alert')).toBeVisible()
+  isOut = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(button('Save')).toBeEnabled()
+})
+
 test('a rule is written and saved by keyboard, and only once nothing is missing', async () => {
   const { saved } = await showManager()
   await button('Add rule').click()
