@@ -35,7 +35,7 @@ import {
 
 const BG_REWRITTEN_ATTR = 'data-vdv-bg'
 /** Holds the style that the mail came with. */
-const WRITTEN_STYLE_ATTR = 'data-vdv-style'
+export const WRITTEN_STYLE_ATTR = 'data-vdv-style'
 const DRAWN_ELEMENTS = ':not(script, style, link)'
 const BORDER_SHORTHANDS = ['border', 'border-left', 'border-right', 'border-top', 'border-bottom']
 const WHITE: Rgb = { r: 255, g: 255, b: 255 }

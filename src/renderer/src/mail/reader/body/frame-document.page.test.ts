@@ -103,3 +103,29 @@ test.each(['light', 'dark'] as const)('a mail keeps the font of its text in the 
   const paper = getComputedStyle(text.ownerDocument.body).backgroundColor
   expect(paper).toBe(theme === 'dark' ? 'rgba(0, 0, 0, 0)' : 'rgb(255, 255, 255)')
 })
+
+test.each([
+  ['light', false],
+  ['dark', false],
+  ['dark', true],
+] as const)(
+  'what is copied out of a message in the %s theme names its pictures on the web only if they are allowed: %s',
+  async (theme, loadRemoteImages) => {
+    openPageBridge({ config: { setTheme: () => true } })
+    await setTheme(theme)
+    onTestFinished(async () => void (await setTheme('system')))
+    const web = 'https://news.test/a.png'
+    const own = 'url("data:image/svg+xml,<svg xmlns=&#39;http://www.w3.org/2000/svg&#39;/>")'
+    const htmlBody = `<body background="${web}"><style>a[href="https://news.test/"] { background: url(${web}) }</style>
+      <p style="color: #000; list-style-image: url(${web})">A</p><img src=${web}><img srcset="${web} 2x">
+      <video poster="${web}"></video><svg><image href="${web}" /><path fill="url(${web}#a)" /></svg>
+      <a href="https://news.test/" style='background: ${own}'>B</a>`
+    const onFrameLoaded = vi.fn<() => void>()
+    showComponent(EmailBodyFrame, { htmlBody, loadRemoteImages, onFrameLoaded })
+    await expect.poll(() => onFrameLoaded.mock.calls.length).toBeGreaterThan(0)
+    const root = document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.documentElement
+    expect(root?.outerHTML.includes(web)).toBe(loadRemoteImages)
+    expect(root?.querySelector('a')?.style.backgroundImage).toContain('http://www.w3.org')
+    expect(root?.outerHTML).toContain('a[href="https://news.test/"]')
+  },
+)

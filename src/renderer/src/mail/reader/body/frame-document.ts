@@ -13,6 +13,7 @@ import {
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { readTextDirection } from '#renderer/core/html/text-direction.ts'
+import { replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
 import { replaceSpans } from '#shared/mail/html-tags.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
@@ -82,12 +83,15 @@ const buildPolicyTags = (loadRemoteImages: boolean): string =>
   ].join('')
 
 /** Nothing of the message loads before it is in its frame, under the policy of that. */
-export const fillEmptyPage = (emptyPage: Document, html: string): void => {
+export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImages: boolean): void => {
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   const body = getDocumentPart(parsed, 'body')
   // Nobody sees the title of a newsletter, but its letters would be the first.
   for (const title of selectAll(body, 'title:not(svg *)')) removeElement(title)
   setAttribute(body, 'dir', readTextDirection(body))
+  // No policy goes along with what is copied or dragged out of the frame: pasted into a message, it would load.
+  if (!loadRemoteImages)
+    replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => 'about:invalid')
   emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
 }
 

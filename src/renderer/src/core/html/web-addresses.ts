@@ -1,0 +1,77 @@
+// What HTML loads from the web tells its sender that it is being read: pictures, fonts and videos.
+
+import { isUploadedFileUrl } from '../uploaded-files.ts'
+import { WRITTEN_STYLE_ATTR } from './dark-mode.ts'
+import { getAttribute, getLocalName, selectAll, setAttribute } from './dom-access.ts'
+
+type Replace = (address: string) => string
+
+const OWN_HOST = 'ui.invalid'
+/** Attributes of drawings that can name a paint or a shape of another document. */
+const SVG_PAINTS = [
+  'clip-path',
+  'cursor',
+  'fill',
+  'filter',
+  'marker-end',
+  'marker-mid',
+  'marker-start',
+  'mask',
+  'stroke',
+]
+const STYLES = ['style', WRITTEN_STYLE_ATTR, ...SVG_PAINTS]
+/** Frames are left to the reader's policy, and the editor takes them out. */
+const LOADING_ELEMENTS = [
+  '[src]:not(iframe), [srcset], [poster], [background], image, feImage, [attributeName]',
+  ...STYLES.map(name => `[${name}*="("]`),
+].join()
+const SVG_PICTURES = ['image', 'feImage']
+
+/** Style sheets below the root count as chosen. */
+export const replaceWebAddresses = (
+  root: Element,
+  replace: Replace,
+  isChosen: (element: Element) => boolean = () => true,
+): void => {
+  const inAddress: Replace = address =>
+    leadsToWeb(address) && !isUploadedFileUrl(address) ? replace(address) : address
+  const inList: Replace = srcset => srcset.replace(/[^\s,]+/g, inAddress)
+  /**
+   * Each address stands behind a quote or a bracket, whatever the name of the function and however that is spelled. What
+   * follows an equals sign is part of a selector, or of a drawing that the style itself holds.
+   */
+  const inCss: Replace = css =>
+    css.replace(/(?<!=\\?)(["'(])([^"'()]+)/g, (found, opening: string, text: string) =>
+      leadsToWeb(withoutEscapes(text)) ? opening + replace(text) : found,
+    )
+
+  for (const element of selectAll(root, LOADING_ELEMENTS)) {
+    if (!isChosen(element)) continue
+    const change = (name: string, replaceIn: Replace): void => {
+      const value = getAttribute(element, name)
+      if (value) setAttribute(element, name, replaceIn(value))
+    }
+    for (const name of ['src', 'poster', 'background']) change(name, inAddress)
+    // Elsewhere this is the address of a link.
+    if (SVG_PICTURES.includes(getLocalName(element)))
+      for (const name of ['href', 'xlink:href']) change(name, inAddress)
+    change('srcset', inList)
+    for (const name of STYLES) change(name, inCss)
+    // An animation would bring another address.
+    change('attributeName', replace)
+  }
+  for (const sheet of selectAll(root, 'style')) sheet.textContent = inCss(sheet.textContent)
+}
+
+/** The browser has more ways to the web than `https://`: `http:host`, `\\host`, a tab in the middle. */
+const leadsToWeb = (address: string): boolean => {
+  // Most of what stands in styles is no address, and a picture that the HTML holds can be large.
+  if (!/[:/\\]/.test(address) || address.startsWith('data:')) return false
+  const url = URL.parse(address, `https://${OWN_HOST}`)
+  return !url || (/^https?:$/.test(url.protocol) && url.host !== OWN_HOST)
+}
+
+const withoutEscapes = (css: string): string =>
+  css.replace(/\\(?:([\da-f]{1,6})\s?|(.))/gis, (_, code?: string, character = '') =>
+    code ? String.fromCodePoint(Math.min(Number.parseInt(code, 16), 0x10ffff)) : character,
+  )
