@@ -83,6 +83,8 @@ type PageOperations = Readonly<{
   threadIdsBesideAnswer(threadId: string, memberIds: readonly string[]): readonly string[]
   /** Call it before a removal. What it answers opens the next message afterwards, if the open one was among these. */
   prepareSuccessor(removedIds: readonly string[]): () => void
+  /** For messages that could not be removed, or are taken back: any of them may open next again. */
+  noteStaying(ids: Iterable<string>): void
   /** False when it has failed, which the store has reported, or was the second half of a double click. */
   runRemoval(
     removedIds: readonly string[],

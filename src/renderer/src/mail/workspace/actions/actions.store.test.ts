@@ -4,6 +4,7 @@ import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
+import type { MessageRef } from '#shared/types/mail-changes.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { failureOf } from '#tests/support/store/open-list.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
@@ -115,6 +116,31 @@ test('a message that is archived while the server still removes the open one doe
   await removed
   expect(store.selection?.subject).toBe('C')
 })
+
+test('a message that could not be reported as spam opens next', async () => {
+  const { workspace, store, main, b, c, open, subjects } = await openFolder()
+  await open('A')
+  main.intercept('markSpam', (answer, message) =>
+    (message as MessageRef).emailId === b.id ? failureOf('refused') : answer(),
+  )
+  await workspace.onBulkSpam([b.id, c.id])
+  await expect.poll(subjects).toBe('A B')
+  await workspace.onPrimaryArchive()
+  expect(store.selection?.subject).toBe('B')
+})
+
+test.each(['onPrimarySpam', 'onPrimaryMove'] as const)(
+  'a message opens next when its %s is undone before the list is read again',
+  async action => {
+    const { workspace, store, open, undo } = await openFolder()
+    await open('B')
+    await (action === 'onPrimaryMove' ? workspace[action]('TRASH') : workspace[action]())
+    await undo()
+    await open('A')
+    await workspace.onPrimaryArchive()
+    expect(store.selection?.subject).toBe('B')
+  },
+)
 
 test("after the last message of a conversation comes the next one of the folder, not the user's own answer in Sent", async () => {
   const { workspace, store, gmail, b, deliver, sync, open, foldersOf } = await openFolder()

@@ -26,6 +26,7 @@ type Context = WorkspaceContext<
   | 'dropListFilters'
   | 'keepFiledAnswered'
   | 'navigateToView'
+  | 'noteStaying'
   | 'resolveTarget'
   | 'runRemoval'
   | 'selectionIsGroupPost'
@@ -134,6 +135,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
   const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source?: string) => {
     // What returns from there has all its labels again.
     const isFromBin = ['TRASH', 'SPAM'].includes(movedToFolderId)
+    actions.noteStaying(items.map(({ emailId }) => emailId))
     return store.undoMove(
       items.map(({ inboxLabelId, ...item }) => ({
         ...item,

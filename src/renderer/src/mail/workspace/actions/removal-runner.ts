@@ -92,6 +92,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
 
   return {
     prepareSuccessor,
+    noteStaying: forgetLeaving,
     threadRemovalIds,
     threadIdsBesideAnswer: (threadId: string, memberIds: readonly string[]): readonly string[] =>
       threadRemovalIds(threadId, memberIds).filter(id => id !== state.session?.emailId),

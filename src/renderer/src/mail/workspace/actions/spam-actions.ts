@@ -10,6 +10,7 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 
 type Context = WorkspaceContext<
   | 'hideSpamAction'
+  | 'noteStaying'
   | 'prepareSuccessor'
   | 'resolveTarget'
   | 'runRemoval'
@@ -38,6 +39,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     const undo = async (): Promise<void> => {
       const isSameUser = user.fence()
       const tellFailure = user.prepareFailure(`not spam ${items.map(({ emailId }) => emailId)}`)
+      actions.noteStaying(items.map(({ emailId }) => emailId))
       const isUndone = await store.bulkMarkNotSpam(items, 'toolbar')
       if (!isSameUser()) return
       if (!isUndone) tellFailure('mail.toast.spamUndoFailed')
@@ -66,6 +68,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     if (items.length === 0) return false
     offerUndo(key, items)
     openSuccessor()
+    actions.noteStaying(new Set(ids).difference(new Set(items.map(({ emailId }) => emailId))))
     return true
   }
 
