@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { ProjectShareState, ProjectSharing } from '#shared/types/agent-home.ts'
 import type { LogRecord } from '#shared/types/log-record.ts'
@@ -67,7 +68,11 @@ const openSharing = (fields: Partial<ProjectShareState> = {}) => {
     setReachable(value: boolean) {
       isReachable = value
     },
-    reconnect: () => push('mail', 'onOpsNetworkStateChanged', { state: 'online' }),
+    async reconnect() {
+      push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+      await nextTick()
+      push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+    },
   }
 }
 
@@ -89,11 +94,34 @@ test('who seemed not to be invited without a network shows once the servers answ
   saves[0]?.end(false)
   const failure = page.getByText('The change could not be saved.', { exact: false })
   await expect.element(failure).toBeVisible()
+  changeElsewhere('a', { writePermissions: [] })
+  await reconnect()
+  await expect.poll(people).toEqual(['ada@example.com', TOM])
+  await expect.element(failure).toBeVisible()
   // It has arrived, and only its answer was lost.
-  changeElsewhere('a', { readPermissions: [TOM, 'new@example.com'] })
-  reconnect()
+  changeElsewhere('a', { writePermissions: ['new@example.com'] })
+  await reconnect()
   await expect.poll(people).toContain('new@example.com')
   await expect.element(failure).not.toBeInTheDocument()
+})
+
+test('that a change has failed is not taken back by a dialog that has closed before it could show the list', async () => {
+  const { shell, open, saves } = openSharing()
+  open('a')
+  await field().fill('new@example.com')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => saves.length).toBe(1)
+  shell.closeShare()
+  open('a')
+  await expect.element(page.getByRole('status', { name: 'Loading…' })).toBeVisible()
+  shell.closeShare()
+  saves[0]?.end(false)
+  const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
+  await expect.poll(toasts).toHaveLength(1)
+  // Its answer comes after that of the closed one.
+  open('b')
+  await expect.poll(people).toEqual(['ada@example.com', ANN, TOM])
+  expect(toasts()).toEqual(['Who has access to “Plans a” could not be changed.'])
 })
 
 test('with the keyboard alone people are invited, get another role, and lose their access', async () => {

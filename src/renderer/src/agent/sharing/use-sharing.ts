@@ -38,8 +38,8 @@ type State = {
   isLoading: boolean
   /** Being saved. */
   change: Change | undefined
-  /** The last change may have arrived all the same. */
-  hasFailedChange: boolean
+  /** The last one, when it has failed. It may have arrived all the same. */
+  failedChange: ChangeOf | undefined
   flash: Flash | undefined
 }
 
@@ -54,7 +54,7 @@ export const useSharing = ({
     snapshot: undefined,
     isLoading: false,
     change: undefined,
-    hasFailedChange: false,
+    failedChange: undefined,
     flash: undefined,
   })
   const attempt = `share ${projectId}`
@@ -82,11 +82,12 @@ export const useSharing = ({
     state.isLoading = false
     if (!answer.success) log.warn(`share state load failed reason:${answer.error.message}`)
     // A change that was saved meanwhile is newer.
-    else if (snapshot === state.snapshot) {
+    else if (!isClosed && snapshot === state.snapshot) {
       state.snapshot = answer.data
       // The list itself says now what has become of it.
       withdrawFailure(attempt)
-      if (state.hasFailedChange) Object.assign(state, { hasFailedChange: false, flash: undefined })
+      if (state.failedChange && hasArrived(state.failedChange, answer.data))
+        Object.assign(state, { failedChange: undefined, flash: undefined })
     }
   }
 
@@ -114,7 +115,7 @@ export const useSharing = ({
     const answer = await saving
     runningSaves.delete(projectId)
     state.change = undefined
-    state.hasFailedChange = !answer.success
+    state.failedChange = answer.success ? undefined : changeOf
     if (answer.success) {
       state.snapshot = answer.data
       return true
@@ -168,3 +169,12 @@ export const useSharing = ({
     },
   }
 }
+
+/** It would change nothing any more. */
+const hasArrived = (changeOf: ChangeOf, current: ProjectShareState): boolean =>
+  describeAccess({ ...current, ...changeOf(current) }) === describeAccess(current)
+
+const describeAccess = (sharing: ProjectShareState): string =>
+  [sharing.isPrivate, ...peopleWithAccess(sharing).map(({ email, role }) => `${role} ${email}`)]
+    .toSorted()
+    .join()
