@@ -59,22 +59,35 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {
     onDuplicate: raise('duplicate'),
   }
   showComponent({ render: () => h(EventDetails, { ...shown, ...listeners }) })
-  const reconnect = () => push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  const reconnect = async () => {
+    push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+    await nextTick()
+    push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  }
   return { shown, writes, server, raised, usage: usage.calls, reconnect }
 }
 
 // The first one: a page hears of the network through the bridge that it has begun with.
-test('a group chat is offered once the network is back', async () => {
+test('a group chat is offered once the network is back, also one that seemed not to start', async () => {
+  const offline = { success: false, error: { message: 'Network offline' } } as const
   const lookUp = vi.fn<NonNullable<TeamChat['dezarudCalendarGroup']>>(async () => ({
     success: true,
-    data: SERVER,
+    data: { ...SERVER, channelId: 'c1' },
   }))
-  lookUp.mockResolvedValueOnce({ success: false, error: { message: 'Network offline' } })
-  const { reconnect } = openGroup({ dezarudCalendarGroup: lookUp })
+  lookUp.mockResolvedValueOnce(offline).mockResolvedValueOnce({ success: true, data: SERVER })
+  const { reconnect } = openGroup({
+    dezarudCalendarGroup: lookUp,
+    dezarudCalendarGroupCreate: async () => offline,
+  })
   await button('More').click()
   await expect.element(page.getByRole('menuitem', { name: 'Duplicate' })).toBeVisible()
-  reconnect()
-  await expect.element(page.getByRole('menuitem', { name: 'Start a group chat' })).toBeVisible()
+  await reconnect()
+  await page.getByRole('menuitem', { name: 'Start a group chat' }).click()
+  await expect.poll(toastTexts).toEqual(['The group chat could not be started. Try again.'])
+  await reconnect()
+  await expect.poll(toastTexts).toEqual([])
+  await button('More').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Open the group chat' })).toBeVisible()
 })
 
 test('the buttons and the menu of an event raise what the user wants with it', async () => {
