@@ -30,7 +30,7 @@ import { writeOutEmoji } from './pasted-emoji.ts'
 import { writeOutHighlights } from './pasted-highlights.ts'
 import { leavePageLayout } from './pasted-layout.ts'
 import { endWithEmptyLine, isAtLineEnd, wrapLooseLines } from './pasted-lines.ts'
-import { embedLocalPictures, removeLocalPictures } from './pasted-pictures.ts'
+import { embedLocalPictures, removeLostPictures } from './pasted-pictures.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
 type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
@@ -75,7 +75,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
   const parseForeignHtml = (transfer: DataTransfer): HTMLElement => {
     const html = embedLocalPictures(transfer.getData('text/html'), transfer.getData('text/rtf'))
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
-    const lostPictures = removeLocalPictures(content)
+    const lostPictures = removeLostPictures(content)
     actions.reportAttachmentErrors(
       ...lostPictures.map(filename => i18n.global.t('compose.imageUploadFailed', { filename })),
     )

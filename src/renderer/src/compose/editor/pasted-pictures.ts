@@ -2,6 +2,7 @@
 // bytes come along in another form of the same text: RTF.
 
 import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
+import { HELD_ADDRESS } from '#renderer/core/html/web-addresses.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
 
 const LOCAL_PICTURE = /(<img\b[^>]*?\ssrc=")file:[^"]*/gi
@@ -25,12 +26,16 @@ export const embedLocalPictures = (html: string, rtf: string): string => {
   })
 }
 
-/** Takes out the others, which no recipient would see. Answers the names of their files. */
-export const removeLocalPictures = (content: HTMLElement): readonly string[] =>
+/**
+ * Takes out the others, and what the reader held back: no recipient would see them. Answers the names of the files that the
+ * user could see.
+ */
+export const removeLostPictures = (content: HTMLElement): readonly string[] =>
   selectAll(content, 'img').flatMap(image => {
     const address = URL.parse(getAttribute(image, 'src') ?? '')
-    if (address?.protocol !== 'file:') return []
-    removeElement(image)
+    const isLocal = address?.protocol === 'file:'
+    if (isLocal || address?.href === HELD_ADDRESS) removeElement(image)
+    if (!isLocal) return []
     const name = address.pathname.split('/').at(-1) ?? ''
     return decodePercent(name) ?? name
   })

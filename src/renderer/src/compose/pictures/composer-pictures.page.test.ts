@@ -303,6 +303,13 @@ test('the pictures of a word processor come along, and the user hears of one who
   await expect.element(page.getByText('My dog.gif could not be uploaded.')).toBeVisible()
 })
 
+test('a picture that the reader held back leaves no broken one where its text is pasted', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteHtml('<p>The <img src="about:invalid" width="300" height="80">offer</p>')
+  await expect.poll(() => snapshot().body).toContain('offer')
+  expect(snapshot().body).not.toContain('<img')
+})
+
 test('a drawing goes along as a file: Gmail and Outlook show none in the text', async () => {
   await showComposer({ prefillBody: '<p>See</p>' })
   paste(data => data.items.add(new File(['<svg/>'], 'Plan.svg', { type: 'image/svg+xml' })))

@@ -4,6 +4,9 @@ import { isUploadedFileUrl } from '../uploaded-files.ts'
 import { WRITTEN_STYLE_ATTR } from './dark-mode.ts'
 import { getAttribute, getLocalName, selectAll, setAttribute } from './dom-access.ts'
 
+/** Takes the place of an address that must not load. */
+export const HELD_ADDRESS = 'about:invalid'
+
 type Replace = (address: string) => string
 
 const OWN_HOST = 'ui.invalid'

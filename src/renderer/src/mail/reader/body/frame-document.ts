@@ -13,7 +13,7 @@ import {
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { readTextDirection } from '#renderer/core/html/text-direction.ts'
-import { replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
+import { HELD_ADDRESS, replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
 import { replaceSpans } from '#shared/mail/html-tags.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
@@ -90,8 +90,7 @@ export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImage
   for (const title of selectAll(body, 'title:not(svg *)')) removeElement(title)
   setAttribute(body, 'dir', readTextDirection(body))
   // No policy goes along with what is copied or dragged out of the frame: pasted into a message, it would load.
-  if (!loadRemoteImages)
-    replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => 'about:invalid')
+  if (!loadRemoteImages) replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => HELD_ADDRESS)
   emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
 }
 
