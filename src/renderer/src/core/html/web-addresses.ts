@@ -44,8 +44,11 @@ export const replaceWebAddresses = (
    * follows an equals sign is part of a selector, or of a drawing that the style itself holds.
    */
   const inCss: Replace = css =>
-    css.replace(/(?<!=\\?)(["'(])([^"'()]+)/g, (found, opening: string, text: string) =>
-      leadsToWeb(withoutEscapes(text)) ? opening + replace(text) : found,
+    css.replace(
+      /(?<!=\\?)(["'(]\s*)([^\s"'()]+)([^"'()]*)/g,
+      // The rest is no part of the address where the quote is a closing one.
+      (found, opening: string, address: string, rest: string) =>
+        leadsToWeb(withoutEscapes(address + rest)) ? opening + replace(address) + rest : found,
     )
 
   for (const element of selectAll(root, LOADING_ELEMENTS)) {
