@@ -70,6 +70,39 @@ test('the last columns of a wide Hebrew table can be reached, as Gmail sends it,
   expect(text?.scrollTop).toBe(0)
 })
 
+const CLAIM = 'Words of a claim. '.repeat(50)
+const PICTURE = `src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='1200' height='800'/>"`
+
+test.each([
+  ['with both sizes in its style', '<img style="width:12.5in;height:8.3333in"', [600, 400]],
+  ['with both sizes as attributes', '<img width="1200" height="800"', [600, 400]],
+  ['with a greatest width of its own', '<img style="max-width: 1200px"', [600, 400]],
+  ['that has its height from itself', '<img width="600" height="100" style="height: auto"', [600, 400]],
+  ['with an empty width', '<img width="" height="40"', [60, 40]],
+  ['that is a line', '<img width="1200" height="1"', [600, 1]],
+  ['that fills a square', '<img width="150" height="150" style="object-fit: cover"', [150, 150]],
+  ['beside a long text', `<table><tr><td>${CLAIM}<td><img width="60" height="40"`, [60, 40]],
+  [
+    'beside a long text, with a greatest width of its own',
+    `<table><tr><td>${CLAIM}<td><img style="max-width: 150px"`,
+    [150, 100],
+  ],
+  ['in a flexible row', `<div style="display: flex"><p>${CLAIM}</p><img width="60" height="40"`, [60, 40]],
+  [
+    'beside four others',
+    `<table cellspacing="0" cellpadding="0"><tr>${`<td><img width="180" height="120" ${PICTURE}>`.repeat(4)}<td><img width="180" height="120"`,
+    [120, 80],
+  ],
+])('a picture %s is as large as the mail wants and the pane allows', async (_, opening, size) => {
+  const htmlBody = `${opening} ${PICTURE}>`
+  showComponent({
+    render: () => h('div', { style: 'inline-size: 600px' }, [h(EmailBodyFrame, { htmlBody })]),
+  })
+  const shown = () =>
+    [...(document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.images ?? [])].at(-1)
+  await expect.poll(() => [shown()?.width, shown()?.height]).toEqual(size)
+})
+
 test.each(['overflow: hidden', 'height: 100%; overflow-x: hidden'])(
   'a mail can be read to its end whose page has “%s”',
   async style => {

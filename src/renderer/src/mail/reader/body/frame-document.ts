@@ -17,6 +17,7 @@ import { HELD_ADDRESS, replaceWebAddresses } from '#renderer/core/html/web-addre
 import { replaceSpans } from '#shared/mail/html-tags.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
+import { fitPictures } from './fit-pictures.ts'
 
 /** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
 export const BODY_ROOT_ID = 'vdv-body-root'
@@ -26,6 +27,9 @@ export const FRAME_LAYER = 'vdv-frame'
 
 /** On the root while the text is a translation. Tells from which side that is read. */
 export const TRANSLATED_ATTRIBUTE = 'data-vdv-translated'
+
+/** For the selector of pictures, such as logos, whose width follows from the height that the mail gives. */
+export const ONLY_HEIGHT = '[height]:not([width], [style*="width"])'
 
 export type FrameLook = Readonly<{
   theme: 'light' | 'dark'
@@ -92,6 +96,7 @@ export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImage
   // No policy goes along with what is copied or dragged out of the frame: pasted into a message, it would load.
   if (!loadRemoteImages) replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => HELD_ADDRESS)
   emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
+  fitPictures(body)
 }
 
 /**
@@ -182,7 +187,10 @@ const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
   html[${TRANSLATED_ATTRIBUTE}="ltr"] :is(${TEXT_BLOCKS}, [dir="rtl" i]) { direction: ltr !important; }
   html[${TRANSLATED_ATTRIBUTE}="rtl"] ${TEXT_BLOCKS} { direction: rtl !important; }
   img { max-width: 100%; object-fit: contain; }
+  /* What the pane makes narrower becomes lower, too. Lines and spacers keep their height. */
+  img[style*="aspect-ratio"] { max-height: calc-size(max-content, max(size, 40px)); }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
+  img[data-vdv-zoomable]${ONLY_HEIGHT} { max-height: attr(height px); }
   :any-link img[data-vdv-zoomable] { cursor: pointer; }
   pre { white-space: pre-wrap; }
   blockquote { margin-inline: 0; padding-inline-start: 12px; border-inline-start: 2px solid var(--vdv-border); }

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { cdp } from 'vitest/browser'
 import { DARK_EMAIL_THEME, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
+import { fitPictures } from '../body/fit-pictures.ts'
 import { buildFrameDocument } from '../body/frame-document.ts'
 import { buildPrintDocument, type PrintOptions } from './print-document.ts'
 
 const MAIL = `<style>p { color: red !important; background: yellow !important } .vdv-print-subject { color: red !important }</style>
   <p>Hello <a href="https://example.com/">you</a></p>
-  <img id="spacer" width="300" height="10" src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>">
   <h2 style="background: linear-gradient(red, blue) text; -webkit-text-fill-color: transparent">Sale</h2>`
 
 const EMPTY: PrintOptions = {
@@ -30,11 +30,14 @@ const draw = async (html: string) => {
   return { shown, styleOf: (selector: string) => getComputedStyle(shown.querySelector(selector) as Element) }
 }
 
+const drawing = (width: number, height: number): string =>
+  `data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='${width}' height='${height}'/>`
+
 const read = (theme: 'light' | 'dark', htmlBody = MAIL) => {
   const body = {
     htmlBody,
     loadRemoteImages: false,
-    inlineImages: new Map(),
+    inlineImages: new Map([['logo', drawing(400, 200)]]),
     inlineDownloads: new Map(),
   }
   const look = { theme, colors: getEmailThemeColors(theme === 'dark'), font: '14px sans-serif' }
@@ -61,7 +64,6 @@ test('a light message prints on white and a dark one on its surface, whatever it
     'rgb(26, 79, 214)',
     'rgb(13, 15, 20)',
   ])
-  expect(light.styleOf('#spacer').height).toBe('10px')
   expect(light.styleOf('h2').webkitTextFillColor).toBe('rgb(26, 26, 26)')
 
   for (const surface of [DARK_EMAIL_THEME.surface, 'red; } * { display: none }']) {
@@ -70,6 +72,26 @@ test('a light message prints on white and a dark one on its surface, whatever it
       'rgb(31, 31, 31)',
       'rgb(255, 255, 255)',
     ])
+  }
+})
+
+test('pictures keep their proportions on the screen and on paper', async () => {
+  const mail = `<img id="photo" width="1200" height="800" src="${drawing(1200, 800)}">
+    <img id="spacer" width="300" height="10" src="${drawing(1, 1)}">
+    <img id="line" width="100%" height="2" src="${drawing(1, 1)}">
+    <img id="mark" width="40px" height="2px" src="${drawing(1, 1)}">
+    <img id="logo" height="20" src="cid:logo"><img id="sign" height="20" src="${drawing(400, 200)}">
+    <table><tr><td><img id="icon" width="30" src="${drawing(30, 30)}">
+      <td>${'Words of a claim. '.repeat(50)}</table>`
+  const onScreen = await read('light', mail)
+  fitPictures(onScreen.shown.body)
+  const renderedBodyDoc = onScreen.shown.documentElement.outerHTML
+  for (const { styleOf } of [onScreen, await draw(buildPrintDocument({ ...EMPTY, renderedBodyDoc }))]) {
+    const sizeOf = (id: string) => `${styleOf(id).width} ${styleOf(id).height}`
+    // The browser loads the pictures that came with the mail late.
+    await expect
+      .poll(() => ['#photo', '#spacer', '#line', '#mark', '#logo', '#sign', '#icon'].map(sizeOf))
+      .toEqual(['600px 400px', '300px 10px', '600px 2px', '40px 2px', '40px 20px', '40px 20px', '30px 30px'])
   }
 })
 

@@ -2,7 +2,7 @@
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { FRAME_LAYER } from '../body/frame-document.ts'
+import { FRAME_LAYER, ONLY_HEIGHT } from '../body/frame-document.ts'
 
 export type PageSize = 'A4' | 'Letter'
 
@@ -99,15 +99,14 @@ const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string
 .vdv-print-name { font-weight: 600; unicode-bidi: isolate; }
 .vdv-print-addr { direction: ltr; unicode-bidi: isolate; }
 .vdv-print-divider { margin: 0; border: 0; border-top: 1px solid; }
-/* The ratio that the message gives: a spacer of one pixel would otherwise become a square. */
-img[width][height]:not([data-vdv-zoomable]) { aspect-ratio: attr(width type(<number>)) / attr(height type(<number>)); }
-:is(img, video, table) { height: auto; }
+:is(video, table) { height: auto; }
 table { table-layout: auto; }
 
 @layer ${FRAME_LAYER}.print {
   /* What is wider than the sheet makes the browser print all of it smaller. Hidden, it would be missing. */
   html, body { max-width: 100% !important; overflow: visible !important; }
   :is(img, video, table) { max-width: 100% !important; }
+  img${ONLY_HEIGHT} { height: auto; max-height: attr(height px); }
   /* A word processor gives its text pages of their own, and the header would stay alone on the first one. */
   body, body * { page: auto !important; }
   ${buildColorRules(toSafeColor(surfaceColor))}

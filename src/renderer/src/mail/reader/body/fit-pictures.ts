@@ -1,0 +1,25 @@
+// Lets the pictures of a mail shrink with the pane, and on paper with the sheet, and keep their proportions.
+
+import { getInlineStyle, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
+
+/** In pixels. Any pane has room for it. */
+const NARROW = 300
+
+/** For a document in its frame: there the browser knows the sizes, wherever the mail gives them. */
+export const fitPictures = (body: Element): void => {
+  // All are read before the first changes: otherwise the browser would work out the styles anew for each.
+  const pictures = selectAll(body, 'img').map(picture => {
+    const styles = picture.computedStyleMap()
+    const read = (name: string): string => String(styles.get(name))
+    return { picture, width: read('width'), height: read('height'), maxWidth: read('max-width') }
+  })
+  for (const { picture, width, height, maxWidth } of pictures) {
+    const style = getInlineStyle(picture)
+    // The browser leaves out what is no ratio: "auto" and percentages.
+    style.aspectRatio = `calc(${width} / ${height})`
+    if (matchesSelector(picture, ':is(td, th):not(:only-child) *')) {
+      // A long text in the next cell would leave nothing of a logo.
+      if (maxWidth === '100%') style.minWidth ||= `min(${width}, 10vw)`
+    } else if (Number.parseFloat(maxWidth) > NARROW) style.maxWidth = `min(100%, ${maxWidth})`
+  }
+}
