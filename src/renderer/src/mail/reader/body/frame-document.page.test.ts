@@ -93,6 +93,16 @@ test.each([
     `<table cellspacing="0" cellpadding="0"><tr>${`<td><img width="180" height="120" ${PICTURE}>`.repeat(4)}<td><img width="180" height="120"`,
     [120, 80],
   ],
+  [
+    'beside eleven others',
+    `<table cellspacing="0" cellpadding="0"><tr>${`<td><img width="100" height="100" ${PICTURE}>`.repeat(11)}<td><img width="100" height="100"`,
+    [50, 50],
+  ],
+  [
+    'beside an empty cell that takes all the room',
+    '<table width="100%"><tr><td width="100%"><td><img width="60" height="40"',
+    [60, 40],
+  ],
 ])('a picture %s is as large as the mail wants and the pane allows', async (_, opening, size) => {
   const htmlBody = `${opening} ${PICTURE}>`
   showComponent({
