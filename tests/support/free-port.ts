@@ -1,20 +1,31 @@
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { createServer, type ListenOptions, type Server } from 'node:net'
 
 // Below the range from which the system picks ports by itself: no connection that opens meanwhile can take it.
 const FIRST_PORT = 20_000
 const LAST_PORT = 32_000
 
-const isFree = async (port: number): Promise<boolean> => {
-  const server = createServer()
+const opens = async (server: Server, address: ListenOptions): Promise<boolean> => {
   try {
-    await once(server.listen(port, '127.0.0.1'), 'listening')
+    await once(server.listen(address), 'listening')
     return true
   } catch {
     return false
-  } finally {
-    await new Promise(done => server.close(done))
   }
+}
+
+/**
+ * A program that is told its port takes it only seconds later. Until this process ends no other test is given the same one:
+ * it would end up in the windows of another application. The name lies in no folder, and goes with the process.
+ */
+const reserve = (port: number): Promise<boolean> =>
+  opens(createServer().unref(), { path: `\0vedovud-test-port-${port}` })
+
+const isFree = async (port: number): Promise<boolean> => {
+  const server = createServer()
+  if (!(await opens(server, { port, host: '127.0.0.1' }))) return false
+  await new Promise(done => server.close(done))
+  return reserve(port)
 }
 
 const findNeighbours = async (count: number): Promise<number> => {
