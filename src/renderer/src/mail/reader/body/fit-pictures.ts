@@ -5,7 +5,10 @@ import { getChildren, getInlineStyle, matchesSelector, selectAll } from '#render
 /** In pixels. Any pane has room for it. */
 const NARROW = 300
 
-/** Without those in a row of pictures: they shrink together, and the row fits. */
+/**
+ * Those beside a cell that takes the room: one with text, or of the whole width. In a row of nothing but pictures all shrink
+ * together, and the row fits.
+ */
 const findCrowdedPictures = (body: Element): ReadonlySet<Element> => {
   const crowded = selectAll(body, 'tr:has(img)').flatMap(row => {
     const cells = getChildren(row)

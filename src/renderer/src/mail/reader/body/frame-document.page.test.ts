@@ -8,6 +8,12 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailBodyFrame from '../../email-body-frame.vue'
 import { buildFrameDocument } from './frame-document.ts'
 
+const chooseTheme = async (theme: 'light' | 'dark'): Promise<void> => {
+  openPageBridge({ config: { setTheme: () => true } })
+  await setTheme(theme)
+  onTestFinished(async () => void (await setTheme('system')))
+}
+
 test.each([
   ['light', 'width="600"'],
   ['light', 'style="width: 600px"'],
@@ -16,9 +22,7 @@ test.each([
 ] as const)(
   'in the %s theme a newsletter with %s fits beside the list, also while its pictures are blocked',
   async (theme, width) => {
-    openPageBridge({ config: { setTheme: () => true } })
-    await setTheme(theme)
-    onTestFinished(async () => void (await setTheme('system')))
+    await chooseTheme(theme)
     const picture = '<img src="https://news.test/boat.png" width="600" height="100" alt="A boat">'
     const htmlBody = `<table ${width}><tr><td>${picture}</td></tr></table>`
     const onFrameLoaded = vi.fn<() => void>()
@@ -154,9 +158,7 @@ test.each([
 ] as const)(
   'what is copied out of a message in the %s theme names its pictures on the web only if they are allowed: %s',
   async (theme, loadRemoteImages) => {
-    openPageBridge({ config: { setTheme: () => true } })
-    await setTheme(theme)
-    onTestFinished(async () => void (await setTheme('system')))
+    await chooseTheme(theme)
     const web = 'https://news.test/a.png'
     const own = 'url("data:image/svg+xml,<svg xmlns=&#39;http://www.w3.org/2000/svg&#39;/>")'
     const htmlBody = `<body background="${web}"><style>/* "Cards" ${web} */
