@@ -45,7 +45,8 @@ type Progress = { cursor: string; numbers: Map<string, number> }
 /** Each tells the whole again, so the last one is enough. */
 const ROLLING_KINDS: readonly string[] = ['term', 'text', 'status']
 const TERMINAL_STATES: readonly string[] = ['completed', 'error']
-const MAXIMUM_HISTORY = 200
+/** Enough for a deck of slides that are gone over several times: those that it no longer names would be missing. */
+const MAXIMUM_HISTORY = 1000
 const MAXIMUM_CALLS = 50
 
 export const useSubagentActivityStore = defineStore('subagentActivity', () => {

@@ -8,7 +8,6 @@ export type TaskCanvas = Readonly<{
   deck: string | null
   /** Their paths in the project. */
   slides: readonly string[]
-  pageCount: number
   holds(path: string): boolean
 }>
 
@@ -18,8 +17,8 @@ export const readTaskCanvas = (
   toldDeck: string | undefined,
 ): TaskCanvas => {
   const paths = history.map(({ detail }) => textOf(detail?.path)).filter(Boolean)
-  const written = deckFromWritePaths(paths)
-  const deck = toldDeck ?? written?.deck ?? null
+  const deck = toldDeck ?? deckFromWritePaths(paths)?.deck ?? null
   const holds = (path: string): boolean => deck !== null && deckDirName(path) === deck
-  return { deck, slides: written?.slides ?? [], pageCount: new Set(paths.filter(holds)).size, holds }
+  // The helper may have looked at another deck since.
+  return { deck, slides: deckFromWritePaths(paths.filter(holds))?.slides ?? [], holds }
 }

@@ -1,0 +1,33 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, test } from 'vitest'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { useSubagentActivityStore } from '../../session/subagent-activity-store.ts'
+import { readTaskCanvas } from './task-canvas.ts'
+
+const slidesOf = (deck: string, count: number): readonly string[] =>
+  Array.from({ length: count }, (_, index) => `${deck}.slides/slides/${index + 1}.html`)
+
+/** What the card of a helper shows that has worked on these files, one after the other. */
+const showSlides = (paths: readonly string[], toldDeck?: string): readonly string[] => {
+  openPageBridge({})
+  setActivePinia(createPinia())
+  const activities = useSubagentActivityStore()
+  for (const [step, path] of paths.entries()) {
+    const frame = { call_id: 'c', child_session_id: 's', title: path, step_id: `${step}`, state: 'running' }
+    activities.apply({ ...frame, kind: 'tool', detail: { path: `/w/${path}` } })
+    activities.apply({ ...frame, kind: 'diff', detail: { path } })
+    activities.apply({ ...frame, kind: 'tool', detail: { path: `/w/${path}` }, state: 'completed' })
+  }
+  return readTaskCanvas(activities.getActivity('c')?.history ?? [], toldDeck).slides
+}
+
+test('a deck keeps all its slides and their order while the helper goes over them again and again', () => {
+  const slides = slidesOf('Plan', 25)
+  const backwards = slides.toReversed()
+  expect(showSlides([...slides, ...backwards, ...backwards, ...backwards])).toEqual(slides)
+})
+
+test('the slides of another deck, which the helper has only looked at, are none of its own', () => {
+  const slides = slidesOf('Plan', 3)
+  expect(showSlides([...slides, ...slidesOf('Last year', 2)], 'Plan')).toEqual(slides)
+})
