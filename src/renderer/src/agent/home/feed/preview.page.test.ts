@@ -29,7 +29,8 @@ test('the preview offers what the to-do suggests, its skills and its end', () =>
   const keysOf = (status: string) =>
     detailOf({ status, recommendedSkills: [skill] }).followUps.map(({ key }) => key)
   expect(keysOf('active')).toEqual(['move', 'archive', 'skill:tidy', '__done', '__dismiss'])
-  expect(keysOf('completed')).toEqual(['move', 'archive', 'skill:tidy'])
+  // Its mail is no longer archived from here: the button would do nothing.
+  expect(keysOf('completed')).toEqual(['move', 'skill:tidy'])
 })
 
 test('what strangers have written neither runs nor tells them who reads it, however long it is', () => {

@@ -10,7 +10,7 @@ import type { TodoFollowUp } from '../todo-pill.ts'
 import type { FeedContext } from './context.ts'
 import type { PreviewDetail } from './operations.ts'
 import { formatTodoSender } from './row-texts.ts'
-import { isShownDone } from './todo-facts.ts'
+import { isShownDone, isTodoDone } from './todo-facts.ts'
 
 /** Of a whole to-do. Nobody reads more of it here, and the window would stand still while it is drawn. */
 const MAXIMUM_TEXT_LENGTH = 20_000
@@ -53,7 +53,9 @@ export const preview = ({
       prompt: '',
       slug,
     }))
-    const offered = [...actions.todoQuickPills(todo), ...skills]
+    // Only the mail of a to-do that is open is archived from here.
+    const pills = actions.todoQuickPills(todo).filter(({ kind }) => kind !== 'archive' || !isTodoDone(todo))
+    const offered = [...pills, ...skills]
     if (isShownDone(todo) || actions.isTodoClearing(todo)) return offered
     const ending = { prompt: '', pending: state.pendingTodoIds.has(todo.id) }
     return [
