@@ -101,6 +101,27 @@ test.each(['move', 'threadMove'] as const)(
   },
 )
 
+test('conversations that are filed after the click are read where they lie then', async () => {
+  const { mail, pull, stores, untilSettled, mailbox, backend } = await openBadges()
+  const server = mail.of('outlook')
+  const [{ accountId }, sourceFolder, targetFolderId] = [
+    server,
+    server.folderId('inbox'),
+    server.folderId('archive'),
+  ]
+  const [moved, archived] = [server.deliver(), server.deliver()]
+  await pull(accountId, sourceFolder)
+  backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: ok() })
+  await markFolderReadViaOps(mailbox, { accountId, folderId: sourceFolder })
+  const { opsService, storage } = stores()
+  await opsService.threadMove({ accountId, threadId: moved.threadId, sourceFolder, targetFolderId })
+  await opsService.threadArchive({ accountId, threadId: archived.threadId, sourceFolder })
+  await untilSettled()
+  const { emails } = await storage.getEmailsForFolder(accountId, targetFolderId, { limit: 50 })
+  expect(emails.map(({ unread }) => unread)).toEqual([false, false])
+  expect([moved, archived].map(({ id }) => server.find(id)?.unread)).toEqual([false, false])
+})
+
 test('mail that left the folder after the click, and is brought back, stays read', async () => {
   const folder = await openFolder()
   const { accountId, folderId, server, emailIds } = folder

@@ -16,6 +16,7 @@ import {
   refreshSourcesAndWake,
   removalHold,
 } from './action-steps.ts'
+import { _settleFolderMaskBeforeMoveOut } from './folder-read.ts'
 import { _assertGroupOpSupported, _assertNotSnoozed } from './guards.ts'
 
 export type ThreadInput = Readonly<{
@@ -43,7 +44,8 @@ export const threadMove = async (context: OpsContext, input: ThreadMoveInput): P
   await _assertGroupOpSupported(context, { ...input, opType, operandFolder: targetFolderId, scope: 'thread' })
   await _assertNotSnoozed(context, accountId, [{ threadId }], source)
   const apply = { threadId, targetFolderId, platform }
-  const memberIds = (await action.run.cache?.listThreadMemberIds(accountId, threadId).catch(() => [])) ?? []
+  const memberIds = await listMembers(action, threadId)
+  await _settleFolderMaskBeforeMoveOut(action, memberIds, undefined)
   const hold = await labelHold(action, memberIds, targetFolderId)
   await enqueueAndReport(
     action,
@@ -58,6 +60,7 @@ export const threadArchive = async (context: OpsContext, input: ThreadInput): Pr
   const action = beginAction(context, accountId)
   await _assertGroupOpSupported(context, { ...input, opType: 'thread-archive', scope: 'thread' })
   await _assertNotSnoozed(context, accountId, [{ threadId }], source)
+  await _settleFolderMaskBeforeMoveOut(action, await listMembers(action, threadId), undefined)
   return removeThread(action, 'thread-archive', input)
 }
 
@@ -67,6 +70,12 @@ export const threadTrash = async (context: OpsContext, input: ThreadInput): Prom
   await _assertGroupOpSupported(context, { ...input, opType: 'thread-trash', scope: 'thread' })
   return removeThread(action, 'thread-trash', input)
 }
+
+/** The change itself matters more than what is done for each member. */
+const listMembers = async (
+  { run: { cache }, accountId }: AccountAction,
+  threadId: string,
+): Promise<readonly string[]> => (await cache?.listThreadMemberIds(accountId, threadId).catch(() => [])) ?? []
 
 const removeThread = async (
   action: AccountAction,
