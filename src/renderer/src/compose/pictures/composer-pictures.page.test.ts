@@ -132,7 +132,7 @@ test('pictures that could not be read without a network come once the servers an
       inlinePart({ filename: 'sign.png', contentId: '<sign@x>' }),
     ],
   })
-  const { push, snapshot } = await showComposer({ mode: 'draft', originMail }, async () =>
+  const { push, snapshot, uploads } = await showComposer({ mode: 'draft', originMail }, async () =>
     isOnline ? { success: true, data: { bytes } } : { success: false, error: { message: 'No connection' } },
   )
   const brokenNames = () =>
@@ -149,6 +149,17 @@ test('pictures that could not be read without a network come once the servers an
   await expect.poll(() => pictures()[0]?.naturalWidth).toBe(30)
   await Promise.all(askedAgain)
   expect([brokenNames(), snapshot().body]).toEqual([[''], before])
+
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  pasteHtml(`<img alt="Chart" src="${await toDataUrl(await drawPicture(30, 20))}">`)
+  await expect.poll(() => uploads.length).toBe(1)
+  uploads[0]?.answer({ success: false, error: { message: 'No connection' } })
+  await expect.poll(brokenNames).toContain('Chart')
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => uploads.length).toBe(2)
+  uploads[1]?.answer({ success: true, data: { fileWrapperUrl: `${STORED}8` } })
+  await expect.poll(() => snapshot().body).toContain('alt="Chart" src="cid:vdv-')
+  expect(brokenNames()).not.toContain('Chart')
 })
 
 test('a pasted screenshot shows at once in the width of the text, and is cited once it is uploaded', async () => {

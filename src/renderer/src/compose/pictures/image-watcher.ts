@@ -170,7 +170,12 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
   whenServersAnswerAgain(() => {
     const candidates = `.${BROKEN_BOX_CLASS} > img, img[src^="http"]`
     for (const image of editor.value?.querySelectorAll<HTMLImageElement>(candidates) ?? []) {
-      if (!image.complete || image.naturalWidth > 0) continue
+      if (image.naturalWidth > 0) {
+        // Only its upload has failed, and begins anew as if it had just been pasted.
+        if (adoptionPlanForImg(image).plan === 'fetch') unwrapBrokenBox(image)
+        continue
+      }
+      if (!image.complete) continue
       const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
       const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
       if (cid && isUploadedFileUrl(storageUrl)) showFromStorage(image, cid, storageUrl)
