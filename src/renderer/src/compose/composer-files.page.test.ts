@@ -14,6 +14,7 @@ import { buildForwardHtml } from './quote-block.ts'
 import { composerIsUnedited } from './unedited-rule.ts'
 
 const GMAIL = exampleAccount('gmail', [])
+const STORED = 'https://viriroro.example/api/files/'
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 
 const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) => {
@@ -29,6 +30,10 @@ const showComposer = async (inputs: Partial<ComposerInputs> = {}, height = 560) 
       uploadAttachment: ({ filename, fileBytes }) => ({
         success: true,
         data: { storageUrl: `private://${filename}/${fileBytes.byteLength}`, pageUrl: null },
+      }),
+      uploadInlineImage: ({ filename }) => ({
+        success: true,
+        data: { fileWrapperUrl: `${STORED}${filename}` },
       }),
     },
   })
@@ -363,6 +368,32 @@ test("a file of a received message goes along when the agent's draft changes to 
   await changeMailbox(/gmail@/)
   expect(snapshot()?.attachments).toMatchObject([carried])
 })
+
+test.for([
+  ['goes along', 'received', 1],
+  ['that cannot be read does not hold the message up', 'unreadable', 0],
+] as const)(
+  "a picture in the text %s when the agent's draft changes to another mailbox",
+  async ([, originMessageId, count]) => {
+    const accounts = [GMAIL, exampleAccount('outlook', [])]
+    const logo = {
+      name: 'logo.png',
+      isInline: true,
+      contentId: 'Logo@x',
+      originMessageId,
+      originAttachmentId: 'a',
+    }
+    const people = { to: [], cc: [], bcc: [] }
+    const html = '<p>See <img src="cid:logo@x"></p>'
+    const initialDraft = { ...people, subject: '', html, text: '', attachments: [logo] }
+    const { snapshot } = await showComposer({ mode: 'draft', accounts, initialDraft })
+    await changeMailbox(/outlook@/)
+    const carried = { storageUrl: `${STORED}logo.png`, originMessageId: null, status: 'uploaded' }
+    await expect.poll(() => snapshot()?.attachments ?? []).toMatchObject(Array(count).fill(carried))
+    const [picture] = snapshot()?.attachments ?? []
+    if (picture) expect(snapshot()?.body).toContain(`<img src="cid:${picture.contentId}">`)
+  },
+)
 
 test.for([
   ['goes along to another mailbox', 'draft', { id: null, storageUrl: 'private://photo.jpg/5' }],

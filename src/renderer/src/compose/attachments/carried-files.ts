@@ -1,10 +1,13 @@
-// A server copies files only out of mail of the mailbox that sends. When the user changes to another one, the bytes of
-// such files go to the backend.
+// A server copies files and pictures only out of mail of the mailbox that sends. When the user changes to another one,
+// the bytes of such files go to the backend.
 
 import { callMain } from '#renderer/core/bridge.ts'
+import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { clearUploadMarks, stampImgUploading } from '../inline-image-marks.ts'
+import { findCitingImages, findPendingImages, newPendingId } from '../pictures/inline-images.ts'
 
 const NO_ORIGIN = {
   id: null,
@@ -16,16 +19,37 @@ const NO_ORIGIN = {
   originGroupPostId: null,
 } as const
 
-export const createCarriedFiles = (composer: ComposerContext<'changeAttachment' | 'uploadOne'>) => {
-  const { inputs, state, actions } = composer
+type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'uploadOne'
 
-  const carry = async (entry: ComposeAttachmentRef, formerAccountId: string): Promise<void> => {
-    const { id, clientId, filename, mimeType, originMessageId, originAttachmentId } = entry
+export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
+  const { inputs, state, editor, actions } = composer
+
+  /** The upload finds the pictures of the text by this id. */
+  const markPictures = ({ contentId }: ComposeAttachmentRef): string => {
+    const pendingId = newPendingId()
+    for (const image of findCitingImages(editor.value, normaliseCid(contentId)))
+      stampImgUploading(image, pendingId)
+    return pendingId
+  }
+
+  const leaveUnread = (entry: ComposeAttachmentRef, isThere: boolean): void => {
+    // A picture shows in no list, so nobody could remove it there.
+    if (entry.isInline && !isThere) {
+      actions.neutralizeAdoptedImg(entry, 'fetch_failed')
+      return
+    }
+    findPendingImages(editor.value, entry.pendingId).forEach(clearUploadMarks)
+    actions.changeAttachment(entry.clientId, { pendingId: null, status: isThere ? 'uploaded' : 'failed' })
+  }
+
+  const carry = async (listed: ComposeAttachmentRef, formerAccountId: string): Promise<void> => {
+    const { id, clientId, filename, mimeType, originMessageId, originAttachmentId } = listed
     const draftId = inputs.currentEmailId
     if (!originMessageId || !originAttachmentId) return
     const read = (accountId: string, messageId: string, attachmentId: string) =>
       callMain(main => main.mail?.fetchAttachmentBytes({ accountId, messageId, attachmentId, filename }))
     const readFrom = (accountId: string) => read(accountId, originMessageId, originAttachmentId)
+    const entry = { ...listed, pendingId: listed.isInline ? markPictures(listed) : null }
     actions.changeAttachment(clientId, { ...entry, status: 'uploading' })
     let answer = await readFrom(formerAccountId)
     // The received message may have been deleted, and the draft that is left has a copy.
@@ -33,10 +57,11 @@ export const createCarriedFiles = (composer: ComposerContext<'changeAttachment' 
     if (!answer.success) {
       // It may lie in the very mailbox that the user has changed to.
       const isThere = state.fromAccountId !== null && (await readFrom(state.fromAccountId)).success
-      return void actions.changeAttachment(clientId, { status: isThere ? 'uploaded' : 'failed' })
+      return leaveUnread(entry, isThere)
     }
     const bytes = new Uint8Array(answer.data.bytes)
-    await actions.uploadOne(entry, new File([bytes], filename, { type: mimeType }))
+    const file = new File([bytes], filename, { type: mimeType })
+    await actions.uploadOne(entry, file, { onInlineFailure: 'neutralize' })
     // Until then the agent's file names the message that still holds it.
     const isUploaded = state.attachments.some(one => one.clientId === clientId && one.storageUrl)
     if (isUploaded) actions.changeAttachment(clientId, NO_ORIGIN)
@@ -45,8 +70,7 @@ export const createCarriedFiles = (composer: ComposerContext<'changeAttachment' 
   return {
     async carryFilesFrom(accountId: string): Promise<void> {
       const files = state.attachments.filter(
-        ({ status, isInline, storageUrl, pageUrl }) =>
-          status !== 'uploading' && !isInline && !storageUrl && !pageUrl,
+        ({ status, storageUrl, pageUrl }) => status !== 'uploading' && !storageUrl && !pageUrl,
       )
       // Another device may have put a file into the draft that is left.
       await Promise.all(files.map(file => carry(copyFromDraft(file, inputs.currentEmailId), accountId)))
