@@ -7,7 +7,7 @@ import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
-import { displayNameOf, parseContact } from '#shared/mail/recipients.ts'
+import { displayNameOf, formatRecipient, parseContact } from '#shared/mail/recipients.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { type NameLookup, RecipientNameCache } from './recipients/name-cache.ts'
@@ -113,8 +113,11 @@ export const nameRecipients = (
   return renamed > 0 ? { next, renamed } : null
 }
 
-const unnamedRecipientAddress = (entry: string): string | null =>
-  displayNameOf(entry) ? null : bareAddressOf(entry) || null
+/** An address in the place of the name is none. */
+const unnamedRecipientAddress = (entry: string): string | null => {
+  const address = bareAddressOf(entry)
+  return address && formatRecipient(displayNameOf(entry), address) === address ? address : null
+}
 
 /** The address book first, then the directories. Empty when neither knows a name or answers. */
 export const lookupRecipientDisplayName = async (

@@ -110,7 +110,16 @@ const keepNamed = (entries: readonly string[], paused = () => false) => {
 test('bare addresses get their names after a hold, and only those that the address book lacks are asked for', async () => {
   const window = await openContacts()
   const isHeld = ref(true)
-  const entries = ['Quentin@x.test', IN_DIRECTORY, 'Q <quentin@x.test>', 'nobody@x.test', IN_DIRECTORY]
+  // Outlook names people whom it does not know like this.
+  const unnamed = `"'quentin@x.test'" <quentin@x.test>`
+  const entries = [
+    'Quentin@x.test',
+    IN_DIRECTORY,
+    'Q <quentin@x.test>',
+    'nobody@x.test',
+    IN_DIRECTORY,
+    unnamed,
+  ]
   const { list, settle } = keepNamed(entries, () => isHeld.value)
   await settle(60_000)
   expect(list.value).toEqual(entries)
@@ -123,6 +132,7 @@ test('bare addresses get their names after a hold, and only those that the addre
     'Q <quentin@x.test>',
     'nobody@x.test',
     ximena,
+    'Quentin Ode <quentin@x.test>',
   ])
   expect(window.callsOf('searchContactsRemote')).toMatchObject([
     { query: IN_DIRECTORY },
