@@ -66,6 +66,8 @@ export const useEventMemories = defineStore('eventMemories', () => {
     proposeForms,
     /** Whether the user has added a meeting or removed it, by `onlineMeetingKey`. */
     onlineMeetings: createMemory<boolean>(),
+    /** Which of them the server is changing, by the same key. */
+    onlineMeetingChanges: createMemory<true>(),
     /** By `icalUid`. */
     meetingGroups: createMemory<MeetingGroup>(),
   }

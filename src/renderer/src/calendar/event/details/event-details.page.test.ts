@@ -221,6 +221,18 @@ test('a meeting that was added to one event does not show under the next', async
   await expect.element(button('Remove the online meeting')).toBeVisible()
 })
 
+test('whoever opens an event again sees that its meeting is still being added', async () => {
+  const { shown, server } = openDetails()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  server.wait = promise
+  await button('Add an online meeting').click()
+  Object.assign(shown, { key: 'opened again' })
+  await nextTick()
+  await expect.element(button('Add an online meeting')).toHaveAttribute('aria-disabled', 'true')
+  resolve()
+  await expect.element(button('Remove the online meeting')).toHaveAttribute('aria-disabled', 'false')
+})
+
 test('before an account may colour events, the user is asked, and nothing is written', async () => {
   const { writes } = openDetails()
   useCalendar().calendarAccounts = [

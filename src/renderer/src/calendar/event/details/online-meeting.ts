@@ -1,6 +1,6 @@
 // Adds the provider's own video meeting to an event, or takes it away again.
 
-import { type ComputedRef, computed, ref } from 'vue'
+import { type ComputedRef, computed } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -28,13 +28,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
   const notices = useEventNotices()
 
   const keyOf = (target: CalendarEvent): string => onlineMeetingKey(calendarEventKey(target), target.etag)
-  const running = ref<ReadonlySet<string>>(new Set())
-  const setRunning = (key: string, isRunning: boolean): void => {
-    const keys = new Set(running.value)
-    if (isRunning) keys.add(key)
-    else keys.delete(key)
-    running.value = keys
-  }
+  const running = memories.onlineMeetingChanges
 
   // The lists of the server may lag behind the change.
   const applied = computed(() => memories.onlineMeetings.get(keyOf(event())))
@@ -55,7 +49,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     const target = event()
     const key = keyOf(target)
     const isScopeAllowed = !target.recurring || scopes.value.includes(scope)
-    if (!canChange.value || !isScopeAllowed || running.value.has(key)) return
+    if (!canChange.value || !isScopeAllowed || running.get(key)) return
     const editScope = target.recurring ? scope : undefined
     const hasGuestsToTell = target.source === 'google' && (target.attendees ?? []).length > 0
     const isSameUser = notices.fence()
@@ -65,7 +59,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
         row => calendarEventKey(row) === eventKey && (row.meetingInfo?.isOnlineMeeting === true) === adds,
       ),
     )
-    setRunning(key, true)
+    running.set(key, true)
     detailsTelemetry.onlineMeetingToggled(adds, editScope)
     const answer = await calendar.writeEvent(target, {
       etag: target.etag,
@@ -73,7 +67,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
       editScope,
       notifyAttendees: hasGuestsToTell || undefined,
     })
-    setRunning(key, false)
+    running.delete(key)
     if (!isSameUser()) return
     if (!answer.success) {
       const text = selectConfirmFailureMessage(answer.error, t)
@@ -90,7 +84,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
   return {
     hasMeeting,
     canChange,
-    isRunning: computed(() => running.value.has(keyOf(event()))),
+    isRunning: computed(() => running.get(keyOf(event())) ?? false),
     scopes,
     apply,
   }
