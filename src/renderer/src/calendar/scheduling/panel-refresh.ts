@@ -149,7 +149,8 @@ export const panelRefresh = ({
 
     /** After a time without the servers. */
     async refreshIfFailed(): Promise<void> {
-      const areAllLoaded = state.typesLoaded && state.schedulesLoaded && state.bookingsLoaded
+      const areAllLoaded =
+        state.typesLoaded && state.schedulesLoaded && state.bookingsLoaded && state.linkInfo !== null
       if (isLoadFailure || !areAllLoaded) await refresh({ keepsRefusal: true })
     },
 

@@ -18,6 +18,8 @@ const API = '/api/ai-calendar/scheduling'
 const LINKS: Endpoint = `GET ${API}/event-types`
 const LINK: Endpoint = `GET ${API}/event-types/{id}`
 const INVITATIONS: Endpoint = `GET ${API}/host-invites`
+const ADDRESSES: Endpoint = `GET ${API}/link-info`
+const MEETING_APPS: Endpoint = `GET ${API}/video-providers`
 const OTHERS_LINKS: Endpoint = `GET ${API}/cohosting`
 const BOOKINGS: Endpoint = `GET ${API}/bookings`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
@@ -81,29 +83,35 @@ test('lists that could not be read without a network are there once the servers 
     async prepare({ backend, createLink }) {
       await createLink({ status: 'inactive' })
       for (const endpoint of [SCHEDULES, OTHERS_LINKS]) backend.faults.plan(endpoint, refused)
+      backend.faults.plan(ADDRESSES, refused, 2)
     },
   })
   await expect.poll(() => [state.loading, panel.cohosting.loading]).toEqual([false, false])
   expect([state.schedulesLoaded, state.error]).toEqual([false, expect.any(String)])
-  for (const endpoint of [LINK, INVITATIONS]) backend.faults.plan(endpoint, refused)
+  for (const endpoint of [LINK, INVITATIONS, MEETING_APPS]) backend.faults.plan(endpoint, refused)
   panel.openEditor(link())
   const invitations = setUp(() => useInvites({ disabled: () => false, onBusy() {} }))
   await expect.poll(() => [state.rosterLoadFailed, invitations.loadError !== '']).toEqual([true, true])
-  tellNetworkState('offline')
-  await nextTick()
-  tellNetworkState('online')
+  const reconnect = async () => {
+    tellNetworkState('offline')
+    await nextTick()
+    tellNetworkState('online')
+  }
+  await reconnect()
   await expect.poll(() => [state.schedulesLoaded, panel.cohosting.loaded]).toEqual([true, true])
   await expect.poll(() => [state.rosterLoadFailed, invitations.loaded]).toEqual([false, true])
+  await expect.poll(() => state.videoProviders.length).toBeGreaterThan(0)
   expect([state.error, panel.cohosting.loadErrorKey, editor.isEditorOpen]).toEqual(['', '', true])
+  expect(state.linkInfo).toBeNull()
+  await reconnect()
+  await expect.poll(() => state.linkInfo).not.toBeNull()
 
   // Lists that are there already can fail too.
   panel.closeEditor()
   backend.faults.plan(SCHEDULES, refused)
   await panel.refresh({ quiet: true })
   expect(state.error).toMatch(/./)
-  tellNetworkState('offline')
-  await nextTick()
-  tellNetworkState('online')
+  await reconnect()
   await expect.poll(() => state.error).toBe('')
 })
 
@@ -188,7 +196,7 @@ test('a meeting app that is connected in the browser counts once the user is bac
   await expect.poll(isZoomConnected).toBe(false)
   isOnScreen.value = false
   await nextTick()
-  answerNext(`GET ${API}/video-providers`, { status: 0, data: { providers: [{ id: 'zoom' }] } })
+  answerNext(MEETING_APPS, { status: 0, data: { providers: [{ id: 'zoom' }] } })
   isOnScreen.value = true
   await expect.poll(isZoomConnected).toBe(true)
 })

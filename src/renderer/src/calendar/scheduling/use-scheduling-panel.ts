@@ -67,6 +67,7 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   whenServersAnswerAgain(() => {
     void actions.refreshIfFailed()
     if (cohosting.loadErrorKey) void actions.loadCohosting()
+    if (state.videoProviders.length === 0) void actions.refreshVideoProviders()
   })
   // After a start without a network the backend tells late that the user has them.
   watch(isCohostingActive, isActive => isActive && !cohosting.loaded && void actions.loadCohosting())
