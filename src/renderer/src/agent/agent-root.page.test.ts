@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { ATTACHED_EMAIL as EMAIL, ATTACHED_EVENT as EVENT } from '#tests/support/example-attachments.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
@@ -28,7 +30,11 @@ const FILE = { name: 'Plans.pdf', path: 'Plans.pdf', kind: 'file', downloadUrl: 
 
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 
-const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
+const openRoot = async (
+  width: number,
+  user: Partial<UserCenterInfo> = {},
+  listFiles = (): IpcResult<readonly ProjectFileEntry[]> => success([FILE]),
+) => {
   await page.viewport(width, 800)
   const viewed = recordCalls<[Readonly<{ projectId: string }>]>()
   const started = recordCalls<[Readonly<{ prompt: string; dezarudTarget?: DezarudTarget }>]>()
@@ -54,7 +60,7 @@ const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
           refreshState: 'ready',
           openGeneration: 0,
         }),
-      homeProjectFiles: () => success([FILE]),
+      homeProjectFiles: listFiles,
       stampViewed: viewed.answer,
       dezarudChatAgents: () => success({ ownerId: 'ada', agents: [DESK] }),
       start: started.answer,
@@ -87,6 +93,23 @@ const openRoot = async (width: number, user: Partial<UserCenterInfo> = {}) => {
     button: (key: string) => named('button', key),
   }
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('the files of a conversation that was opened without a network can be browsed once the servers answer', async () => {
+  let isOnline = false
+  let refusals = 0
+  const { shell, push, button } = await openRoot(1300, {}, () => {
+    if (isOnline) return success([FILE])
+    refusals++
+    return { success: false, error: { message: 'offline' } }
+  })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  shell.openProject('bridge')
+  await expect.poll(() => refusals).toBe(1)
+  isOnline = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(button('agent.header.files')).toBeVisible()
+})
 
 for (const locale of ['en-US', 'ar-EG'] as const)
   test(`in a narrow window in ${locale}, preview and files take the place of the conversations and give it back`, async () => {
