@@ -8,7 +8,7 @@ import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
 import { PREVIEW_DELAY_MS, useRulePreview } from './rule-preview.ts'
 
 test('only the latest condition is looked for, and only its mail is shown', async () => {
-  const { brain } = openStores(await openQuietMailbox(0))
+  const { brain, push } = openStores(await openQuietMailbox(0))
   const answers = new Map<string, PromiseWithResolvers<RulePreviewResult>>()
   brain.intercept('previewRuleMatches', async (_answer, request) => {
     const answer = Promise.withResolvers<RulePreviewResult>()
@@ -49,6 +49,11 @@ test('only the latest condition is looked for, and only its mail is shown', asyn
   expect(shown()).toEqual(['loading', []])
   answer('canoes', { applied: false })
   await expect.poll(() => shown()).toEqual(['unavailable', []])
+  for (const state of ['offline', 'online'] as const) {
+    push('onOpsNetworkStateChanged', { state })
+    await nextTick()
+  }
+  expect(shown()).toEqual(['loading', []])
   draft.value = null
   await nextTick()
   expect(shown()).toEqual(['idle', []])

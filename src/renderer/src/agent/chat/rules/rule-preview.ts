@@ -1,6 +1,7 @@
 // The mail of the last weeks that a proposed rule would have caught.
 
 import { computed, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import type { RuleMatchSample } from '#shared/types/email-rules.ts'
 import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
@@ -36,9 +37,13 @@ export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
     const { when = '', actions = [] } = draft() ?? {}
     return JSON.stringify([when.trim(), ...actions])
   })
+  const outages = ref(0)
+  whenServersAnswerAgain(() => {
+    if (state.value === 'unavailable') outages.value++
+  })
   watch(
-    wanted,
-    (text, _before, onCleanup) => {
+    [wanted, outages],
+    ([text], _before, onCleanup) => {
       const [condition = '', ...actions]: string[] = JSON.parse(text)
       if (condition.length < MIN_CONDITION_LENGTH) return show('idle')
       show('loading')
