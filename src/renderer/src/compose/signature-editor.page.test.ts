@@ -245,6 +245,15 @@ test.each([
   expect(host.html).toBe(expected)
 })
 
+test('a pasted text keeps its blanks between bold words and what is written next', async () => {
+  await showEditor('<p><b>Ada</b></p>')
+  await editor.click()
+  await userEvent.keyboard('{End}')
+  paste({ 'text/plain': ' of the ' })
+  await userEvent.keyboard('sales')
+  expect(plainTextOf(editorElement())).toBe('Ada of the sales')
+})
+
 test('below a pasted table the text goes on', async () => {
   const host = await showEditor('')
   await editor.click()

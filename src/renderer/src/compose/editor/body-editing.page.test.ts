@@ -271,6 +271,18 @@ test('a word from a page on Windows brings no blanks with it', async () => {
   expect(body.textContent).toBe('rewritten')
 })
 
+test.each([
+  ['at the end of a line', '<br>', '', 'Dear Ada, ', 'Dear Ada, now'],
+  ['when it comes from a page', '<br>', '<i>Dear Ada, </i>', 'Dear Ada, ', 'Dear Ada, now'],
+  ['behind a bold word', '<b>Dear</b>', '', ' Ada, ', 'Dear Ada, now'],
+  ['around an address', 'See', '', ' https://a.test/ ', 'See https://a.test/ now'],
+])('a pasted text keeps its blanks %s', async (_where, line, html, text, shown) => {
+  const { body } = await openComposer(`<div>${line}</div>`)
+  pasteAtCaret(body, html, text)
+  await userEvent.keyboard('now')
+  expect(body.textContent.replaceAll('\u00a0', ' ')).toBe(shown)
+})
+
 test('an emoji that a chat program draws as a picture arrives as itself', async () => {
   const { snapshot, body } = await openComposer('<div>Text</div>')
   pasteAtCaret(

@@ -26,6 +26,7 @@ import { removeLightInk } from './light-ink.ts'
 import { addLineAfterBox } from './line-after-box.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from './links.ts'
+import { keepOuterBlanks } from './pasted-blanks.ts'
 import { writeOutEmoji } from './pasted-emoji.ts'
 import { writeOutHighlights } from './pasted-highlights.ts'
 import { leavePageLayout } from './pasted-layout.ts'
@@ -169,11 +170,14 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         actions.onBodyInput()
       } else if (html.trim()) {
         event.preventDefault()
-        insertContent(parseForeignHtml(paste))
+        const content = parseForeignHtml(paste)
+        if (selection) keepOuterBlanks(content, text, selection)
+        insertContent(content)
       } else if (text) {
         event.preventDefault()
         const content = parseCanonicalHtml(linkifyForPaste(text) ?? plainToHtml(text), document)
         keepIndentation(content)
+        if (selection) keepOuterBlanks(content, text, selection)
         if (selection && isAtLineEnd(body, selection)) endWithEmptyLine(content)
         insertContent(content)
       }
