@@ -322,6 +322,17 @@ test('a line of a program that is pasted into a sentence stays in it', async () 
   expect(body.children).toHaveLength(1)
 })
 
+test.each([
+  ['an address', 'See (', 'https://a.test/', 'See (https://a.test/'],
+  ['text behind a bold word', '<b>See</b>', ': page 2', 'See: page 2'],
+])('%s that is pasted into an indented line stays in it', async (_what, line, text, shown) => {
+  const { body } = await openComposer(`<div>${line}</div>`)
+  document.execCommand('indent')
+  pasteAtCaret(body, '', text)
+  const lines = body.querySelector('blockquote')?.childNodes ?? []
+  expect(Array.from(lines, ({ textContent }) => textContent)).toEqual([shown])
+})
+
 test('the lines of a source run on when the plain text beside it says so', async () => {
   const { body } = await openComposer('<div><br></div>')
   for (const text of ['one two\r\nthree', 'one\r\ntwo three'])

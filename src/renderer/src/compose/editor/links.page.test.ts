@@ -126,6 +126,12 @@ test.each([
     'that',
     `<p><b>See&nbsp;</b><a href="${NEW_HREF}" style="font-weight: 700;">that</a><b>&nbsp;now</b></p>`,
   ],
+  [
+    'it stays in an indented line',
+    '<blockquote><div>See:[]</div></blockquote>',
+    'that',
+    `<blockquote><div>See:<a href="${NEW_HREF}">that</a></div></blockquote>`,
+  ],
   ['without a selection it goes to the end', '<p>One</p>', 'two', `<p>One<a href="${NEW_HREF}">two</a></p>`],
 ])('%s, and one undo takes it back', (_, html, text, expected) => {
   const editor = showEditor(html)

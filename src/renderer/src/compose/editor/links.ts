@@ -3,6 +3,7 @@
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { elementAt } from './element-at.ts'
+import { endsIndentedLine } from './indented-line.ts'
 import { FONT_AND_EMPHASIS, nameFontAt } from './inserted-font.ts'
 
 /** The range covers the link, if there is one. */
@@ -95,7 +96,8 @@ export const applyLinkToRange = (
   if (label || replaced.collapsed) {
     const link = `<a href="${escapeHtml(url)}">${escapeHtml(label || url)}</a>`
     const html = nameFontAt(replaced.startContainer, editor, link, FONT_AND_EMPHASIS)
-    editor.ownerDocument.execCommand('insertHTML', false, html)
+    const inserted = endsIndentedLine(replaced) ? `<div>${html}</div>` : html
+    editor.ownerDocument.execCommand('insertHTML', false, inserted)
   } else {
     editor.ownerDocument.execCommand('createLink', false, url)
     // The next letter would replace it.

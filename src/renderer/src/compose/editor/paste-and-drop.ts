@@ -64,7 +64,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     if (!body) return
     const caret = captureRangeIn(body)
     addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
-    if (caret && isAtLineEnd(body, caret)) wrapLooseLines(content)
+    if (caret && isAtLineEnd(body, caret)) wrapLooseLines(content, caret)
     const fallback = content.innerHTML
     if (caret) nameFontIn(content, caret.startContainer, body)
     removeIdleSpans(content)

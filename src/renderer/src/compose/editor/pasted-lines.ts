@@ -2,6 +2,7 @@
 // and the caret into the signature below them.
 
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../ai-write/marks.ts'
+import { endsIndentedLine } from './indented-line.ts'
 import { restoreSelection } from './links.ts'
 
 /** By the last one the browser says that a newline ends what was copied. It puts the caret behind that. */
@@ -18,14 +19,16 @@ export const isAtLineEnd = (editor: HTMLElement, { endContainer, endOffset }: Ra
   return following === ''
 }
 
-export const wrapLooseLines = (content: HTMLElement): void => {
+/** `place` is where the content goes, at the end of a line. */
+export const wrapLooseLines = (content: HTMLElement, place: Range): void => {
+  const isIndented = endsIndentedLine(place)
   let loose: ChildNode[] = []
   const wrapLoose = () => {
     const hasBreak = loose.some(
       node => node instanceof Element && (node.localName === 'br' || node.querySelector('br')),
     )
     const [first] = loose
-    if (first && hasBreak) {
+    if (first && (hasBreak || isIndented)) {
       const lines = document.createElement('div')
       first.before(lines)
       lines.append(...loose)
