@@ -222,6 +222,24 @@ test('a link leads where its text says after a part of that was pasted', async (
   expect(snapshot()?.body).toContain('<a href="https://a.test/456">')
 })
 
+test('an address that is pasted into a link leaves what follows linked, and typing goes on before that', async () => {
+  const { snapshot } = await showComposer({
+    prefillBody: '<p><a href="https://a.test/">our new page</a></p>',
+  })
+  await editor.click()
+  getSelection()?.collapse(editor.element().querySelector('a')?.firstChild ?? null, 8)
+  paste({ 'text/plain': 'https://b.test/' })
+  await userEvent.keyboard('!')
+  const received = new DOMParser().parseFromString(snapshot()?.body ?? '', 'text/html')
+  expect(Array.from(received.links, link => link.href)).toEqual([
+    'https://a.test/',
+    'https://b.test/',
+    'https://a.test/',
+  ])
+  expect(received.links[2]?.textContent).toBe('page')
+  expect(received.body.textContent).toContain('https://b.test/!page')
+})
+
 test('an address that is pasted over another takes its place', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>https://old.test/</b></p>' })
   await editor.click()

@@ -31,6 +31,7 @@ import { writeOutEmoji } from './pasted-emoji.ts'
 import { writeOutHighlights } from './pasted-highlights.ts'
 import { leavePageLayout } from './pasted-layout.ts'
 import { endWithEmptyLine, isAtLineEnd, wrapLooseLines } from './pasted-lines.ts'
+import { leaveRestOfLink, takeRestOfLink } from './pasted-links.ts'
 import { embedLocalPictures, removeLostPictures } from './pasted-pictures.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
@@ -65,11 +66,13 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const caret = captureRangeIn(body)
     addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
     if (caret && isAtLineEnd(body, caret)) wrapLooseLines(content, caret)
+    const cutsLink = caret !== null && takeRestOfLink(body, caret, content)
     const fallback = content.innerHTML
     if (caret) nameFontIn(content, caret.startContainer, body)
     removeIdleSpans(content)
     keepFirstNewlines(content)
     if (!document.execCommand('insertHTML', false, content.innerHTML)) insertHtmlAtCaret(body, fallback)
+    if (cutsLink) leaveRestOfLink(body)
     actions.onBodyInput()
   }
 
