@@ -42,11 +42,15 @@ test('what could not be read without a network is there once the server answers'
   // The newest one answers all cards.
   const { description } = stored
   const change = await openCard({ event: edit({ description, recurring: true }) }, { ...stored, isOut: true })
-  await expect.element(page.getByText(description)).toBeVisible()
+  const text = page.getByRole('textbox', { name: 'Add a description' }).last()
+  await expect.element(text).toHaveTextContent(description)
+  // Changed now, it would be saved without its formatting.
+  await expect.element(text).toHaveAttribute('aria-disabled', 'true')
   change.reconnect()
   deletion.reconnect()
   await expect.element(reminder.first()).toBeEnabled()
   await expect.element(page.getByText('plan', { exact: true })).toBeVisible()
+  await expect.element(text).toHaveAttribute('aria-disabled', 'false')
   await expect.element(page.getByRole('radio', { name: 'Daily' }).last()).toBeChecked()
   await expect.element(page.getByText('Board meeting')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Delete event' })).toBeEnabled()
