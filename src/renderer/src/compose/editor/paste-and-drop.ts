@@ -18,7 +18,9 @@ import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { dropHeldPictures, holdsPictures } from '../pictures/held-pictures.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
+import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
 import { findSignature, unmarkSignatures } from '../signatures/signature-placement.ts'
 import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
@@ -76,6 +78,12 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     actions.onBodyInput()
   }
 
+  const isCaretInQuote = (): boolean => {
+    const body = editor.value
+    const caret = body && captureRangeIn(body)
+    return Boolean(caret && isQuotedNode(caret.startContainer, findQuoteBoundary(body), body))
+  }
+
   const parseForeignHtml = (transfer: DataTransfer): HTMLElement => {
     const html = embedLocalPictures(transfer.getData('text/html'), transfer.getData('text/rtf'))
     const content = parseCanonicalHtml(normalizeEditorHtml(html), document)
@@ -89,6 +97,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     const signature = editor.value && findSignature(editor.value)
     if (signature && !(caret && holdsAll(caret, signature))) unmarkSignatures(content)
     inlineStyleSheets(content)
+    if (!isCaretInQuote()) dropHeldPictures(content)
     leavePageLayout(content)
     writeOutEmoji(content)
     writeOutHighlights(content)
@@ -101,6 +110,15 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     linkifyContainer(content)
     return content
   }
+
+  /** The browser itself moves what is dragged within the text. */
+  useEventListener(editor, 'beforeinput', event => {
+    const { inputType, dataTransfer } = event
+    if (inputType !== 'insertFromDrop' || !dataTransfer || isCaretInQuote()) return
+    if (!holdsPictures(dataTransfer.getData('text/html'))) return
+    event.preventDefault()
+    insertContent(parseForeignHtml(dataTransfer))
+  })
 
   /** The browser would keep the white letters of a dark page, and drop the lines of a spreadsheet. */
   const dropHtml = (event: DragEvent, transfer: DataTransfer): void => {

@@ -15,6 +15,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from '../composer-context.ts'
 import InlineComposer from '../inline-composer.vue'
+import { buildReplyHtml } from '../quote-block.ts'
 
 const GMAIL = exampleAccount('gmail', [])
 const STORED = 'https://viriroro.example/api/files/s/'
@@ -319,6 +320,33 @@ test('a picture that the reader held back leaves no broken one where its text is
   pasteHtml('<p>The <img src="about:invalid" width="300" height="80">offer</p>')
   await expect.poll(() => snapshot().body).toContain('offer')
   expect(snapshot().body).not.toContain('<img')
+})
+
+test('what is copied or dragged out of a quote leaves the pictures there that are held back', async () => {
+  const web = 'https://news.test/a.png'
+  const quoted = `<p>The offer <img src="${web}"></p><table><tr><td style="background: url(${web})">Now</td></tr></table>`
+  const quote = buildReplyHtml(exampleEmail('mail', 0, { htmlBody: quoted }))
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: `<p>See</p>${quote}` })
+  const { snapshot } = await showComposer({ mode: 'draft', originMail })
+  const [own, original] = body.element().querySelectorAll('p')
+  if (!own || !original) throw new Error('Not shown')
+  const copied = original.parentElement?.innerHTML ?? ''
+  for (const place of [own, original]) {
+    getSelection()?.selectAllChildren(place)
+    getSelection()?.collapseToEnd()
+    pasteOverSelection(data => data.setData('text/html', copied))
+  }
+  const readParts = () => snapshot().body.split(/(?=<div id=)/)
+  const [written, kept] = readParts()
+  expect(written).toMatch(/See.*offer.*Now/)
+  expect(written).not.toMatch(/news\.test|<img/)
+  expect(kept?.match(/news\.test/g)).toHaveLength(4)
+
+  getSelection()?.selectAllChildren(original)
+  const onText = { x: 20, y: 8 }
+  await userEvent.dragAndDrop(original, own, { sourcePosition: onText, targetPosition: onText })
+  expect(readParts().map(part => part.includes('offer'))).toEqual([true, false])
+  expect(readParts()[0]).not.toMatch(/news\.test|<img/)
 })
 
 test('a drawing goes along as a file: Gmail and Outlook show none in the text', async () => {

@@ -1,10 +1,13 @@
 // What the reader holds back, a quote in the editor does not load either. Until the body leaves the editor, each such
 // address stands behind one that loads nothing.
 
-import { replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
+import { listAttributes, listElements, removeElement, setAttribute } from '#renderer/core/html/dom-access.ts'
+import { HELD_ADDRESS, replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
 import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
 
 const HOLD = 'about:invalid#held-'
+/** In a style it ends with its quotes or bracket. */
+const HELD = new RegExp(`^${HOLD}.*|${HOLD}[^"')]*`, 'gs')
 
 /** For parsed HTML that is in no window yet. */
 export const holdQuotedPictures = (content: HTMLElement): void => {
@@ -15,3 +18,16 @@ export const holdQuotedPictures = (content: HTMLElement): void => {
 }
 
 export const releaseQuotedPictures = (html: string): string => html.replaceAll(HOLD, '')
+
+export const holdsPictures = (html: string): boolean => html.includes(HOLD)
+
+/** For what leaves a quote: in the user's own text it would load once the draft is opened again. */
+export const dropHeldPictures = (content: HTMLElement): void => {
+  const boundary = findQuoteBoundary(content)
+  for (const element of listElements(content))
+    for (const { name, value } of listAttributes(element)) {
+      if (!value.includes(HOLD) || isQuotedNode(element, boundary, content)) continue
+      setAttribute(element, name, value.replace(HELD, HELD_ADDRESS))
+      if (name === 'src') removeElement(element)
+    }
+}
