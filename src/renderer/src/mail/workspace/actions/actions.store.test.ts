@@ -129,6 +129,18 @@ test('a message that could not be reported as spam opens next', async () => {
   expect(store.selection?.subject).toBe('B')
 })
 
+test('the open message stays when only the others could be reported as spam, and none of them opens next', async () => {
+  const { workspace, store, main, a, b, open } = await openFolder()
+  await open('A')
+  main.intercept('markSpam', (answer, message) =>
+    (message as MessageRef).emailId === a.id ? failureOf('refused') : answer(),
+  )
+  await workspace.onBulkSpam([a.id, b.id])
+  expect(store.selection?.subject).toBe('A')
+  await workspace.onPrimaryArchive()
+  expect(store.selection?.subject).toBe('C')
+})
+
 test.each(['onPrimarySpam', 'onPrimaryMove'] as const)(
   'a message opens next when its %s is undone before the list is read again',
   async action => {

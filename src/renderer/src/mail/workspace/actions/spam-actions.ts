@@ -60,6 +60,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     report: () => Promise<readonly SpamActionItem[]>,
   ) => {
     const openSuccessor = actions.prepareSuccessor(ids)
+    const removableIds = store.withoutMailElsewhere(ids)
     // Only what is listed or selected can be found.
     const reporting = report()
     // Many reports take seconds, and what the user selects meanwhile stays selected.
@@ -67,8 +68,12 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     const items = await reporting
     if (items.length === 0) return false
     offerUndo(key, items)
-    openSuccessor()
-    actions.noteStaying(new Set(ids).difference(new Set(items.map(({ emailId }) => emailId))))
+    const reportedIds = items.map(({ emailId }) => emailId)
+    const refusedIds = new Set(removableIds).difference(new Set(reportedIds))
+    // The open message is still there then, and only the others are leaving.
+    if (refusedIds.has(store.selectedEmailId ?? '')) actions.prepareSuccessor(reportedIds)()
+    else openSuccessor()
+    actions.noteStaying(new Set(ids).difference(new Set(reportedIds)))
     return true
   }
 
