@@ -4,11 +4,14 @@
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
-import { _folderReadMaskedIds, type MetadataOverlay } from '../mail-store/core/overlay-rows.ts'
+import type { MetadataOverlay } from '../mail-store/core/overlay-rows.ts'
 import {
   bClassFolderOverlay,
   folderReads,
+  hasOwnReadMark,
   OVERLAY_ACTIVE_STATUSES,
+  OVERLAY_PENDING_STATUSES,
+  READ_UP_TO,
   unreadOverlayExpr,
 } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -35,6 +38,21 @@ const GROUP_MEMBER_SQL = `
 
 const FOLDER_READS_SQL = `
   ${folderReads('live.payload_json', ':account')} ORDER BY live.created_at DESC, live.rowid DESC`
+
+/** Whether the message had left the folder before the click `live`. The cache has it there until the server has moved it. */
+const HAD_LEFT = `EXISTS (
+  SELECT 1 FROM op_queue removal
+  WHERE removal.account_id = :account AND removal.source_folder = held.folder_id AND removal.rowid < live.rowid
+    AND removal.status IN (${OVERLAY_PENDING_STATUSES})
+    AND (removal.email_id = held.email_id
+      OR removal.thread_id = (SELECT thread_id FROM emails WHERE id = held.email_id)))`
+
+const MASKED_SQL = `
+  SELECT DISTINCT held.email_id FROM json_each(:emails) listed
+  CROSS JOIN email_folders held ON held.account_id = :account AND held.email_id = listed.value
+  WHERE EXISTS (${folderReads('1', ':account', 'held.folder_id')}
+      AND ${READ_UP_TO} >= held.date_ts AND NOT ${HAD_LEFT})
+    AND NOT ${hasOwnReadMark('held.email_id', ':account')}`
 
 const MARKED_UNREAD_SQL = `
   SELECT DISTINCT live.email_id FROM op_queue live
@@ -72,9 +90,10 @@ export const overlayReads = (store: StoreContext) => {
       computeMetadataOverlayBatch([emailId], accountId).get(emailId) ?? null,
 
     /** Those that show as read only because their folder is being marked as read. Elsewhere they would be unread again. */
-    listFolderMaskedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] => [
-      ..._folderReadMaskedIds(store, accountId, emailIds),
-    ],
+    listFolderMaskedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] =>
+      store
+        .all<{ email_id: string }>(MASKED_SQL, { account: accountId, emails: JSON.stringify(emailIds) })
+        .map(row => row.email_id),
 
     /** Those shown in the folder, dated at or before `upTo`, that would stay unread while it is being marked as read. */
     listMarkedUnreadIds: (accountId: string, folderId: string, upTo: number): readonly string[] =>

@@ -54,7 +54,7 @@ const MASKED_IDS_SQL = `
   WHERE ${folderReadMaskForEmail('e.id', ':account')}`
 
 /** Those that show as read only because a folder of theirs is being marked as read. */
-export const _folderReadMaskedIds = (
+const _folderReadMaskedIds = (
   store: StoreContext,
   accountId: string,
   emailIds: readonly string[],

@@ -180,6 +180,28 @@ test.for(PROVIDERS)(
   },
 )
 
+test.each(['move', 'threadMove'] as const)(
+  'unread mail that left the inbox before all was marked read there stays unread after a later %s',
+  async change => {
+    const mail = await openProviderMail('gmail')
+    const { ops, accountId, folders } = mail
+    const { inbox, other: sourceFolder, spam: targetFolderId } = folders
+    mail.mail.of('gmail').deliver({ subject: 'Plan', folderIds: [inbox, sourceFolder] })
+    await mail.pull(accountId, inbox, sourceFolder)
+    const plan = await mail.find('Plan')
+    // Without a network, the cache has it in the inbox for as long as that lasts.
+    await ops.removeFiber(accountId)
+    await ops.threadArchive({ ...plan, sourceFolder: inbox })
+    const clickedAt = Date.now()
+    await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+    await ops[change]({ ...plan, sourceFolder, targetFolderId })
+    mail.wakeAll()
+    await ops.flushHeldOps()
+    await mail.untilSettled()
+    expect(await mail.onServer('Plan')).toMatchObject({ folders: [targetFolderId], unread: true })
+  },
+)
+
 test('a newer answer holds back nothing else of its conversation: gmail', async () => {
   const mail = await openProviderMail('gmail')
   const { ops, accountId } = mail
