@@ -283,6 +283,16 @@ test.each([
   expect(body.textContent.replaceAll('\u00a0', ' ')).toBe(shown)
 })
 
+test.each([
+  ['a sum from a spreadsheet', '<table><col> <tr><td> 1.00</td></tr></table>', ' 1.00'],
+  ['code', '<pre>  go </pre>', '  go '],
+])('%s is pasted with no blanks but its own', async (_what, html, text) => {
+  const { body } = await openComposer('<div><br></div>')
+  pasteAtCaret(body, html, text)
+  expect(body.textContent).toContain(text)
+  expect(body.textContent).not.toContain('\u00a0')
+})
+
 test('an emoji that a chat program draws as a picture arrives as itself', async () => {
   const { snapshot, body } = await openComposer('<div>Text</div>')
   pasteAtCaret(

@@ -139,7 +139,7 @@ const isLineBoundary = (node: Node | null): boolean =>
  * For the texts of a tree whose elements keep their styles meanwhile. It reads each style once: in a long thread of nested
  * quotes every text lies in hundreds of elements.
  */
-const createPreformattedTest = (root: Node) => {
+export const createPreformattedTest = (root: Node) => {
   const known = new Map<Element, boolean>()
   const isPreformatted = (node: Node): boolean => {
     const parent = getParentElement(node)
