@@ -240,6 +240,26 @@ test('an address that is pasted into a link leaves what follows linked, and typi
   expect(received.body.textContent).toContain('https://b.test/!page')
 })
 
+test('an address that is pasted into a link of an indented line stays in that line', async () => {
+  await showComposer({
+    prefillBody: '<blockquote><div><a href="https://a.test/">our page</a></div></blockquote>',
+  })
+  await editor.click()
+  getSelection()?.collapse(editor.element().querySelector('a')?.firstChild ?? null, 4)
+  paste({ 'text/plain': 'https://b.test/' })
+  expect(editor.element().querySelector('blockquote > div')?.textContent).toMatch(
+    /^our\shttps:\/\/b\.test\/page$/,
+  )
+})
+
+test('a picture that is pasted behind a quoted line stays in the quote', async () => {
+  await showComposer({ prefillBody: '<blockquote type="cite"><p>Plan</p><p>Yours</p></blockquote>' })
+  await editor.click()
+  getSelection()?.collapse(editor.element().querySelector('p'), 1)
+  paste({ 'text/html': '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">' })
+  expect(editor.element().querySelector('blockquote img')).not.toBeNull()
+})
+
 test('an address that is pasted over another takes its place', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>https://old.test/</b></p>' })
   await editor.click()

@@ -67,8 +67,10 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     if (!body) return
     const caret = captureRangeIn(body)
     addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
-    if (caret && isAtLineEnd(body, caret)) wrapLooseLines(content, caret)
     const cutsLink = caret !== null && takeRestOfLink(body, caret, content)
+    // With the rest of a link.
+    const place = captureRangeIn(body)
+    if (place && isAtLineEnd(body, place)) wrapLooseLines(content, place)
     const fallback = content.innerHTML
     if (caret) nameFontIn(content, caret.startContainer, body)
     removeIdleSpans(content)

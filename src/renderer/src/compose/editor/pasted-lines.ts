@@ -28,7 +28,9 @@ export const wrapLooseLines = (content: HTMLElement, place: Range): void => {
       node => node instanceof Element && (node.localName === 'br' || node.querySelector('br')),
     )
     const [first] = loose
-    if (first && (hasBreak || isIndented)) {
+    // A picture would begin a line of its own.
+    const joinsLine = isIndented && loose.some(({ textContent }) => textContent?.trim())
+    if (first && (hasBreak || joinsLine)) {
       const lines = document.createElement('div')
       first.before(lines)
       lines.append(...loose)
