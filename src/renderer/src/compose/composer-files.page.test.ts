@@ -260,6 +260,28 @@ test('a picture that is pasted behind a quoted line stays in the quote', async (
   expect(editor.element().querySelector('blockquote img')).not.toBeNull()
 })
 
+test('what follows an address that is pasted into a link stays bold, and in its paragraph', async () => {
+  await showComposer({
+    prefillBody:
+      '<p><b><a href="https://a.test/">our new page</a></b></p><p><a href="https://a.test/">our new<br>page</a></p>',
+  })
+  await editor.click()
+  for (const link of editor.element().querySelectorAll('a')) {
+    getSelection()?.collapse(link.firstChild, 4)
+    paste({ 'text/plain': 'https://b.test/' })
+  }
+  const paragraphs = [...editor.element().querySelectorAll('p')]
+  expect(paragraphs.map(({ textContent }) => textContent.replaceAll('\u00a0', ' '))).toEqual([
+    'our https://b.test/new page',
+    'our https://b.test/newpage',
+  ])
+  const follower = document.createTreeWalker(
+    paragraphs[0]?.lastChild ?? editor.element(),
+    NodeFilter.SHOW_TEXT,
+  )
+  expect(getComputedStyle(follower.nextNode()?.parentElement ?? document.body).fontWeight).toBe('700')
+})
+
 test('an address that is pasted over another takes its place', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<p><b>https://old.test/</b></p>' })
   await editor.click()

@@ -2,8 +2,10 @@ import { getInlineStyle, getLocalName, parseInertBody } from '#renderer/core/htm
 import { elementAt } from './element-at.ts'
 
 const FONT = ['font-family', 'font-size', 'color']
-/** With what makes a word stand out, for what becomes a part of the sentence around it. */
-export const FONT_AND_EMPHASIS = [...FONT, 'font-weight', 'font-style']
+/** What makes a word stand out. */
+export const EMPHASIS = ['font-weight', 'font-style']
+/** For what becomes a part of the sentence around it. */
+export const FONT_AND_EMPHASIS = [...FONT, ...EMPHASIS]
 
 /**
  * For HTML that an editing command puts there. The browser takes text without a font for text in the editor's own, and

@@ -2,6 +2,7 @@
 
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../ai-write/marks.ts'
 import { elementAt } from './element-at.ts'
+import { EMPHASIS, nameFontIn } from './inserted-font.ts'
 import { captureRangeIn, restoreSelection } from './links.ts'
 
 /**
@@ -16,9 +17,13 @@ export const takeRestOfLink = (editor: HTMLElement, place: Range, content: HTMLE
   const rest = new Range()
   rest.selectNodeContents(link)
   rest.setStart(place.endContainer, place.endOffset)
-  if (rest.toString() === '') return false
-  const restOfLink = link.cloneNode()
-  restOfLink.appendChild(rest.cloneContents())
+  const words = rest.cloneContents()
+  // The browser would put a line or a picture of it behind the paragraph.
+  if (words.textContent === '' || words.querySelector('br, img')) return false
+  const restOfLink = link.cloneNode() as Element
+  restOfLink.append(words)
+  // Bold text around the link ends before what is pasted.
+  nameFontIn(restOfLink, link, editor, EMPHASIS)
   content.append(restOfLink)
   const replaced = place.cloneRange()
   replaced.setEnd(rest.endContainer, rest.endOffset)
