@@ -18,6 +18,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { CalendarEvent, UpdateEventParams } from '#shared/types/calendar-event.ts'
+import type { NetworkState } from '#shared/types/op-queue.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleEvent } from '../example-event.ts'
 import { openPageBridge } from './page-bridge.ts'
@@ -167,9 +168,9 @@ export const openCard = async (
     card,
     tracked: tracked.calls,
     wouldQuitLoseWords,
-    reconnect(): void {
+    reconnect(state: NetworkState = 'online'): void {
       server.isOut = false
-      push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+      push('mail', 'onOpsNetworkStateChanged', { state })
     },
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
     /** Closes the card, and opens another one for the same. */

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { nextTick } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
@@ -46,6 +47,10 @@ test('what could not be read without a network is there once the server answers'
   await expect.element(text).toHaveTextContent(description)
   // Changed now, it would be saved without its formatting.
   await expect.element(text).toHaveAttribute('aria-disabled', 'true')
+  // The system has a network again, and no server has answered yet.
+  deletion.reconnect('recovering')
+  await nextTick()
+  expect(text.element().getAttribute('aria-disabled')).toBe('true')
   change.reconnect()
   deletion.reconnect()
   await expect.element(reminder.first()).toBeEnabled()
