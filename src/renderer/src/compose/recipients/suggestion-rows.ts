@@ -115,13 +115,14 @@ export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: rea
 
 /**
  * Once a whole address is typed, only the one who has it, or else those that it can still become. Otherwise Enter would
- * pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com".
+ * pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com". Half a word is not the end of a domain.
  */
 export const rowsForTypedAddress = (rows: Rows, query: string): Rows => {
   if (!looksLikeEmail(query)) return rows
   const typed = query.trim().toLowerCase()
   const owner = rows.find(row => keyOf(row) === typed)
-  return owner ? [owner] : rows.filter(row => keyOf(row).startsWith(typed))
+  if (owner) return [owner]
+  return rows.filter(row => keyOf(row).startsWith(typed) && !keyOf(row).startsWith(`${typed}.`))
 }
 
 const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): ContactSuggestion => {
