@@ -233,3 +233,12 @@ test('a stored copy of a quoted file becomes a reference to it, unless its bytes
   const group = { groupId: 'group', conversationId: 'talk', postId: 'post' }
   expect(entries.slice(0, 3).map(originGroupUrlParams)).toEqual([group, group, null])
 })
+
+test('two files of one name and unknown size both go along', () => {
+  const file = { filename: 'scan.pdf', mimeType: 'application/pdf', contentId: null, isInlineFromApi: false }
+  const attachments = ['a', 'b'].map((id, index) => ({ ...file, id, size: index + 1 }))
+  const entries = ['1', '2', '3'].map(clientId => entry(clientId, 'scan.pdf', 0))
+  expect(convertSeededOriginCopies(entries, { id: 'quoted', attachments })).toBe(2)
+  const places = entries.map(({ originAttachmentId, storageUrl }) => originAttachmentId ?? storageUrl)
+  expect(places).toEqual(['a', 'b', '/stored/3'])
+})

@@ -63,15 +63,19 @@ export const rebuildAttachmentsFromReconcile = (
 export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origin: Origin): number => {
   if (!origin.id) return 0
   // One without an id could not be copied, and its stored copy would be lost.
-  const originals = (origin.attachments ?? []).filter(({ id, filename }) => id && filename)
+  const originals = new Set((origin.attachments ?? []).filter(({ id, filename }) => id && filename))
   let converted = 0
   for (const [index, entry] of entries.entries()) {
     const isStoredCopy = entry.storageUrl || entry.pageUrl
     if (!isStoredCopy || entry.isInline || entry.id || entry.originAttachmentId) continue
-    const original = originals.find(
-      ({ filename, size }) => filename === entry.filename && (!size || !entry.size || size === entry.size),
-    )
+    const original = originals
+      .values()
+      .find(
+        ({ filename, size }) => filename === entry.filename && (!size || !entry.size || size === entry.size),
+      )
     if (!original) continue
+    // A second file of that name is another one.
+    originals.delete(original)
     entries[index] = {
       ...entry,
       storageUrl: null,
