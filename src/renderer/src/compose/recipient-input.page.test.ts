@@ -347,6 +347,31 @@ test('Enter picks the first row of a search that goes on after another was selec
   expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
 })
 
+test('whoever was chosen with the arrows gets the mail, also when the address book then finds others', async () => {
+  const { rows } = await showRows()
+  const answer = Promise.withResolvers<void>()
+  const people = (...names: readonly string[]) =>
+    names.map(name => ({ email: `${name.toLowerCase()}@x.test`, displayName: name, photoUrl: null }))
+  openPageBridge({
+    mail: {
+      async searchContacts({ prefix }) {
+        if (prefix === 'mi') await answer.promise
+        return { success: true, data: prefix === 'm' ? people('Mia', 'Mimi') : people('Mike', 'Mia', 'Mimi') }
+      },
+      searchContactsRemote: () => ({ success: false, error: { message: 'offline' } }),
+    },
+  })
+  const options = page.getByRole('option')
+  await userEvent.keyboard('m')
+  await expect.poll(() => options.elements()).toHaveLength(2)
+  await userEvent.keyboard('i{ArrowDown}')
+  await expect.element(options.nth(1)).toHaveAttribute('aria-selected', 'true')
+  answer.resolve()
+  await expect.poll(() => options.elements()).toHaveLength(3)
+  await userEvent.keyboard('{Enter}')
+  expect(rows.to).toEqual(['Mimi <mimi@x.test>'])
+})
+
 test('the host can tell a typed name from an address, and from a locked one', async () => {
   const { toField } = await showRows([], { lockedValues: [A] })
   for (const [text, hasPendingInput, hasPendingEmail, hasPendingUnlockedEmail] of [
