@@ -1,6 +1,7 @@
 // What happens when a composer appears and when it goes, in order.
 
 import { nextTick, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -95,6 +96,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       log.warn(`Signatures not loaded, the message goes without one reason:${messageOf(error)}`)
     }
   }
+  whenServersAnswerAgain(() => signatures.loaded || void placeLateSignature())
 
   return {
     async mount(): Promise<void> {

@@ -2,9 +2,12 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref, shallowRef } from 'vue'
 import type { Signature } from '#shared/types/signature.ts'
+import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import InlineComposer from '../inline-composer.vue'
+import { useSignatures } from '../signature-store.ts'
 import SignaturePickerMenu from './signature-menu.vue'
 
 const exampleSignature = (id: string, source: Signature['source']): Signature => ({
@@ -83,4 +86,24 @@ test('without signatures nothing opens', async () => {
     .poll(() => events.calls)
     .toEqual([['compose_signature_opened', { count: 0, surface: 'compose' }]])
   await expect.element(menu).not.toBeInTheDocument()
+})
+
+test('a message that was begun without a network is signed once the servers answer', async () => {
+  let isOnline = false
+  const data = {
+    signatures: [exampleSignature('Work', null)],
+    defaultSignatureId: 'Work',
+    defaultSignaturePerAccount: {},
+  }
+  const { push } = openPageBridge({
+    mail: {
+      listSignatures: () =>
+        isOnline ? { success: true, data } : { success: false, error: { message: 'offline' } },
+    },
+  })
+  showComponent(InlineComposer, { mode: 'new', accounts: [exampleAccount('gmail', [])] })
+  await expect.poll(() => useSignatures().error).toBe('offline')
+  isOnline = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByRole('textbox', { name: 'Message', exact: true })).toHaveTextContent('Work')
 })
