@@ -112,6 +112,24 @@ test('an import names the nameless, skips repeated names, and stands when the de
   expect(names()).toEqual(['Work', 'Personal', 'Imported signature', 'Work'])
 })
 
+test('a second mailbox brings its own signature of the same name, which signs its mail', async () => {
+  const { main, store, gmail, importGmail } = await openSignatures()
+  let content = 'At work'
+  main.intercept('syncGmailSignatures', () => ({
+    success: true,
+    data: { signatures: [{ name: '', content, email: '', isPrimary: true }], count: 1 },
+  }))
+  await importGmail()
+  content = 'At home'
+  const importHome = () => store.importFromAccount(gmail.id, 'home@mail.test', 'gmail')
+  expect([await importHome(), await importHome()]).toMatchObject([{ imported: 1 }, { imported: 0 }])
+  const addresses = [gmail.email, 'home@mail.test']
+  expect(addresses.map(address => store.getDefaultSignatureForAccount(address)?.content)).toEqual([
+    'At work',
+    'At home',
+  ])
+})
+
 test.for(['listSignatures', 'syncGmailSignatures', 'createSignature'] as const)(
   'a sign-out during %s leaves no signature, and the import stores no more',
   async operation => {

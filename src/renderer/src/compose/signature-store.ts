@@ -7,6 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { unwrap } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type {
   NewSignature,
@@ -87,7 +88,13 @@ export const useSignatures = defineStore('signatures', () => {
   const setAccountDefaults = (defaults: SignatureAccountDefaults) =>
     change(() => mail.setSignatureAccountDefaults(defaults))
 
-  const listImported = (source: SignatureSource) => state.signatures.filter(one => one.source === source)
+  /** From this mailbox. Another one can have a signature of the same name, as all without a name have here. */
+  const listImported = (source: SignatureSource, address: string | null | undefined) =>
+    state.signatures.filter(
+      ({ source: from, appliedAccounts }) =>
+        from === source &&
+        (!address || appliedAccounts.length === 0 || appliedAccounts.some(one => sameEmail(one, address))),
+    )
 
   const runImport = async (
     accountId: string,
@@ -100,7 +107,7 @@ export const useSignatures = defineStore('signatures', () => {
     if (found.length === 0 || !isSameUser()) return NOTHING_IMPORTED
     await ensureLoaded()
 
-    const takenNames = new Set(listImported(source).map(({ name }) => name.toLowerCase()))
+    const takenNames = new Set(listImported(source, address).map(({ name }) => name.toLowerCase()))
     const newNames: string[] = []
     for (const { name: ownName, content } of found) {
       // The rest would be stored for whoever signs in next.
@@ -112,7 +119,7 @@ export const useSignatures = defineStore('signatures', () => {
       newNames.push(name)
     }
 
-    const first = listImported(source).find(({ name }) => name === newNames[0])
+    const first = listImported(source, address).find(({ name }) => name === newNames[0])
     if (address && first && isSameUser()) {
       await setAccountDefaults({ [address]: first.id }).catch(error =>
         log.warn(`[Signatures] Imported signature not made the default reason:${messageOf(error)}`),
@@ -121,7 +128,7 @@ export const useSignatures = defineStore('signatures', () => {
     return { imported: newNames.length, skipped: found.length - newNames.length, total: found.length }
   }
 
-  /** Skips the names that came from this provider before. Imports take turns, so that each sees those of the last. */
+  /** Skips the names that came from this mailbox before. Imports take turns, so that each sees those of the last. */
   const importFromAccount = (...request: Parameters<typeof runImport>): Promise<SignatureImport> => {
     const isSameUser = user.fence()
     const running = activity.lastImport
