@@ -215,6 +215,8 @@ test('typing stops at the limit; deleting and pasting do not', async () => {
   paste({ 'text/plain': '<6>\r\n78' })
   expect(host.html).toContain('&lt;6&gt;<br>78')
   expect(host.isOverLimit).toBe(true)
+  await userEvent.keyboard('{Control>}a{/Control}9')
+  expect([plainTextOf(editorElement()), host.isOverLimit]).toEqual(['9', false])
 })
 
 const PASTED = `<html><body><!--StartFragment--><style>p { color: red }</style><form><input></form>
