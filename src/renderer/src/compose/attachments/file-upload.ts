@@ -1,5 +1,6 @@
 // Brings the bytes of a file or picture to the backend, which puts them into the message when it is saved or sent.
 
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -10,10 +11,21 @@ import type { UploadOptions } from '../composer-operations.ts'
 import { mintContentId, stampImgUploaded } from '../inline-image-marks.ts'
 import { findPendingImages } from '../pictures/inline-images.ts'
 
-type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors'
+type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors' | 'uploadOne'
 
 /** While it runs the user may remove the entry. Its result then counts for nothing. */
 export const createFileUpload = ({ state, editor, actions }: ComposerContext<Needed>) => {
+  /** Of this device, by the id of their entry. */
+  const failedFiles = new Map<string | undefined, File>()
+  whenServersAnswerAgain(() => {
+    for (const entry of state.attachments) {
+      const file = failedFiles.get(entry.clientId)
+      if (!file || entry.status !== 'failed') continue
+      actions.changeAttachment(entry.clientId, { status: 'uploading' })
+      void actions.uploadOne(entry, file)
+    }
+  })
+
   const finishInline = (clientId: string | undefined, fileUrl: string): void => {
     const contentId = mintContentId()
     const entry = actions.changeAttachment(clientId, {
@@ -62,6 +74,8 @@ export const createFileUpload = ({ state, editor, actions }: ComposerContext<Nee
           actions.changeAttachment(clientId, { storageUrl, status: 'uploaded', error: null })
         }
       } catch (error) {
+        // What came out of another message names that until it is uploaded.
+        if (!isInline && !entry.originMessageId) failedFiles.set(clientId, file)
         fail(clientId, error, options)
       }
     },
