@@ -124,6 +124,7 @@ test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft',
   for (const change of [
     { body: `<div>x</div>${message.body}` },
     { body: `${message.body}<div>x</div>` },
+    { body: `<div><img src="https://web.test/cat.gif"></div>${message.body}` },
     { subject: 'Else' },
     { to: [...message.to, 'di@x.test'] },
     { bcc: ['di@x.test'] },

@@ -153,7 +153,8 @@ const bodyHasUserContent = (body: string): boolean => {
   selectAll(root, OWN_CONTAINER_SELECTOR).forEach(removeElement)
   const [separator] = selectAll(root, OWN_SEPARATOR_SELECTOR)
   while (separator?.nextSibling) separator.nextSibling.remove()
-  return root.textContent.trim() !== ''
+  // A picture that lies on the web is in no list of files.
+  return root.textContent.trim() !== '' || root.querySelector('img') !== null
 }
 
 /** Some people answer between the lines of the quote. In one that they have taken out there is nothing to keep. */
