@@ -36,7 +36,9 @@ export const createBodyClicks = (
       }
       if (actions.selectClickedImage(target)) return
       if (toggleQuotedContent(target)) actions.onBodyInput()
-      if (ownLink && !isModified) actions.openLinkPopover(rangeOverAnchor(ownLink))
+      // Whoever selects a part of its text means that, and not the link.
+      if (ownLink && !isModified && getSelection()?.isCollapsed)
+        actions.openLinkPopover(rangeOverAnchor(ownLink))
     },
   }
 }

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
+import { mouse } from '#tests/support/page/mouse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -107,6 +108,20 @@ test('a click on a link edits it, and with Ctrl opens web and mail links and no 
   await expect.element(linkCard).not.toBeInTheDocument()
   expect(body.querySelectorAll('a')[3]?.outerHTML).toBe('<a href="https://b.test">link 3</a>')
   expect(openedAddresses.calls).toHaveLength(2)
+})
+
+test('a part of a link can be selected with the mouse, to write it anew', async () => {
+  const { body } = await openComposer('<div><a href="https://a.test/plan">the old plan</a></div>')
+  const text = body.querySelector('a')?.firstChild as Text
+  const word = document.createRange()
+  word.setStart(text, 4)
+  word.setEnd(text, 7)
+  const { left, right, top, height } = word.getBoundingClientRect()
+  await mouse('press', left + 1, top + height / 2)
+  await mouse('move', right - 1, top + height / 2)
+  await mouse('release', right - 1, top + height / 2)
+  await userEvent.keyboard('new')
+  expect(body.textContent).toBe('the new plan')
 })
 
 test('a folded quote opens at its header and is saved as it shows', async () => {
