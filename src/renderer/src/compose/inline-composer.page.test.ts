@@ -308,6 +308,20 @@ test.each([
   },
 )
 
+test('a message of a subject alone can be sent', async () => {
+  const accounts = [OUTLOOK]
+  const { api, sends } = await showComposer({ accounts, prefillTo: ['cy@mail.test'] })
+  const signatures = useSignatures()
+  await signatures.ensureLoaded()
+  signatures.defaultSignaturePerAccount = { [OUTLOOK.email]: NO_SIGNATURE }
+  await expect.poll(() => editor.element().textContent.trim()).toBe('')
+  await api().send()
+  expect(sends).toEqual([])
+  await page.getByRole('textbox', { name: 'Subject' }).fill('Running late')
+  await api().send()
+  expect(sends).toMatchObject([[{ subject: 'Running late' }]])
+})
+
 test('a message waits for the person whose name is still being typed', async () => {
   const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
   await typed.fill('Ada,')
