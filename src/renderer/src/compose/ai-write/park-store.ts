@@ -46,6 +46,10 @@ export const aiWriteParkKeyForReply = (
 export const aiWriteParkKeyKind = (key: string): 'draft' | 'reply' =>
   key.startsWith(aiWriteParkKeyForDraft('')) ? 'draft' : 'reply'
 
+/** Each answer opens the panel by itself. Such a one gives way to a wish or a text that waits. */
+const isUnused = ({ panel }: ParkedAiWriteState): boolean =>
+  panel.prompt.trim() === '' && panel.chatHistory.length === 0
+
 export const createAiWriteParkStore = ({
   maxEntries = AI_WRITE_PARK_MAX_ENTRIES,
   ttlMs = AI_WRITE_PARK_TTL_MS,
@@ -84,9 +88,9 @@ export const createAiWriteParkStore = ({
     park(key: string, state: AiWriteParkedState): ParkedAiWriteState {
       const entry = { ...state, key, capturedAt: now() }
       keepAsLatest(entry)
-      for (const oldest of entries.keys()) {
-        if (entries.size <= maxEntries) break
-        drop(oldest, 'evicted')
+      while (entries.size > maxEntries) {
+        const [oldest = entry] = entries.values()
+        drop(([...entries.values()].find(isUnused) ?? oldest).key, 'evicted')
       }
       return entry
     },
