@@ -1,11 +1,18 @@
 // From the ids that a screen names to the messages, accounts and folders that a change needs.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
+import { GMAIL_SYNTHETIC_ARCHIVE_ID, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
+import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { BulkMailItem, ChangeTarget } from './change-types.ts'
 import type { EmailContext } from './context.ts'
+
+/** Archived Gmail mail without any label comes into the cache with its conversation, and gets no folder there. */
+export const foldersOf = ({ accountId, folders, labelIds }: EmailRow): readonly string[] =>
+  !folders?.length && labelIds?.length === 0 && providerKindFromAccountId(accountId) === 'gmail'
+    ? [GMAIL_SYNTHETIC_ARCHIVE_ID]
+    : listOf(folders)
 
 export const changeTarget = (store: EmailContext) => {
   const { state, isScheduledView, isSnoozedView, findAccount, log } = store
@@ -26,18 +33,20 @@ export const changeTarget = (store: EmailContext) => {
   }
 
   /** Known to lie outside the viewed folder, which shows it with its conversation: an answer in Sent, or a draft. */
-  const liesElsewhere = ({ id, accountId, folders }: EmailRow): boolean => {
+  const liesElsewhere = (row: EmailRow): boolean => {
+    const { id, accountId } = row
+    const folderIds = foldersOf(row)
     // Snoozed mail has left the inbox for no other folder, though it can have labels.
     if (isSnoozedView.value)
       return (['sent', 'drafts'] as const).some(key =>
-        folders?.includes(resolveFolderId(findAccount(accountId), key) ?? ''),
+        folderIds.includes(resolveFolderId(findAccount(accountId), key) ?? ''),
       )
     const viewedFolderId = store.sourceFolderIdOf(accountId)
     return Boolean(
       viewedFolderId &&
         !isVirtualFolderId(viewedFolderId) &&
-        folders?.length &&
-        !folders.includes(viewedFolderId) &&
+        folderIds.length > 0 &&
+        !folderIds.includes(viewedFolderId) &&
         !state.emails.some(listed => listed.id === id),
     )
   }

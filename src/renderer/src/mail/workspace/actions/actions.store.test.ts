@@ -218,6 +218,17 @@ test('a closed conversation is flagged, read and moved as a whole', async () => 
   await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
 })
 
+test('a checked conversation is deleted without what it has in the archive', async () => {
+  const { world, workspace, store, gmail, b, deliver, foldersOf } = await openFolder()
+  // It has no label at all, and comes into the cache with its conversation.
+  const archived = deliver('Re: B', 60, { previous: b, folderIds: [], unread: false })
+  await store.fetchThreadMembers(b.threadId, gmail.accountId)
+  await workspace.onBulkDelete([b.id, archived.id])
+  await expect.poll(() => foldersOf(b)).toEqual(['TRASH'])
+  await world.untilSettled()
+  expect(foldersOf(archived)).toEqual([])
+})
+
 test("a conversation that returns from a label to Gmail's inbox loses that label, also on what lay elsewhere", async () => {
   const { world, workspace, store, gmail, b, deliver, sync, foldersOf, undo } = await openFolder()
   for (const name of ['trip', 'work'])

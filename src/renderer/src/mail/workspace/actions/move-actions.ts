@@ -13,11 +13,11 @@ import {
 } from '#shared/mail/folder-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
-import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import { type MailDragPayload, scopeOfDrag } from '../../drag/mail-drag.ts'
 import { labelForFolderId } from '../../folder-view.ts'
+import { foldersOf } from '../../store/email/change-target.ts'
 import type { ActionSource, RemovalUndoItem } from '../../store/email/change-types.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
@@ -250,10 +250,6 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     },
   }
 }
-
-/** Archived Gmail mail without any label comes into the cache with its conversation, and gets no folder there. */
-const foldersOf = ({ folders, labelIds }: EmailRow): readonly string[] =>
-  !folders?.length && labelIds?.length === 0 ? [GMAIL_SYNTHETIC_ARCHIVE_ID] : listOf(folders)
 
 /** Gmail's starred or important mail lies elsewhere. Where that is not known, the inbox keeps it in sight. */
 const findWayBack = (accountId: string, viewedFolderId = ''): string =>
