@@ -244,6 +244,17 @@ test('select-all says that older mail is not covered, and its delete asks and de
   expect([events[0]?.split(' ').length, api.hasSelection()]).toEqual([101, false])
 })
 
+test('one click takes a conversation that was never opened out of a selection of all', async () => {
+  const [newest, , oldest] = conversation('a', 20)
+  if (!newest || !oldest) throw new Error('The conversation has no messages')
+  const { api, store, check, checkbox, selected } = await showList([newest, ...singles(200), oldest])
+  store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
+  api.selectAllLoaded()
+  await expect.poll(() => checkbox('row:a').checked).toBe(true)
+  await check('row:a')
+  await expect.poll(selected).toMatch(/^m0 /)
+})
+
 test('at the end of a folder select-all says that the mail above the loaded rows is not covered', async () => {
   const { api, store, region, scrollTo, summary } = await showList(singles(900))
   await scrollTo(region.scrollHeight)

@@ -174,6 +174,8 @@ export const useListSelection = (list: ListModel) => {
 
     onRowCheckboxToggle(entry: ListEntry, { shiftKey }: Pick<MouseEvent, 'shiftKey'>): void {
       if (shiftKey) applyShiftRange(entry)
+      // Beside messages that were never selected, it would count as not yet selected.
+      else if (list.avatarCheckState(entry) === 'checked') void toggleByClick(entry)
       else void toggleWithMembers(entry)
     },
 
