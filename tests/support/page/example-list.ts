@@ -27,7 +27,8 @@ export const frames = async (count = 2): Promise<void> => {
 /** `folder` is newest first, and the test may change it. The pane is 360 by 600 pixels. */
 export const showExampleList = async (folder: EmailRow[]) => {
   const reconciles: ViewportRange[] = []
-  const server = { isDown: false, threadsReady: Promise.resolve() }
+  /** `threadsReady` also holds the cache back. */
+  const server = { isDown: false, threadsReady: Promise.resolve(), threadsAnswered: Promise.resolve() }
   const read = (request: Partial<ListWindowRequest>) =>
     server.isDown ? Promise.reject(new Error('down')) : answer(readWindow(folder, request))
   const membersOf = (threadId: string) => answer(folder.filter(email => email.threadId === threadId))
@@ -37,7 +38,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
     mail: {
       listWindowRead: read,
       listThreadMessages: async ({ threadId }) => {
-        await server.threadsReady
+        await Promise.all([server.threadsReady, server.threadsAnswered])
         if (server.isDown) throw new Error('down')
         return membersOf(threadId)
       },

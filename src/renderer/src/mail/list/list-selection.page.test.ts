@@ -132,6 +132,22 @@ test('without a network the checkbox of a conversation also takes what lies belo
   await expect.poll(selected).toBe('a1 a3')
 })
 
+test('a conversation is checked before its server has answered, which can only add to it', async () => {
+  const [newest, older, oldest] = conversation('a', 20)
+  if (!newest || !older || !oldest) throw new Error('The conversation has no messages')
+  const folder = [newest, older, ...singles(3)]
+  const { server, click, check, selected } = await showList(folder)
+  const answer = Promise.withResolvers<void>()
+  server.threadsAnswered = answer.promise
+  await click('m0')
+  await check('row:a')
+  // Before, an action would have reached the open message.
+  await expect.poll(selected).toBe('a2 a3')
+  folder.push(oldest)
+  answer.resolve()
+  await expect.poll(selected).toBe('a1 a2 a3')
+})
+
 test('a range over sixty conversations takes each of them whole, and its delete says how many messages go', async () => {
   const sent = { folderId: 'SENT', folders: ['SENT'] }
   const threads = Array.from({ length: 60 }, (_, index) =>

@@ -120,6 +120,20 @@ export const useListSelection = (list: ListModel) => {
     state.selectedIds = state.selectedIds.union(new Set(resolveEntryIds(entry, conversations.value)))
   }
 
+  /**
+   * For a conversation that is checked already. Its server can take long to answer, and until then a key or a button would
+   * reach the open message in its place.
+   */
+  const addMembersOfServer = async (entry: ListEntry): Promise<void> => {
+    const { threadId, accountId } = entry.row.representative
+    const readIds = () => new Set(resolveEntryIds(entry, conversations.value))
+    const checkedIds = readIds()
+    const isStillChecked = () => state.bulkMode && checkedIds.isSubsetOf(state.selectedIds)
+    if (!threadId || !accountId || !isStillChecked()) return
+    await store.fetchThreadMembers(threadId, accountId).catch(() => null)
+    if (isStillChecked()) state.selectedIds = state.selectedIds.union(readIds())
+  }
+
   const toggleWithMembers = async (entry: ListEntry): Promise<void> => {
     const key = flatEntryKey(entry)
     const checks = waitingChecks
@@ -129,10 +143,7 @@ export const useListSelection = (list: ListModel) => {
     const { threadId, accountId } = entry.row.representative
     const lacksMembers = entry.showBadge && cachedMembers(entry.row, conversations.value).length <= 1
     if (lacksMembers && threadId && accountId) {
-      // After a failure the toggle covers what this device has, at least the row's own message.
-      await store
-        .fetchThreadMembers(threadId, accountId)
-        .catch(() => store.loadLocalThreadMembers(threadId, accountId))
+      await store.loadLocalThreadMembers(threadId, accountId)
       if (waitingChecks !== checks || checks.get(key) !== seq) return
     }
     // A range starts at the line that was checked last, whichever was ready first.
@@ -140,6 +151,7 @@ export const useListSelection = (list: ListModel) => {
     applyToggle(entry)
     state.lastClickedId = lastClickedId
     waitingChecks = checks
+    if (lacksMembers) await addMembersOfServer(entry)
   }
 
   // An action reaches only what the list holds, so what has left it must not be counted.
