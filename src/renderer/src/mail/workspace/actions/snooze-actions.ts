@@ -54,6 +54,9 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
     if (!isSameUser()) return false
     if (!answer.success) {
       tellFailure(keyOf(answer.error))
+      // Perhaps only the answer was lost.
+      store.noteMissedSnooze(threadId, snoozedUntil)
+      recount(accountId)
       mailTelemetry.snoozeFailed({ preset, surface, reason: answer.error.code ?? 'unknown' })
       return false
     }
