@@ -101,7 +101,7 @@ export const createViewSwitch = (context: Context) => {
       void loadBesideOpenMessage(store, loadList)
   })
 
-  // Without new mail no push tells the list that it can load the older mail of all accounts again.
+  // Without new mail no push tells the list that it can load older mail again.
   whenServersAnswerAgain(() => {
     void store.reloadListFromCache().then(() => store.loadMoreEmails('gap'))
   })

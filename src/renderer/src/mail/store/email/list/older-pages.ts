@@ -23,12 +23,12 @@ export const olderPages = (store: Store) => {
   let starvedRetries = 0
   let cancelStarvedRetry = () => {}
 
-  /** `reason` is "auto_fill" when the user has not asked for it, "gap" for nothing but the rows that are missing above. */
+  /** `reason` is "auto_fill" when the user has not asked for it, "gap" for nothing but what an earlier load has left out. */
   const loadMoreEmails = async (reason: string): Promise<void> => {
     const view = readListView(store)
     if (!view || !state.listHasMore) return
     if (reason === 'gap') {
-      if (!internal.listHasGap) return
+      if (!internal.listHasGap && !state.loadMoreFailed) return
       // Also for a load that has begun without a network, perhaps as the last try.
       starvedRetries = 0
     }
