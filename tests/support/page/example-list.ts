@@ -33,7 +33,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
     server.isDown ? Promise.reject(new Error('down')) : answer(readWindow(folder, request))
   const membersOf = (threadId: string) => answer(folder.filter(email => email.threadId === threadId))
   const usage = recordCalls<[name: string, properties: object]>()
-  openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: usage.answer },
     mail: {
       listWindowRead: read,
@@ -132,6 +132,7 @@ export const showExampleList = async (folder: EmailRow[]) => {
   await settle()
 
   return {
+    push,
     store,
     events,
     /** What was reported of the use. */

@@ -12,6 +12,18 @@ const createFolder = (count: number) =>
     exampleEmail(`m${index}`, dateOf(index), { threadId: `t${index % 5 === 1 ? index - 1 : index}` }),
   )
 
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('what is on screen is compared again once the servers answer', async () => {
+  const { reconciles, push } = await showExampleList(createFolder(20))
+  await expect.poll(() => reconciles).toHaveLength(1)
+  for (const state of ['offline', 'online'] as const) {
+    push('mail', 'onOpsNetworkStateChanged', { state })
+    await frames()
+  }
+  await expect.poll(() => reconciles).toHaveLength(2)
+  expect(reconciles[1]).toEqual(reconciles[0])
+})
+
 test.each([100_000, 800_000])('the end of a folder of %i messages is one drag away', async count => {
   const { region, events, lines, places, scrollTo } = await showExampleList(createFolder(count))
   expect(region.scrollHeight).toBeLessThan(8_100_000)

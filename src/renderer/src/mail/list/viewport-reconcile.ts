@@ -2,6 +2,7 @@
 
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { type MaybeRefOrGetter, toValue, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
@@ -57,6 +58,12 @@ export const useListReconcile = (list: ListModel, container: ReconciledList['con
     { flush: 'post' },
   )
   watch(list.viewKey, resetDedup)
+
+  // Without them nothing is compared, and no failure tells.
+  whenServersAnswerAgain(() => {
+    resetDedup()
+    firstRowsTimer.start()
+  })
 }
 
 export const useViewportReconcile = (list: ReconciledList) => {
