@@ -48,6 +48,10 @@ export const picking = (store: StoreContext) => {
   return {
     pickReadyWindow,
 
+    /** However much waits before them. */
+    pickReadySends: (accountId: string, now = readQueueClock(store)): readonly QueuedOp[] =>
+      selectOps(store, `${IS_READY} AND live.op_type = 'send' ${IN_ORDER_OF_WRITING}`, accountId, now),
+
     pickNext: (accountId: string, now?: number): QueuedOp | null =>
       pickReadyWindow(accountId, 1, now)[0] ?? null,
 

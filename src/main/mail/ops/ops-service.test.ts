@@ -90,11 +90,12 @@ test('a held send is delivered before the process ends', async () => {
   expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
 })
 
-test('a message that waits behind another change leaves before the application ends', async () => {
+test('a message leaves before the application ends, ahead of all that waits before it', async () => {
   const clock = manualClock()
   const { ops, backend, gmail, run, hold, untilCount } = await openWorld({ clock })
   const release = hold(ARCHIVE)
-  await run(changeIn(gmail, 'archive', {}), sendFrom(gmail))
+  const archives = Array.from({ length: 21 }, () => changeIn(gmail, 'archive', {}))
+  await run(...archives, sendFrom(gmail))
   await clock.advance(0)
   await backend.requests.waitFor(ARCHIVE)
   let hasEnded = false
@@ -104,13 +105,13 @@ test('a message that waits behind another change leaves before the application e
   })
   await waitFor('the quit to wait', () => clock.armedDelays().length > 0)
   release()
-  await untilCount('confirmed', 2)
+  await untilCount('confirmed', 22)
   await waitFor('the end of the quit', async () => {
     await clock.advance(25)
     return hasEnded
   })
   await quitting
-  expect(gmail.messages.filter(({ subject }) => subject === 'Plans')).toHaveLength(1)
+  expect(backend.requests.all.map(({ path }) => `POST ${path}`)).toEqual([ARCHIVE, SEND, ARCHIVE])
 })
 
 test('a server that never answers holds the quit for twice five seconds, and loses nothing', async () => {

@@ -4,6 +4,7 @@
 import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { headRun, isBatchable } from './batch-key.ts'
 import { DrainReport } from './drain-summary.ts'
 import { processBatch, processSingle } from './process-ops.ts'
@@ -24,6 +25,7 @@ export class AccountWorkerFiber {
   #isInFlight = false
   #isWakeRequested = false
   #isRecoveryPaused = false
+  #isLeaving = false
   #reconnectJitterMs = 0
   #unsubscribe: (() => void) | undefined
 
@@ -100,9 +102,12 @@ export class AccountWorkerFiber {
     this.wake()
   }
 
-  /** One whole pass before the application quits. What does not finish in time is left to the next start. */
+  /**
+   * One whole pass before the application quits, messages first. What does not finish in time is left to the next start.
+   */
   async drainNow(budgetMs = QUIT_BUDGET_MS): Promise<void> {
     if (this.#isStopped()) return
+    this.#isLeaving = true
     const { clock, log, deps } = this.#state
     const account = `account_id:${deps.accountId}`
     const deadline = clock.elapsedMs() + budgetMs
@@ -172,10 +177,10 @@ export class AccountWorkerFiber {
 
   /** Answers the number of dispatches. */
   async #drain(): Promise<number> {
-    const { storage, monitor, accountId, dispatchBatch } = this.#state.deps
+    const { monitor, dispatchBatch } = this.#state.deps
     let dispatches = 0
     while (this.#mayDispatch()) {
-      const window = await storage.pickReadyWindow(accountId, COALESCE_WINDOW)
+      const window = await this.#pickWindow()
       const [head] = window
       if (!head || !this.#mayDispatch()) break
       const isTrial = monitor.dispatchBudget() === 'one'
@@ -191,6 +196,13 @@ export class AccountWorkerFiber {
       if (isTrial) break
     }
     return dispatches
+  }
+
+  /** Hundreds of archived messages can wait until the next start, but not what the user has sent. */
+  async #pickWindow(): Promise<readonly QueuedOp[]> {
+    const { storage, accountId } = this.#state.deps
+    const sends = this.#isLeaving ? await storage.pickReadySends(accountId) : []
+    return sends.length > 0 ? sends : storage.pickReadyWindow(accountId, COALESCE_WINDOW)
   }
 
   async #sweep(): Promise<number> {
