@@ -76,6 +76,15 @@ export const takeBack = (store: StoreContext) => ({
       return targets.map(target => takeBackOne(store, target, now))
     }),
 
+  /** Those that wait for the first step of the undo, which has failed for good. Answers them as they were. */
+  removeLaterUndoSteps: (removalId: string): readonly QueuedOp[] =>
+    store.all<QueuedOp>(
+      `DELETE FROM op_queue AS live WHERE live.status IN ('queued', 'dead')
+        AND ${payloadValue('undoOf')} = ? AND ${payloadValue('undoAfter')} IS NOT NULL
+      RETURNING ${QUEUED_OP_COLUMNS}`,
+      removalId,
+    ),
+
   /**
    * Cancels the moves into these folders that are still on the device: a second move, back, would take Gmail mail out of
    * its other labels. Answers also the messages that need no way back to the target.

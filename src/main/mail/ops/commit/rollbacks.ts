@@ -3,27 +3,36 @@
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { hasStableMoveIds } from '../op-families.ts'
+import { parsePayload } from '../op-payload.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 
-/** An undo has shown the mail in its folder again. It stays there when the removal may never have happened. */
 export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
   const { context, op, payload } = writer
-  const { accountId, emailId, opType } = op
+  if (['thread-move', 'not-spam', 'move'].includes(op.opType)) await hideRestored(writer)
+  const { undoOf: removalId, undoAfter } = payload
+  // What cannot get its label back still returns to the inbox.
+  if (!removalId || undoAfter || op.opType === 'move') return
+  // They would start from where this one has not brought the mail, and leave it in the trash as if it were restored.
+  await tryOrWarn(context.log, `later undo steps not dropped op_id:${op.id} msg:`, async () => {
+    for (const later of (await context.run?.opQueueStorage.removeLaterUndoSteps(removalId)) ?? [])
+      await hideRestored({ ...writer, op: later, payload: parsePayload(later) ?? { apply: {} } })
+  })
+}
+
+/** An undo has shown the mail in its folder again. It stays there when the removal may never have happened. */
+const hideRestored = async (writer: CacheWriter): Promise<void> => {
+  const { context, op, payload } = writer
+  const { accountId, emailId } = op
   const folderId = filledText(payload.apply.restoreFolderId)
   const threadId = filledText(payload.apply.threadId)
   if (!folderId || payload.apply.originUncertain === true) return
-  if (opType === 'thread-move' && threadId) {
-    await tryOrWarn(context.log, `undo thread reverse rollback failed op_id:${op.id} msg:`, async () => {
-      await leasedCache(writer).removeThreadFromFolder(threadId, accountId, folderId)
-      leasedCache(writer).emitFolderRefresh(accountId, folderId)
-    })
-  } else if ((opType === 'not-spam' || opType === 'move') && emailId) {
-    await tryOrWarn(context.log, `undo reverse rollback failed op_id:${op.id} msg:`, async () => {
-      await leasedCache(writer).removeEmailFromFolder(emailId, accountId, folderId)
-      leasedCache(writer).emitFolderRefresh(accountId, folderId)
-    })
-  }
+  const failureLine = `undo ${emailId ? '' : 'thread '}reverse rollback failed op_id:${op.id} msg:`
+  await tryOrWarn(context.log, failureLine, async () => {
+    if (emailId) await leasedCache(writer).removeEmailFromFolder(emailId, accountId, folderId)
+    else if (threadId) await leasedCache(writer).removeThreadFromFolder(threadId, accountId, folderId)
+    leasedCache(writer).emitFolderRefresh(accountId, folderId)
+  })
 }
 
 /** On Outlook "not spam" has put the message into the inbox at once. */

@@ -533,3 +533,23 @@ test('ids that name no removal fail and change nothing, and the others are still
   await ops.stop()
   await expect(ops.undoRemoval({ kind: 'archive', opIds })).rejects.toThrow('not started')
 })
+
+test.each(['message', 'conversation'])(
+  'a deleted %s that the server does not bring back is not shown under its Gmail label as if it had',
+  async kind => {
+    const mail = await openProviderMail('gmail')
+    const { ops, accountId, backend } = mail
+    const { other, trash } = mail.folders
+    await mail.deliver('Plan', other)
+    await mail.pull(accountId, other)
+    const removed = { ...(await mail.find('Plan')), sourceFolder: other }
+    const { opIds } = await (kind === 'message' ? ops.deleteEmail(removed) : ops.threadTrash(removed))
+    await mail.untilSettled()
+    for (const route of [TO_INBOX, 'POST /api/vu-zodar/mailbox/thread/action'] as const)
+      backend.faults.plan(route, { answer: refusal(422, 'invalid_request') })
+    expect(await ops.undoRemoval({ kind: 'delete', opIds })).toEqual(REVERSED)
+    await mail.untilSettled()
+    expect(await mail.shownIn(other, 'Plan')).toBeNull()
+    expect(await placesOf(mail, 'Plan')).toEqual({ server: [trash], cache: [trash] })
+  },
+)
