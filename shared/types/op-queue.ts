@@ -115,6 +115,8 @@ export type OpPayload<Type extends OpType = OpType> = Readonly<{
   /** Taken back while it was on its way: it no longer hides anything. */
   retired?: true
   destinationFolderId?: string
+  /** When the user has tried it again after it had failed for good. */
+  triedAgainAt?: number
   todoId?: string | undefined
 }>
 

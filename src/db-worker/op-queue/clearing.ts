@@ -1,7 +1,7 @@
 // What leaves the queue without having been sent, or after it has had its effect.
 
 import { ACCOUNT_DISCONNECTED, type MailNews, NEVER_TRIED, type OpType } from '#shared/types/op-queue.ts'
-import { OVERLAY_PENDING_STATUSES } from '../mail-store/core/overlay-sql.ts'
+import { OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { inTransaction } from '../transaction.ts'
@@ -154,12 +154,19 @@ export const clearing = (store: StoreContext) => {
         : store.run(`DELETE FROM op_queue WHERE account_id = ? AND ${rest}`, accountId, ...values)
     },
 
+    /**
+     * What was tried again has another day. What nobody has asked for, such as the read mark of a message that was opened,
+     * can still be made later: among the failed changes, each would have to be tried again by hand.
+     */
     expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>
       inCountedTransaction(store, () => {
         const expired = store.all<{ id: string }>(
-          `UPDATE op_queue SET status = 'dead', last_error = ifnull(nullif(last_error, ''), '${NEVER_TRIED}')
-          WHERE status = 'queued' AND created_at < ? RETURNING id`,
-          nowMs - ttlMs,
+          `UPDATE op_queue AS live
+          SET status = 'dead', last_error = ifnull(nullif(last_error, ''), '${NEVER_TRIED}')
+          WHERE status = 'queued' AND created_at < :limit AND ${payloadValue('silentFailure')} IS NULL
+            AND (json_valid(payload_json) AND payload_json ->> '$.triedAgainAt' >= :limit) IS NOT TRUE
+          RETURNING id`,
+          { limit: nowMs - ttlMs },
         )
         for (const { id } of expired) takeBackLostStar(store, id)
         return expired.length

@@ -175,6 +175,23 @@ test('after a day of waiting a change is dead, and of the dead the newest 200 st
   ])
 })
 
+test('what is tried again after a day has another one, and a read mark of its own accord waits on', () => {
+  const { queue, clock } = opened
+  add('message', 'send', { created_at: 0 })
+  add('opened', 'mark-read', {
+    created_at: 0,
+    payload_json: '{"apply":{"isRead":true},"silentFailure":true}',
+  })
+  expect([queue.expireStaleQueued(), queue.resetDead('message'), queue.expireStaleQueued()]).toEqual([
+    1,
+    true,
+    0,
+  ])
+  clock.now += 24 * 60 * 60_000 + 1
+  expect(queue.expireStaleQueued()).toBe(1)
+  expect(opened.lines('id, status')).toEqual(['message dead', 'opened queued'])
+})
+
 test('a message that the server has deleted takes its changes with it, but not what the user is sending', () => {
   const { queue } = opened
   const fill = () => {

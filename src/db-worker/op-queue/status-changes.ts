@@ -154,9 +154,10 @@ export const statusChanges = (store: StoreContext) => {
         const changes = store.run(
           `UPDATE op_queue
           SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL,
-            payload_json = iif(op_type = 'send' AND NOT (${IS_KNOWN_UNSENT}), ${payloadMarked('maybeApplied')},
-              payload_json)
+            payload_json = iif(json_valid(payload_json), json_set(iif(op_type = 'send' AND NOT (${IS_KNOWN_UNSENT}),
+              ${payloadMarked('maybeApplied')}, payload_json), '$.triedAgainAt', ?), payload_json)
           WHERE id = ? AND status = 'dead'`,
+          store.now(),
           opId,
         )
         if (changes === 1) placeAmongStarredAgain(store, opId)
