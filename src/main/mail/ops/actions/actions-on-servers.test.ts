@@ -638,3 +638,17 @@ test('marking a folder read writes no cached message, and leaves later mail unre
     mail.inCache('earlier'),
   ]).toMatchObject([{ unread: false }, { unread: true }, { unread: true }])
 })
+
+test('marking a folder read reaches its newest mail also when the clock of this device is slow: imap', async () => {
+  const mail = await openProviderMail('imap')
+  const { ops, accountId } = mail
+  const { inbox } = mail.folders
+  await mail.deliver('newest', inbox)
+  await mail.pull(accountId, inbox)
+  const clickedAt = Date.now() - 3_600_000
+  // A busy machine must not be late for the click.
+  mail.skipTime(clickedAt - 60_000 - Date.now())
+  await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
+  await mail.untilSettled()
+  expect(await mail.onServer('newest')).toMatchObject({ unread: false })
+})

@@ -32,7 +32,13 @@ import {
   rejection,
   resultOfRow,
 } from './dispatch-result.ts'
-import { changeSeenMembers, keepUnseenUnread, listSeenMembers, MESSAGE_OP_TYPES } from './unseen-mail.ts'
+import {
+  changeSeenMembers,
+  keepUnseenUnread,
+  listSeenMembers,
+  MESSAGE_OP_TYPES,
+  UNSEEN_AFTER_MS,
+} from './unseen-mail.ts'
 
 export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
   const result = await dispatchOne(context, op)
@@ -106,13 +112,16 @@ const reportPhishing = async ({ api, cache, target }: Dispatch): Promise<OkResul
 }
 
 const markFolderRead = async (dispatch: Dispatch): Promise<DispatchResult> => {
-  const { api, op, payload } = dispatch
+  const { api, clock, op, payload } = dispatch
   const { apply } = payload
   const folderId = filledText(apply.folderId)
   if (!folderId) return missingField(op, 'folderId')
   const clickedAt = finiteNumber(apply.clickedAt)
   const markUnseenAgain = await keepUnseenUnread(dispatch, folderId)
-  const result = messageChanged(await api.markFolderAllRead({ accountId: op.accountId, folderId, clickedAt }))
+  const folder = { accountId: op.accountId, folderId }
+  // Right after the click there is no later mail, but a slow clock would take the newest for it.
+  const isLate = clickedAt !== undefined && clock.now() - clickedAt >= UNSEEN_AFTER_MS
+  const result = messageChanged(await api.markFolderAllRead(isLate ? { ...folder, clickedAt } : folder))
   return (await markUnseenAgain()) ?? result
 }
 

@@ -16,7 +16,7 @@ import type { Dispatch } from './dispatch-context.ts'
 import { type DispatchResult, resultOfRow } from './dispatch-result.ts'
 
 /** Less than the time for which a removal from an IMAP mailbox can be undone. Looking costs the others a request. */
-const UNSEEN_AFTER_MS = 5000
+export const UNSEEN_AFTER_MS = 5000
 const PAGE_SIZE = 50
 /** By so much, a server's two answers about one message may differ in its date. */
 const SAME_MESSAGE_MS = 60_000
