@@ -8,6 +8,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { COUNTS_ROUTE, openBadges, openImapBadges } from '#tests/support/mailbox/open-badges.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { listFromRemote } from '../lists/remote-page.ts'
 import { markFolderReadViaOps } from './folder-read.ts'
 
 const STEPS = Number(process.env.VEDOVUD_BADGE_STEPS ?? 60)
@@ -298,4 +299,32 @@ test('an Outlook folder that was empty at first shows all its mail, also when th
   }
   const { emails } = await stores().storage.getEmailsForFolder(accountId, 'rules', { limit: 2000 })
   expect(emails).toHaveLength(120)
+})
+
+test('an Outlook folder that has got more than a page since the last look shows all of it, without a gap', async () => {
+  const { mail, mailbox, pull, service, stores } = await openBadges()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const folderId = 'rules'
+  server.addFolder({ id: folderId, name: 'Rules', wellKnownName: null, parentId: null })
+  await service.refreshAccountsFromServer({ force: true })
+  const file = (count: number, daysAgo: number) =>
+    Array.from({ length: count }, (_, index) => {
+      const date = Date.now() - daysAgo * 86_400_000 - index * 1000
+      return server.deliver({ folderIds: [folderId], date, attachments: [] }).id
+    })
+  const before = file(5, 20)
+  await pull(accountId, folderId)
+  const since = file(150, 10)
+  await pull(accountId, folderId)
+  const { storage } = stores()
+  const list = async () =>
+    (await storage.getEmailsForFolder(accountId, folderId, { limit: 2000 })).emails.map(({ id }) => id)
+  expect(await list()).toEqual(since.slice(0, 100))
+
+  const { hasMore, syncedOldestDateTs } = (await storage.getFolderCursor(accountId, folderId)) ?? {}
+  expect(hasMore).toBe(true)
+  const beforeDate = new Date(Number(syncedOldestDateTs) + 1).toISOString()
+  await listFromRemote(mailbox, { accountId, folderId, beforeDate, limit: 100, includeBody: false })
+  expect(await list()).toEqual([...since, ...before])
 })

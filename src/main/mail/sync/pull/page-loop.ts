@@ -58,6 +58,8 @@ type PagePlan = Readonly<{
   newsFromMs?: number | null
   /** Whether older mail of the folder was there before. */
   continuesList?: boolean
+  /** No change feed brings what the page leaves out. */
+  hasNoFeed?: boolean
 }>
 
 /** Fails when the first page does, or a write. A later page that fails only ends the loop. */
@@ -126,16 +128,14 @@ const planPages = async (
       _isOutlookAccount(accountId, progress) &&
       !isGroupFolderId(folderId) &&
       !isTrackedFolder(sync, accountId, folderId)
+    const hasNoFeed = isUnfollowed || isGroupFolderId(folderId, accountId)
     const newestDate = await sync.storage.getNewestSyncAnchorDate(accountId, folderId)
     // Left out without a date: the server would take a null for a filter.
     const afterDate = isUnfollowed ? undefined : (newestDate ?? undefined)
-    const limits =
-      isUnfollowed || isGroupFolderId(folderId, accountId)
-        ? [config.headerBatchSize]
-        : config.refreshPageSizes
+    const limits = hasNoFeed ? [config.headerBatchSize] : config.refreshPageSizes
     const newsFromMs = afterDate ? null : await readFloorMs(sync, { accountId, folderId })
     const request = { includeBody: false, afterDate }
-    return { mode: 'refresh', limits, request, newsFromMs, continuesList: Boolean(newestDate) }
+    return { mode: 'refresh', limits, request, newsFromMs, continuesList: Boolean(newestDate), hasNoFeed }
   }
   if (_isOutlookAccount(accountId, progress)) {
     const request = { includeBody: true, timeoutMs: config.outlookBootstrapTimeoutMs }
@@ -227,7 +227,7 @@ const findNewThreadKeys = async (
 const writePage = async (
   sync: SyncContext,
   pull: FolderPull,
-  { mode, newsFromMs, continuesList }: PagePlan,
+  { mode, newsFromMs, continuesList, hasNoFeed }: PagePlan,
   page: EmailListPage,
   feed: FeedWatch,
 ): Promise<void> => {
@@ -265,12 +265,17 @@ const writePage = async (
   if (mode === 'bootstrap') {
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
   }
+  const isOldestNew = emails.some(({ id, date }) => insertedIds.includes(id) && Date.parse(date) === oldestMs)
+  // Between that and the mail of the last look there may be more. The list ends there, and the server's next page follows.
+  const isCutOff = hasNoFeed && page.hasMore && isOldestNew
   // Without a floor the list goes all the way down. Only a page with a gap below it may cut it off: a draft of this device
   // can be older than its server's copy.
-  const leavesGap = !continuesList && page.hasMore
+  const leavesGap = isCutOff || (!continuesList && page.hasMore)
   if (mode === 'refresh' && !leavesGap && (await readFloorMs(sync, pull)) === null) return
   assertWritable(sync, lease)
-  await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
+  if (isCutOff)
+    await sync.storage.saveFolderCursor(accountId, folderId, { syncedOldestDateTs: oldestMs, hasMore: true })
+  else await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
 }
 
 const readFloorMs = async ({ storage }: SyncContext, { accountId, folderId }: FolderRef) =>
