@@ -76,6 +76,8 @@ export const changeFeed = (api: MailApi) => {
   const { transport, gates } = api
   const imapPoll = createImapChangePoll(api)
   return {
+    findWaitForNews: imapPoll.findWaitForNews,
+
     async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
       const { accountId, historyId, pageToken, limit = DEFAULT_LIMIT, timeoutMs = 30_000, signal } = params
       if (isImapAccountId(accountId)) return imapPoll.fetchChanges(params)

@@ -70,6 +70,8 @@ const assertCursorFresh = (client: FinishedRequest, accountId: string, folderId:
 export const createImapChangePoll = ({ transport, gates, direct, resolvers }: MailApi) => {
   const action = 'fetchChanges'
   const countAttempt = createAttemptCounter()
+  /** By account: the request for the inbox that the backend holds until something is new. */
+  const waits = new Map<string, AbortController>()
 
   const fetchFromBackend = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
     const { accountId, folderId = INBOX, limit = DEFAULT_LIMIT, signal } = params
@@ -80,7 +82,9 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
     log.debug(
       `[MailApi] fetchChanges -> account:${shortHash(accountId)} folder:${folderId} sync_token:${cursor ? 'yes' : 'no'} wait_ms:${waitMs} limit:${limit}`,
     )
-    const client = await transport.post(
+    const wait = new AbortController()
+    if (waitMs > 0) waits.set(accountId, wait)
+    const request = transport.post(
       action,
       PATH,
       {
@@ -97,9 +101,18 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
         // A repeated wait would run into the next poll.
         maxRetries: waitMs > 0 ? 0 : 2,
         retryDelay: 1000,
-        signal,
+        signal: AbortSignal.any([wait.signal, ...(signal ? [signal] : [])]),
       },
     )
+    const client = await request
+      .catch(error => {
+        if (!wait.signal.aborted) throw error
+      })
+      .finally(() => {
+        if (waits.get(accountId) === wait) waits.delete(accountId)
+      })
+    if (!client)
+      return { added: [], updated: [], deleted: [], snoozeEvents: [], newHistoryId: cursor, pageToken: null }
     gates._assertNotThrottled(client, action)
     gates._assertOk5xx(client, action)
     gates._assertAccountAuthHealthy(client, accountId, action)
@@ -136,6 +149,10 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
   }
 
   return {
+    /** Null unless the backend waits for something new in the folder. Aborted, the wait ends without news. */
+    findWaitForNews: (accountId: string, folderId: string): AbortController | null =>
+      (folderId.toUpperCase() === INBOX && waits.get(accountId)) || null,
+
     async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
       const { accountId, folderId = INBOX } = params
       const probe: Probe = { profile: resolvers.imapProfileOf(accountId), trigger: 'poll' }

@@ -2,7 +2,9 @@
 
 import { clearFolderIdRejection } from '#main/mail-api/gates/folder-id-gate.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { ViewportCounts } from '#shared/types/mail-lists.ts'
+import type { AccountFolder, ViewportCounts } from '#shared/types/mail-lists.ts'
+import type { SyncManager } from '../sync/sync-manager.ts'
+import type { SyncResult } from '../sync/sync-types.ts'
 import {
   _foreignFolderOwner,
   _reportForeignFolderId,
@@ -42,8 +44,19 @@ export const updateFolderManual = async (
   if (!mailbox.syncManager) return
   clearFolderIdRejection(accountId, folderId)
   clearFolderIdRejection(accountId, _resolveCanonicalFolderId(mailbox, accountId, folderId) ?? folderId)
-  const result = await mailbox.syncManager.updateFolder(accountId, folderId, { force: true })
+  const result = await refreshNow(mailbox, mailbox.syncManager, { accountId, folderId })
   if (!result.ok) throw new Error(result.reason || 'updateFolder failed')
+}
+
+/** The user does not wait until something new has come, as the backend does for some inboxes. */
+export const refreshNow = (
+  { api }: MailboxContext,
+  syncManager: SyncManager,
+  { accountId, folderId }: AccountFolder,
+): Promise<SyncResult> => {
+  const wait = api.findWaitForNews(accountId, folderId)
+  wait?.abort()
+  return syncManager.updateFolder(accountId, folderId, { force: true, rerunAfterInFlight: wait !== null })
 }
 
 /** Compares the mail between two ISO times with the server's. */

@@ -60,7 +60,7 @@ const followChanges = async (
   run: FolderRun,
   progress: AccountSyncProgress,
 ): Promise<SyncResult> => {
-  const { accountId, folderId, lease } = run
+  const { accountId, folderId, background, lease } = run
   const storm = sync.resyncStorms.get(accountId)
   if (storm && isRecent(storm.sinceMs, sync.now(), storm.backoffMs)) {
     const where = `account_id:${accountId} folder_id:${folderId}`
@@ -69,8 +69,13 @@ const followChanges = async (
     return HELD_BACK
   }
 
+  // Whoever waits for the result does not wait for new mail.
+  const options = { imapWaitForChanges: background }
   const { throttled, changes, failure }: IncrementalPass = _isImapAccount(accountId, progress)
-    ? { throttled: false, changes: await _incrementalSyncAccount(sync, accountId, progress, folderId) }
+    ? {
+        throttled: false,
+        changes: await _incrementalSyncAccount(sync, accountId, progress, folderId, options),
+      }
     : await _runAccountIncremental(sync, accountId)
   assertLease(lease)
   if (failure) return failure

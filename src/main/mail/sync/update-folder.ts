@@ -2,7 +2,7 @@
 // brackets every run with two events.
 
 import { runUpdateFolder } from './choose-pull.ts'
-import { _isImapAccount, findProgress, toFolderKey } from './sync-accounts.ts'
+import { _isImapAccount, findProgress, readImapCursor, toFolderKey } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import type { FolderRun, PendingRun, SyncContext, SyncResult, UpdateFolderOptions } from './sync-types.ts'
 
@@ -87,7 +87,7 @@ const runBetweenEvents = async (sync: SyncContext, run: KeyedRun): Promise<SyncR
   const folder = { accountId: run.accountId, folderId: run.folderId }
   const outagesBefore = sync.outagesNoted.get(run.accountId)
   let outcome: Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }> = { ok: false }
-  _emit(sync, 'folderSyncStarted', folder)
+  if (!waitsForNews(sync, run)) _emit(sync, 'folderSyncStarted', folder)
   try {
     const result = await runUpdateFolder(sync, run)
     if (result.ok && result.kind !== 'throttled' && run.lease()) {
@@ -105,6 +105,13 @@ const runBetweenEvents = async (sync: SyncContext, run: KeyedRun): Promise<SyncR
     _emit(sync, 'folderSyncCompleted', { ...folder, ...outcome })
   }
 }
+
+/** The backend holds such a request until something is new: nearly all the time, and the list would load for ever. */
+const waitsForNews = (sync: SyncContext, { accountId, folderId, force, background }: FolderRun): boolean =>
+  background &&
+  !force &&
+  Boolean(readImapCursor(findProgress(sync, accountId), folderId)) &&
+  !sync.emailApi.usesNativeMail(accountId)
 
 const notePull = (sync: SyncContext, { accountId, modeKey, lease }: KeyedRun): void => {
   sync.lastUpdateFolderAt.set(modeKey, { endedAt: sync.now(), lease })

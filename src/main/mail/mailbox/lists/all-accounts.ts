@@ -10,6 +10,7 @@ import type {
   ListPage,
 } from '#shared/types/mail-lists.ts'
 import type { SyncManager } from '../../sync/sync-manager.ts'
+import { refreshNow } from '../folder-activity.ts'
 import { _aggregatePairs } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -118,7 +119,12 @@ const refreshFolder = async (
     await listFromRemote(mailbox, { ...folder, ...page, filterUnread, filterFlagged })
     return
   }
-  const result = await syncManager.updateFolder(folder.accountId, folder.folderId, { force })
+  const { accountId, folderId } = folder
+  // It would be told at once of anything new.
+  if (!force && mailbox.api.findWaitForNews(accountId, folderId)) return
+  const result = await (force
+    ? refreshNow(mailbox, syncManager, folder)
+    : syncManager.updateFolder(accountId, folderId))
   if (!result.ok) throw new Error(result.reason || 'updateFolder failed')
 }
 
