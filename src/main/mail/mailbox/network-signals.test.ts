@@ -3,6 +3,7 @@ import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { endpointOf } from '#tests/support/mail-servers/mail-credentials.ts'
 import { ACCOUNTS_ROUTE } from '#tests/support/mailbox/open-accounts.ts'
 import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
+import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { openRelay } from '#tests/support/relay.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { NetworkStateMonitor } from '../ops/network/network-gate.ts'
@@ -71,6 +72,28 @@ test('when the network is back, new mail comes at once, however long the back-of
     return subjects.length === 2
   })
   await backend.requests.waitFor(ACCOUNTS_ROUTE, accountLists + 1)
+})
+
+test('when the network is back, no mailbox waits for another one whose server still holds the last request', async () => {
+  const world = await openImapBehindLine({ longPollOptions: { enabled: false } })
+  const { accountId, backend, clock, mail, pushed, query, service, stores } = world
+  const held = mail.of('imap')
+  for (const id of [accountId, held.accountId]) {
+    await service.updateFolderManual(id, service.getInboxFolderId(id))
+  }
+  const countPulls = () => pushed('onFolderSyncCompleted').filter(pull => pull.accountId === accountId).length
+  const before = countPulls()
+  clock.advance(30_000)
+  await waitFor('the backend to hold a request', () =>
+    backend.requests.to(LIST_ROUTE).some(request => Object.hasOwn(Object(request.json()), 'wait_ms')),
+  )
+  await waitFor('the other pull', () => countPulls() > before)
+  clock.advance(6000)
+  const otherClient = await world.connectOtherClient()
+  await otherClient.append('INBOX', 'Subject: After the outage\r\n\r\nHello')
+  for (const isOnline of [false, true]) stores().opsService.reportNavigator(isOnline)
+  const readNews = () => query("SELECT id FROM emails WHERE subject = 'After the outage'")
+  await waitFor('the message', () => readNews().length > 0)
 })
 
 test('a network that comes up just after the start ends the back-offs too', async () => {

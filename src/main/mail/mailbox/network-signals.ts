@@ -52,7 +52,7 @@ export const catchUpWithServers = (mailbox: MailboxContext): void => {
   void opsService?.retryAwaitedServers()
   longPollService?.restart()
   _reconcileLongPollHealth(mailbox)
-  scheduler.fireTaskNow('folder-update')
+  scheduler.catchUpAfterOutage()
   if (mailbox.accountsRefreshFailureStreak > 0)
     void refreshAccountsFromServer(mailbox, { force: true, reason: 'network-back' })
 }

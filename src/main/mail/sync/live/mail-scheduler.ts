@@ -34,17 +34,25 @@ export type SchedulerMode = 'active' | 'background' | 'paused'
 
 export type InboxKey = Readonly<{ accountId: string; folderId: string }>
 
+/** As the sync engine takes them. */
+type UpdateOptions = Readonly<{
+  force?: boolean
+  background: boolean
+  bypassThrottle?: boolean
+  rerunAfterInFlight?: boolean
+}>
+
+const ON_SCHEDULE: UpdateOptions = { background: true }
+/** What is on its way may have been lost with the network. */
+const AFTER_AN_OUTAGE: UpdateOptions = { background: true, bypassThrottle: true, rerunAfterInFlight: true }
+
 export type SchedulerCollaborators = Readonly<{
   listAccountInboxKeys: () => readonly InboxKey[]
   /** The accounts that this device reaches directly, so a degraded backend does not hold them back. */
   localAccountIds?: () => ReadonlySet<string>
   /** Whether the last `listAccountInboxKeys` left the account to the change stream. */
   isAccountHeldThisTick?: (accountId: string) => boolean
-  updateFolder: (
-    accountId: string,
-    folderId: string,
-    options: Readonly<{ force?: boolean; background: boolean }>,
-  ) => Promise<unknown>
+  updateFolder: (accountId: string, folderId: string, options: UpdateOptions) => Promise<unknown>
   refreshAccountsFromServer: () => Promise<unknown>
   reconcileSegments: () => Promise<unknown>
   cleanup: () => Promise<unknown>
@@ -152,6 +160,12 @@ export class MailScheduler {
     const task = this.#tasks.get(taskId)
     if (task) void task.run()
     else this.#log.warn(`[MailScheduler] fire_task_now unknown task:${taskId}`)
+  }
+
+  /** At once, also beside a sweep that is on its way: a single mailbox can keep that one waiting for half a minute. */
+  catchUpAfterOutage(): void {
+    if (!this.#isStarted || this.#mode === 'paused') return
+    void this.#logFailure(SWEEP_TASK, () => this.#runSweepTick(AFTER_AN_OUTAGE))
   }
 
   getMode(): SchedulerMode {
@@ -263,7 +277,7 @@ export class MailScheduler {
     return this.isServerDegraded() && !this.#localAccountIds().has(accountId)
   }
 
-  #runSweepTick(): Promise<void> {
+  #runSweepTick(options?: UpdateOptions): Promise<void> {
     const listed = this.#owner.listAccountInboxKeys()
     const local = this.#localAccountIds()
     const sparesBackend = local.size > 0 && !this.#pressure.isSweepDue()
@@ -272,16 +286,21 @@ export class MailScheduler {
 
     const shown = this.#activeFolder?.accountId
     const skipsRefresh = !shown || this.#owner.isAccountHeldThisTick?.(shown) || this.#isHeldByBackend(shown)
-    return this.#updateInboxes(keys, skipsRefresh ? undefined : this.#task(ACTIVE_FOLDER_TASK).run())
+    const refresh = skipsRefresh ? undefined : this.#task(ACTIVE_FOLDER_TASK).run()
+    return this.#updateInboxes(keys, refresh, options)
   }
 
-  async #updateInboxes(keys: readonly InboxKey[], activeRefresh: Promise<void> | undefined): Promise<void> {
+  async #updateInboxes(
+    keys: readonly InboxKey[],
+    activeRefresh: Promise<void> | undefined,
+    options = ON_SCHEDULE,
+  ): Promise<void> {
     const targets = keys.filter(
       (key, index) => keys.findIndex(({ accountId }) => accountId === key.accountId) === index,
     )
     const update = async (key: InboxKey) => {
       if (activeRefresh && this.#isActiveFolder(key)) await activeRefresh
-      if (this.#isStarted) await this.#owner.updateFolder(key.accountId, key.folderId, { background: true })
+      if (this.#isStarted) await this.#owner.updateFolder(key.accountId, key.folderId, options)
     }
     const wait = new AbortController()
     this.#sweepWaits.add(wait)
