@@ -293,6 +293,15 @@ test('one conversation that keeps timing out rests after three tries, then gets 
   expect(bodiless()).toEqual(['huge'])
 })
 
+test('three conversations that keep timing out keep no body of the others away', async () => {
+  const { add, serve, run, bodiless } = openPrefetch()
+  const huge = ['huge1', 'huge2', 'huge3']
+  for (const thread of [...huge, 'small1', 'small2']) add(ADA, thread)
+  serve(({ threadId }, members) => (huge.includes(threadId) ? Promise.reject(timeout) : members))
+  await run(10 * MINUTE)
+  expect(bodiless()).toEqual(huge)
+})
+
 test.each<[string, Server, object]>([
   ['leaves out', (_, members) => members.slice(2), { reason: 'not_in_thread_response', sibling_strikes: 1 }],
   ['no longer has', () => [], { reason: 'empty_thread_response', sibling_strikes: 2 }],

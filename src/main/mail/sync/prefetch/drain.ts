@@ -66,7 +66,7 @@ export const drain = async (prefetch: PrefetchContext): Promise<DrainReport> => 
 
 /** Null when the drain goes on. */
 const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<DrainEnd | null> => {
-  const { budget, clock, stopping } = prefetch
+  const { budget, clock, outageThreads, stopping } = prefetch
   if (stopping.signal.aborted) return { reason: 'stopped' }
   if (isDatabaseBusy(prefetch.getDbQueueDepth())) return { reason: 'busy-database' }
 
@@ -75,10 +75,18 @@ const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<D
   const candidate = await prefetch.storage.pickNextPrefetchCandidate(
     [...prefetch.messageStrikes.blacklist],
     [...new Set([...listHeldAccounts(prefetch, now), ...spentAccounts, ...progress.unreachableAccounts])],
-    [...progress.networkFailedThreads, ...prefetch.networkStrikes.listCooldowns(now).keys()],
+    [
+      ...progress.networkFailedThreads,
+      ...outageThreads,
+      ...prefetch.networkStrikes.listCooldowns(now).keys(),
+    ],
   )
   // The next user may be signed in by the time a fetch leaves.
   if (stopping.signal.aborted) return { reason: 'stopped' }
+  if (!candidate && outageThreads.size > 0) {
+    outageThreads.clear()
+    return null
+  }
   if (!candidate && progress.unreachableAccounts.size > 0)
     return { reason: 'network-streak', streak: OUTAGE_CONSECUTIVE_NETWORK_FAILURES }
   if (!candidate) return { reason: 'dry', budgetDeferredAccounts: spentAccounts }
@@ -97,6 +105,7 @@ const fetchAndSettle = async (
   progress: Progress,
   candidate: PrefetchCandidate,
 ): Promise<DrainEnd | null> => {
+  const { outageThreads } = prefetch
   switch (await processCandidate(prefetch, candidate)) {
     case 'ok':
     case 'reject':
@@ -113,8 +122,11 @@ const fetchAndSettle = async (
       progress.failureStreak = [...progress.failureStreak, candidate]
       if (progress.failureStreak.length < OUTAGE_CONSECUTIVE_NETWORK_FAILURES) return null
       refundStreak(prefetch, progress)
-      if (!progress.failureStreak.every(({ accountId }) => isImapAccountId(accountId)))
+      if (!progress.failureStreak.every(({ accountId }) => isImapAccountId(accountId))) {
+        outageThreads.clear()
+        for (const { threadId } of progress.failureStreak) outageThreads.add(threadId)
         return { reason: 'network-streak', streak: progress.failureStreak.length }
+      }
       for (const { accountId } of progress.failureStreak) progress.unreachableAccounts.add(accountId)
       progress.failureStreak = []
       return null

@@ -93,6 +93,8 @@ export const createPrefetchContext = ({
   budget: new AccountBudget(accountBudgetPerWindow, accountBudgetWindowMs),
   messageStrikes: new MessageStrikes(),
   networkStrikes: new NetworkStrikes(),
+  /** The conversations that met the last outage. They come last then: it may have been their own doing. */
+  outageThreads: new Set<string>(),
   /** IMAP accounts whose previews this drain has brought. */
   previewedAccounts: new Set<string>(),
   /** The accounts that the server has refused, each with the time at which it is asked again. */
