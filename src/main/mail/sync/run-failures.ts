@@ -5,7 +5,7 @@ import { classifyImapFailure, isIdentityFailure } from '#main/mail-api/direct/cl
 import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
 import { INVALID_CERTIFICATE } from '#shared/types/mail-events.ts'
-import { _isImapAccount, findProgress } from './sync-accounts.ts'
+import { _isImapAccount, findProgress, toFolderKey } from './sync-accounts.ts'
 import { _emit, _log } from './sync-events.ts'
 import type { FolderRef, SyncContext, SyncFailure, SyncResult } from './sync-types.ts'
 import { _isStorageValid, StorageClosedError } from './write-guards.ts'
@@ -38,7 +38,7 @@ export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: un
     return { ok: false, reason: 'provider_outage' }
   }
 
-  if (_isImapAccount(accountId, findProgress(sync, accountId))) noteImapFailure(sync, accountId, error)
+  if (_isImapAccount(accountId, findProgress(sync, accountId))) noteImapFailure(sync, folder, error)
   if (isMissingFolder(error)) _emit(sync, 'folderVanished', folder)
   // A call that the dying database thread left unanswered fails in its own words.
   const isStorageClosed = error instanceof StorageClosedError || !_isStorageValid(sync)
@@ -85,12 +85,14 @@ export const isImapHeldBack = (sync: SyncContext, accountId: string): boolean =>
   return leftMs > 0 && leftMs <= IMAP_RETRY_MAX_MS
 }
 
-const noteImapFailure = (sync: SyncContext, accountId: string, error: unknown): void => {
+const noteImapFailure = (sync: SyncContext, { accountId, folderId }: FolderRef, error: unknown): void => {
   // Such a mailbox gets no mail until its server has a valid certificate again, and nobody would learn why.
   if (isIdentityFailure(error))
     sync.rateLimitGate?.recordProviderOutage(accountId, { reason: INVALID_CERTIFICATE, backoff: false })
   const { classification } = classifyImapFailure(error)
   if (classification !== 'transport' && classification !== 'timeout') return
+  const run = sync.updateFolderInFlight.get(toFolderKey(accountId, folderId))
+  if (run && sync.cutOffRuns.has(run)) return
   const failures = Math.min(IMAP_RETRY_MAX_FAILURES, (sync.imapRetry.get(accountId)?.failures ?? 0) + 1)
   const delayMs = Math.min(IMAP_RETRY_MAX_MS, IMAP_RETRY_BASE_MS * 2 ** (failures - 1))
   sync.imapRetry.set(accountId, { failures, retryAt: sync.now() + delayMs })

@@ -47,6 +47,7 @@ export const createSyncContext = ({
   lastUpdateFolderAt: new Map(),
   updateFolderInFlight: new Map(),
   updateFolderRerun: new Map(),
+  cutOffRuns: new WeakSet(),
   imapRetry: new Map(),
   outagesNoted: new Map(),
   resyncStorms: new Map(),

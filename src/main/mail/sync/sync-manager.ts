@@ -85,6 +85,7 @@ export class SyncManager {
   /** They were the network's, and it is back: the next update of an IMAP folder need not wait. */
   forgetImapFailures(): void {
     this.context.imapRetry.clear()
+    for (const run of this.context.updateFolderInFlight.values()) this.context.cutOffRuns.add(run)
   }
 
   requestReconcile(accountId: string, reason: ReconcileReason): void {

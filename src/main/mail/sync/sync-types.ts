@@ -202,6 +202,8 @@ export type SyncContext = {
   /** By writer key: the run, and the one follow-up that waits for it. */
   readonly updateFolderInFlight: Map<string, PendingRun>
   readonly updateFolderRerun: Map<string, PendingRun>
+  /** The runs that a loss of the network may have cut off. Their failure says nothing about the network that is back. */
+  readonly cutOffRuns: WeakSet<PendingRun>
   /** By account: the back-off of background runs after transport failures. */
   readonly imapRetry: Map<string, Readonly<{ failures: number; retryAt: number }>>
   /** By account: how many failures were outages of the provider. A run during which it rises is no recovery. */

@@ -158,6 +158,29 @@ test('transport failures hold background runs of an IMAP account for longer and 
   expect(await update('Sent')).toMatchObject({ kind: 'initial' })
 })
 
+test('a pull of an IMAP folder that a lost network has cut off holds none back once there is one again', async () => {
+  const { api, accountId, startManager } = await openImapSync()
+  const asked = Promise.withResolvers<void>()
+  const lost = Promise.withResolvers<never>()
+  const answers = [lost.promise]
+  const manager = startManager({
+    emailApi: {
+      ...api,
+      listEmails(request) {
+        asked.resolve()
+        return answers.pop() ?? api.listEmails(request)
+      },
+    },
+  })
+  const update = () => manager.updateFolder(accountId, 'INBOX', { background: true })
+  const running = update()
+  await asked.promise
+  manager.forgetImapFailures()
+  lost.reject(connectionLost())
+  expect(await running).toMatchObject({ ok: false })
+  expect(await update()).toMatchObject({ kind: 'initial' })
+})
+
 test('an IMAP server whose certificate has expired counts as failing until it has a new one', async () => {
   const { api, accountId, gate, startManager } = await openImapSync()
   let isExpired = true

@@ -163,12 +163,14 @@ test.each([
   },
 )
 
-test('once the network is back only the connection in use stays, and new ones are opened at once', async () => {
+test('once the network is back only the connection of the user stays, and new ones are opened at once', async () => {
   const { pool, connect, clients, start, finish, running } = openPool()
   await start('foreground', ['short', 'long'])
+  await start('background', ['sync'])
   await finish('short')
   pool.dropFree()
-  expect(clients.map(({ usable }) => usable)).toEqual([false, true])
+  expect(clients.map(({ usable }) => usable)).toEqual([false, true, false])
+  await finish('sync')
 
   connect.mockRejectedValueOnce(new Error('No network'))
   await start('foreground', ['next'])

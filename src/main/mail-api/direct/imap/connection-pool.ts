@@ -110,12 +110,12 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   /**
-   * After a loss of the network: they may have died without a word. One that is lent goes on. Only a provider that takes
-   * no more logins still holds new ones back.
+   * After a loss of the network: they may have died without a word. One on which the user waits goes on; what the
+   * background reads is read again. Only a provider that takes no more logins still holds new ones back.
    */
   dropFree(): void {
     if (!isThrottle(this.#lastFailure)) this.#retryAtMs = -Infinity
-    for (const connection of this.#freeConnections()) this.#drop(connection)
+    for (const connection of this.#connections) if (connection.lentAs !== 'foreground') this.#drop(connection)
     this.#drain()
   }
 
