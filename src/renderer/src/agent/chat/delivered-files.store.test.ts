@@ -7,6 +7,8 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { describeDeliveredFile } from '../cards/delivered-file.ts'
+import { digestText, writeVedovudDraftBinding, writeVedovudTerminalContent } from '../drafts/draft-binding.ts'
+import { markDraftTerminal } from '../drafts/end-states.ts'
 import type { TranscriptBlock, TurnFile } from '../session/types.ts'
 import type { ChatViewProps } from './chat-context.ts'
 import { createSkillActions } from './install-skill.ts'
@@ -63,6 +65,50 @@ test.for(PLACES)(
     expect(window.toastTexts()).toHaveLength(1)
   },
 )
+
+const SCOPE = { projectId: PROJECT, path: DRAFT.path }
+const FIRST_TEXT = 'as the agent wrote it'
+const saveAs = (text: string): void =>
+  writeVedovudDraftBinding(SCOPE, {
+    accountId: 'a1',
+    platform: 'gmail',
+    draftId: 'd1',
+    messageId: 'm1',
+    replyToMessageId: null,
+    forwardFromMessageId: null,
+    textDigest: digestText(text),
+  })
+
+test.for([
+  ['nobody has changed it', () => {}, true],
+  ['this device has the newer text', () => writeVedovudTerminalContent(SCOPE, [FIRST_TEXT], 'newer'), true],
+  ['it was saved with another text', () => saveAs('newer'), false],
+  ['the newest words are not saved', () => writeVedovudTerminalContent(SCOPE, ['newer'], 'newest'), false],
+  ['it was sent', () => markDraftTerminal(PROJECT, DRAFT.path, 'sent'), false],
+] as const)(
+  'without its project, a draft opens as the agent wrote it unless that would undo something: %s',
+  async ([, change, isOpened]) => {
+    for (const { inputs } of PLACES) {
+      const { shell, modal, main, window, open } = await openFiles(inputs)
+      main.intercept('homeProjectFiles', () => ({ success: false, error: { message: 'offline' } }))
+      change()
+      await open({ ...DRAFT, content: FIRST_TEXT })
+      const shown = inputs.embedded ? modal.file : shell.paneFile
+      expect([shown?.content, window.toastTexts()]).toEqual(
+        isOpened ? [FIRST_TEXT, []] : [undefined, ['“Answer.vedovud” could not be opened']],
+      )
+    }
+  },
+)
+
+test('an address that leads to an older text of a draft is not used while its project cannot be asked', async () => {
+  const { shell, main, deliver } = await openFiles({})
+  deliver(DRAFT.path, FIRST_TEXT)
+  await shell.refreshChatFiles(PROJECT)
+  deliver(DRAFT.path, 'newer')
+  main.intercept('homeProjectFiles', () => ({ success: false, error: { message: 'offline' } }))
+  expect([await shell.openProducedFile(DRAFT), shell.paneFile]).toEqual(['unavailable', null])
+})
 
 test('the notice that a file could not be opened goes when it is opened again', async () => {
   const { shell, window, deliver, open } = await openFiles({})

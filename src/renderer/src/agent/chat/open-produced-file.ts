@@ -13,6 +13,7 @@ import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { ProducedFile } from '../cards/delivered-file.ts'
 import { deckFile } from '../decks/deck-file.ts'
+import { isOutdatedText } from '../drafts/end-states.ts'
 import { draftKindOf, isTextType, previewType } from '../files/file-kind.ts'
 import type { OpenOutcome } from '../files/open-delivered-file.ts'
 import type { InboxRules } from '../inbox-rules/use-inbox-rules.ts'
@@ -77,6 +78,8 @@ export const createFileActions = (
     const outcome = kind && !projectId.value ? 'unavailable' : await openInHost(file)
     if (outcome === 'opened' || outcome === 'superseded') return undefined
     if (!kind || !content || outcome !== 'unavailable') return outcome
+    // Saved or sent from here, it would undo what the user has written since, or leave a second time.
+    if (isOutdatedText({ projectId: textProjectId ?? '', path: path ?? '' }, content)) return outcome
     // The text as the agent wrote it.
     showFile(omitUndefined({ name, path, projectId: textProjectId ?? undefined, kind, content }))
     return undefined

@@ -86,6 +86,16 @@ export const readVedovudTerminalContent = (scope: VedovudFileScope, source: stri
   return null
 }
 
+/** Whether this device has given the file another text since, which only the project has by now. */
+export const hasLaterText = (scope: VedovudFileScope, text: string): boolean => {
+  const digest = digestText(text)
+  const { sources } = readRecord(END_PREFIX, scope)
+  // What is kept here would show in the place of this text alone.
+  if (sources !== undefined) return !stringsIn(sources).includes(digest)
+  const { textDigest = digest } = readVedovudDraftBinding(scope) ?? {}
+  return textDigest !== digest
+}
+
 /** For as long as the project does not have the new text. Fails when the device's storage is full. */
 export const writeVedovudTerminalContent = (
   scope: VedovudFileScope,

@@ -10,7 +10,7 @@ import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { readFileText } from '../files/fetch-text.ts'
 import { type FileReference, findRosterFile, readRoster } from '../files/roster.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
-import { readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
+import { hasLaterText, readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
 import { awaitWriteBack, trackWriteBack } from './write-backs.ts'
 
 /** The last one is that of a calendar action. */
@@ -52,6 +52,14 @@ export const draftTerminalState = (
   const known = (path && states.get(path)) || states.get(name)
   if (known || path) return known || undefined
   return [...states].findLast(([marked]) => lastPathSegment(marked) === name)?.[1]
+}
+
+/** Whether the user has gone on from this text of the agent, and what they have made of it is not on this device. */
+export const isOutdatedText = (scope: VedovudFileScope, text: string): boolean => {
+  const { projectId, path } = scope
+  if (hasLaterText(scope, text)) return true
+  const hasEnded = draftTerminalState(projectId, { name: path, path }) !== undefined
+  return hasEnded && readVedovudTerminalContent(scope, text) === null
 }
 
 type DraftFile = FileReference & Readonly<{ kind?: string | undefined }>

@@ -95,7 +95,7 @@ export const sidePane = ({
           Date.now() - internal.chatFilesFetchedAt <= ROSTER_URL_MAX_AGE_MS
         if (!projectId || (isListed && isFresh)) return known
         const files = await actions.refreshChatFiles(projectId)
-        return isListed && !findRosterFile(files, reference) ? known : files
+        return isListed && !isDraft(reference) && !findRosterFile(files, reference) ? known : files
       }
 
       return openDeliveredFile(reference, {
