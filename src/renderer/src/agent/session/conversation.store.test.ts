@@ -158,6 +158,10 @@ test('a conversation whose connection was lost for good goes on when the user co
   const bringBack = relay.takeDown()
   await waitFor('the loss', () => conversation.showConnLost.value)
   expect([conversation.busy.value, conversation.canRetry.value]).toEqual([false, false])
+  // The network is not there yet.
+  await conversation.retryConnection()
+  await waitFor('the next loss', () => conversation.error.value)
+  await waitFor('another offer', () => conversation.showConnLost.value)
   bringBack()
   await conversation.retryConnection()
   await waitFor('the running turn', () => conversation.canInteract.value)

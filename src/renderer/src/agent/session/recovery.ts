@@ -105,6 +105,9 @@ export const createRecovery = (neighbours: Neighbours) => {
       const left = state.openSends.filter(send => !given.includes(send))
       const failed = isTakenOver ? undefined : left[0]
       const others = left.filter(send => send !== failed)
+      // It was only opened again, so no message offers another try.
+      const isUnreached = !isTakenOver && !failed && !state.attached && state.error !== null
+      if (isUnreached) Object.assign(state, { status: 'error', interrupted: true })
       const isLost = state.status === 'error'
       const earlier = failed ? takeFailed() : []
       if (failed) {
