@@ -3,6 +3,7 @@
 
 import { useEventBus } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
 import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
@@ -53,22 +54,22 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
   /** Of the last attempt, and for which draft. */
   const failure = shallowRef<Readonly<{ draftKey: string; status: CommitFailure }> | null>(null)
 
+  const learnHowItRuns = async (): Promise<void> => {
+    const saved = savedRule.value
+    if (!saved) return
+    const skills = await callMain(main => main.emailBrain?.getSkills())
+    if (!skills.success || savedRule.value !== saved || committingMode.value) return
+    savedRule.value = asItRunsNow(saved, skills.data)
+  }
   watch(
     scope,
-    async (project, _before, onCleanup) => {
-      const saved = readSavedRule(project)
-      savedRule.value = saved
-      if (!saved) return
-      let isCurrent = true
-      onCleanup(() => {
-        isCurrent = false
-      })
-      const skills = await callMain(main => main.emailBrain?.getSkills())
-      if (!skills.success || !isCurrent || savedRule.value !== saved || committingMode.value) return
-      savedRule.value = asItRunsNow(saved, skills.data)
+    project => {
+      savedRule.value = readSavedRule(project)
+      void learnHowItRuns()
     },
     { immediate: true, flush: 'sync' },
   )
+  whenServersAnswerAgain(() => void learnHowItRuns())
 
   // The conversation can be open in a second view, which must not make a rule of its own.
   const changes = useEventBus<Readonly<{ scope: string; record: SavedRuleRecord | null }>>('savedRule')
