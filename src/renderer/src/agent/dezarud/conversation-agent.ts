@@ -2,6 +2,7 @@
 // of its own. The last choice is remembered for new conversations; one that has begun keeps its agent.
 
 import { computed, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -61,6 +62,19 @@ export const useAgentConversationSelection = (host: Host) => {
     }
     preferenceReady.value = true
   }
+
+  const readName = async (target: DezarudTarget): Promise<void> => {
+    const run = selectionRun
+    const directory = await callMain(main => main.nativeAgent?.dezarudChatAgents())
+    if (run !== selectionRun) return
+    if (!directory.success) return warn('executor display metadata unavailable', directory.error)
+    const { ownerId, agents } = directory.data
+    const agent = agents.find(({ id, serverId }) => id === target.agentId && serverId === target.serverId)
+    if (agent && ownerId === target.ownerId) select({ ownerId, agent })
+  }
+  whenServersAnswerAgain(() => {
+    if (selected.value && isNameless(selected.value.agent)) void readName(targetOf(selected.value))
+  })
 
   watch(
     host.conversationKey,
@@ -125,13 +139,7 @@ export const useAgentConversationSelection = (host: Host) => {
       if (!target) return select(null)
       const known = selected.value
       select(known && isSameTarget(targetOf(known), target) ? known : describeUnknown(target))
-      const run = selectionRun
-      const directory = await callMain(main => main.nativeAgent?.dezarudChatAgents())
-      if (run !== selectionRun) return
-      if (!directory.success) return warn('executor display metadata unavailable', directory.error)
-      const { ownerId, agents } = directory.data
-      const agent = agents.find(({ id, serverId }) => id === target.agentId && serverId === target.serverId)
-      if (agent && ownerId === target.ownerId) select({ ownerId, agent })
+      await readName(target)
     },
   }
 }
@@ -160,6 +168,8 @@ const describeUnknown = ({ ownerId, agentId, serverId, serverSlug }: DezarudTarg
     status: '',
   },
 })
+
+const isNameless = ({ id, displayName }: DezarudChatAgent): boolean => displayName === id
 
 /** Null for the default agent, and for whatever is no agent. */
 const readPreferred = (ownerId: string): DezarudAgentChoice | null => {
