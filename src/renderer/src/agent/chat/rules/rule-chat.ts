@@ -3,6 +3,7 @@
 
 import { computed, onScopeDispose, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { EMAIL_RULE_FENCE, RULE_CATALOG_MARKER } from '#shared/agent/rule-formats.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
@@ -82,7 +83,11 @@ export const useRuleChat = ({
     if (isRuleChat.value || loadingHistory.value || !hasOlderMessages.value) return null
     return messages.value.some(message => hasDraft(message)) ? messages.value[0]?.id : null
   })
-  watch(firstKnownId, id => id && void conversation.loadOlderMessages(), { immediate: true })
+  const readBeginning = (): void => {
+    if (firstKnownId.value) void conversation.loadOlderMessages()
+  }
+  watch(firstKnownId, readBeginning, { immediate: true })
+  whenServersAnswerAgain(readBeginning)
 
   // --- Saving it
   const canSave = (): boolean => automationsEnabled.value && !busy.value
