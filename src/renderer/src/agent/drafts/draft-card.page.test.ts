@@ -383,3 +383,13 @@ test('who quits while a file uploads into a draft of the agent is asked first, a
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Plan.txt'])
   expect(await wouldQuitLoseWords()).toBe(false)
 })
+
+test('what was written in a draft of the agent before there is a mailbox is still there when it opens again', async () => {
+  const { close, open } = showCard('out/Early.vedovud', FILE, [])
+  const message = page.getByRole('textbox', { name: 'Message', exact: true })
+  await message.fill('Early words.')
+  close()
+  await expect.element(message).not.toBeInTheDocument()
+  open()
+  await expect.element(message).toHaveTextContent('Early words.')
+})

@@ -80,11 +80,18 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     openDrafts.showToast({ tone: 'success', text: t('composer.draftSaved'), duration: 4000, logKey })
   }
 
+  /** Before the first mailbox is connected, nothing else can have them. */
+  const keepWithoutMailbox = (): void => {
+    const words = state.isEdited && composer.value?.snapshot()
+    if (words) actions.keepWords({ ...words, email: '', contentType: 'html' })
+  }
+
   /** Reads the composer at once, so that it may go right afterwards. Null when there is nothing to save. */
   const readUnsaved = ({ manual = true, force = false }: SaveOptions): AgentDraftParams | null => {
     if (isClosed.value || state.discarding || state.sendState === 'sending') return null
     if (manual && state.uploading) return null
     const params = actions.buildParams()
+    if (!params) keepWithoutMailbox()
     return params && (manual || force || !isUnchanged(params)) ? params : null
   }
 

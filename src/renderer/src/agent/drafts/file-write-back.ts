@@ -149,7 +149,8 @@ const describeDraft = (
     cc: [...cc, ...listNames(openNames?.cc)],
     bcc: [...bcc, ...listNames(openNames?.bcc)],
   }
-  const edits = { ...people, subject, html: body, text, account: email, fromAddress, attachments: files }
+  const account = email || parsed.account
+  const edits = { ...people, subject, html: body, text, account, fromAddress, attachments: files }
   return serializeVedovud(edits, parsed, outcome)
 }
 
