@@ -2,8 +2,9 @@
 // that draft was sent, scheduled or discarded, or its event confirmed. The records outlive a sign-out; a project's id is
 // nobody else's.
 
+import { getLogger } from '#renderer/core/logger.ts'
 import { digestOf } from '#shared/digest.ts'
-import { parseJson, recordOf } from '#shared/outside-values.ts'
+import { messageOf, parseJson, recordOf } from '#shared/outside-values.ts'
 import { stringsIn, textOrNull, wireText } from '#shared/read-fields.ts'
 import type { UnansweredSave, VedovudDraftParams } from '#shared/types/agent-mail.ts'
 
@@ -28,6 +29,8 @@ export type VedovudDraftBinding = Readonly<{
   /** An earlier draft of the file was sent or thrown away elsewhere, which the user has not been told. */
   hasLeft?: boolean
 }>
+
+const log = getLogger('AgentComposerHost')
 
 const BINDING_PREFIX = 'vedovud.agentDraft:'
 const END_PREFIX = 'vedovud.agentDraftEnd:'
@@ -55,16 +58,13 @@ export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBi
   }
 }
 
-/** Null forgets it. Fails when the device's storage is full. */
+/** Null forgets it. */
 export const writeVedovudDraftBinding = (
   scope: VedovudFileScope,
   binding: VedovudDraftBinding | null,
-): void => writeRecord(BINDING_PREFIX, scope, binding)
+): void => tryToBind(scope, binding)
 
-/**
- * Before the mailbox has a draft of the file, as far as this device knows. Answers an earlier save that has got no answer.
- * Fails when the device's storage is full.
- */
+/** Before this device knows of a draft in the mailbox. Answers an earlier save that has got no answer. */
 export const beginFirstSave = (
   scope: VedovudFileScope,
   draft: VedovudDraftParams,
@@ -73,8 +73,17 @@ export const beginFirstSave = (
   const unanswered = readRecord(BINDING_PREFIX, scope).unanswered as UnansweredSave | undefined
   if (unanswered?.draft.accountId === draft.accountId) return unanswered
   // The binding takes its place.
-  writeRecord(BINDING_PREFIX, scope, { unanswered: { draft, since: Date.now() } })
+  tryToBind(scope, { unanswered: { draft, since: Date.now() } })
   return undefined
+}
+
+/** Without the record the next card makes a second draft. A save that fails with it would also hold up the send. */
+const tryToBind = (scope: VedovudFileScope, record: object | null): void => {
+  try {
+    writeRecord(BINDING_PREFIX, scope, record)
+  } catch (error) {
+    log.warn(`[AgentComposerHost] draft binding not stored reason:${messageOf(error)}`)
+  }
 }
 
 /** What the file says by now, if the project still has one of the texts that this replaces. */

@@ -944,3 +944,14 @@ test.each([
   await card.send()
   expect(sent).toHaveLength(1)
 })
+
+test('a draft is saved and sent also when the storage of the device is full', async () => {
+  const { card, saved, sent } = await openCard()
+  const store = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  onTestFinished(() => store.mockRestore())
+  await card.saveDraft()
+  await card.send()
+  expect([saved.length, sent.length, card.end?.kind]).toEqual([1, 1, 'sent'])
+})
