@@ -46,7 +46,9 @@ const openCard = async ({
     files: [] as string[],
     learned: [] as unknown[],
   }
-  const errors: Partial<Record<'save' | 'send' | 'schedule' | 'file' | 'read' | 'project', IpcError>> = {}
+  const errors: Partial<
+    Record<'save' | 'send' | 'schedule' | 'file' | 'read' | 'project' | 'draft', IpcError>
+  > = {}
   /** What the project has. */
   const project = { text: file, isFileDeleted: false }
   /** `waiting` is null while it cannot be asked. */
@@ -82,6 +84,7 @@ const openCard = async ({
       readEmail({ emailId, cacheOnly }) {
         if (cacheOnly) server.cacheReads++
         else server.draftReads++
+        if (errors.draft) return { success: false, error: errors.draft }
         const ids = { id: emailId, accountId: account.id, draftId: 'd1', isDraft: true }
         if (server.inDrafts) return ok({ ...ids, ...server.inDrafts } as EmailRow)
         return { success: false, error: { message: 'Gone', code: 'email-gone' } }
@@ -712,6 +715,19 @@ test('what was written before the first mailbox was connected is saved in it', a
   await expect.poll(() => card.state.accounts).toHaveLength(1)
   await card.saveDraft({ manual: false })
   expect(saved).toMatchObject([{ accountId: 'gmail-ada@x.example', body: '<p>Early.</p>' }])
+})
+
+test('a draft that was opened while its server did not answer can be scheduled later', async () => {
+  const { card, errors, openAgain, scheduled } = await openCard()
+  await card.saveDraft()
+  errors.draft = { message: 'offline' }
+  const next = openAgain()
+  await next.setUp()
+  delete errors.draft
+  next.composer = card.composer
+  next.state.canSend = true
+  await next.scheduleSend(scheduleSendSlots.earliest(new Date(Date.now() + 3_600_000)).toISOString())
+  expect(scheduled).toHaveLength(1)
 })
 
 test('a saved draft is looked for once, also when there is news of the mailboxes while its card opens', async () => {

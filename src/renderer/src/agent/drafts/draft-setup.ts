@@ -179,8 +179,9 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     state.isUnquoted = isUnquoted(scope)
     await resolveAccounts()
     await resolveOriginMail()
-    await verifyIdentity()
     await readScheduleGate()
+    // Last, because it fails while the draft's server does not answer.
+    await verifyIdentity()
   }
 
   return {
