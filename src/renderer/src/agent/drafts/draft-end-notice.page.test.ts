@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { h } from 'vue'
+import { h, ref } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { speak } from '#tests/support/page/speak.ts'
 import DraftEndNotice from './draft-end-notice.vue'
@@ -27,4 +27,14 @@ test('in an Arabic window the address of a recipient stays between its brackets'
   }
   const places = ['<', '@', '>'].map(placeOf)
   expect(places.toSorted((one, other) => one - other)).toEqual(places)
+})
+
+test('of a draft whose time has passed nothing says that it will be sent', async () => {
+  const at = ref(Date.now() + 60_000)
+  const end = () => ({ kind: 'scheduled', at: new Date(at.value).toISOString(), actionId: null }) as const
+  showComponent(() => h(DraftEndNotice, { end: end() }))
+  const announcement = page.getByText('It will be sent on', { exact: false })
+  await expect.element(announcement).toBeVisible()
+  at.value = Date.now() - 60_000
+  await expect.element(announcement).not.toBeInTheDocument()
 })
