@@ -103,6 +103,27 @@ test('who seemed not to be invited without a network shows once the servers answ
   await reconnect()
   await expect.poll(people).toContain('new@example.com')
   await expect.element(failure).not.toBeInTheDocument()
+
+  // So does who the owner is.
+  changeElsewhere('b', { currentUserDorovId: null, currentUserEmail: null })
+  open('b')
+  await expect.element(page.getByText('Only the owner can change who has access.')).toBeVisible()
+  changeElsewhere('b', { currentUserDorovId: 'ada' })
+  await reconnect()
+  await expect.element(field()).toBeVisible()
+})
+
+test('the owner goes on inviting when a save does not tell who they are', async () => {
+  const { open, saves, changeElsewhere } = openSharing()
+  open('a')
+  await field().fill('new@example.com')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => saves.length).toBe(1)
+  await userEvent.keyboard(' next@exa')
+  changeElsewhere('a', { currentUserDorovId: null, currentUserEmail: null, ownerDorovId: '' })
+  saves[0]?.end()
+  await expect.poll(people).toContain('new@example.com')
+  await expect.element(field()).toHaveValue('next@exa')
 })
 
 test('that a change has failed is not taken back by a dialog that has closed before it could show the list', async () => {

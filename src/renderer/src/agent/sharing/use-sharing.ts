@@ -73,6 +73,13 @@ export const useSharing = ({
     state.flash = { tone: 'error', text }
   }
 
+  /** An answer that could not find out who the user is takes no controls away, and nothing that is typed there. */
+  const show = (next: ProjectShareState): void => {
+    const { currentUserDorovId, currentUserEmail, ownerDorovId } = state.snapshot ?? next
+    const known = { currentUserDorovId, currentUserEmail, ownerDorovId: next.ownerDorovId || ownerDorovId }
+    state.snapshot = next.currentUserDorovId ? next : { ...next, ...known }
+  }
+
   const load = async (): Promise<void> => {
     state.isLoading = true
     // What is read before its end lacks the change, and the next change would undo it.
@@ -83,7 +90,7 @@ export const useSharing = ({
     if (!answer.success) log.warn(`share state load failed reason:${answer.error.message}`)
     // A change that was saved meanwhile is newer.
     else if (!isClosed && snapshot === state.snapshot) {
-      state.snapshot = answer.data
+      show(answer.data)
       // The list itself says now what has become of it.
       withdrawFailure(attempt)
       if (state.failedChange && hasArrived(state.failedChange, answer.data))
@@ -117,7 +124,7 @@ export const useSharing = ({
     state.change = undefined
     state.failedChange = answer.success ? undefined : changeOf
     if (answer.success) {
-      state.snapshot = answer.data
+      show(answer.data)
       return true
     }
     const text = localizedFailure(answer.error, t('agent.share.updateFailed'), TAG, 'share_update')
