@@ -99,6 +99,22 @@ test('of two answers the later one shows, also while the lists know only one of 
   expect(shown()).toMatchObject({ a: 'tentative', b: 'tentative' })
 })
 
+test('an answer stays when the event is read before the server keeps it', async () => {
+  const { calendar, main } = await openCalendar()
+  const invitation = exampleEvent({ etag: '1', myResponseStatus: 'needsAction' })
+  let listed = invitation
+  main.calendar.intercept('listEvents', async () => ({ success: true, data: { events: [listed] } }))
+  main.calendar.intercept('getEvent', async () => ({ success: true, data: invitation }))
+  await calendar.init()
+  const { answer, readBack } = calendar.changeOwnPart(invitation, async () => ({ success: true, data: null }))
+  await answer
+  calendar.patchEventResponseStatus(invitation.id, 'accepted', invitation)
+  await readBack
+  listed = { ...invitation, etag: '2', myResponseStatus: 'accepted' }
+  await calendar.fetchEvents()
+  expect(calendar.events).toMatchObject([{ myResponseStatus: 'accepted' }])
+})
+
 test('an answer in the mail holds at once, also for a meeting that was answered or removed here just before', async () => {
   const { calendar, main } = await openCalendar()
   const invitation = exampleEvent({ icalUid: 'tea', etag: '1', myResponseStatus: 'needsAction' })

@@ -75,7 +75,11 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       const confirmed = left.get(key)
       if (!confirmed) continue
       const isOld = askedAt - confirmed.storedAt > LISTS_CATCH_UP_MS
-      if (isOld || showsConfirmedEvent(row, confirmed.event)) left.delete(key)
+      const answer = pendingAnswerOf(row, pending, Date.now())
+      // It was read before the server kept the user's answer, which this row has.
+      const isAnswered = answer !== undefined && answer === row.myResponseStatus
+      const lacksAnswer = isAnswered && answer !== confirmed.event.myResponseStatus
+      if (isOld || lacksAnswer || showsConfirmedEvent(row, confirmed.event)) left.delete(key)
     }
     pending.confirmedEvents = left
   }
