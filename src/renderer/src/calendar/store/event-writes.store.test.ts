@@ -43,6 +43,21 @@ test('an answer to an invitation that has arrived shows at once although nothing
   await expect.poll(() => calendar.visibleEvents[0]?.providerEventColorId).toBe('3')
 })
 
+test('a new time stays when a reminder is set before the server keeps that time', async () => {
+  const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
+  const [event = expect.unreachable()] = calendar.visibleEvents
+  const { id: eventId, source: platform } = event
+  const kept = await calendarApi.getEvent({ eventId, platform })
+  expect(await calendar.rescheduleEvent({ event, startTime: at(12), endTime: at(13) })).toBe('ok')
+  vi.spyOn(calendarApi, 'getEvent').mockResolvedValue(kept)
+  const [moved = expect.unreachable()] = calendar.visibleEvents
+  const { readBack } = calendar.changeOwnPart(moved, async () => ({ success: true, data: null }))
+  expect(await readBack).toMatchObject({ startTime: at(10) })
+  expect(calendar.visibleEvents).toMatchObject([{ startTime: at(12) }])
+  await calendar.fetchEvents()
+  expect(calendar.visibleEvents).toMatchObject([{ startTime: at(12) }])
+})
+
 test('what somebody else has written is not written over after the user has chosen another color', async () => {
   const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
   const [event] = calendar.visibleEvents

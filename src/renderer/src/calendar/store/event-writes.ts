@@ -146,10 +146,12 @@ export const eventWrites = ({
         tellAnswer(sent)
         const read = sent.success ? await readAnew({ ...event, id: now.id }) : null
         if (!isSameUser()) return null
-        noteOwnChange(now, read)
-        if (read) actions.mergeMutationEvent(read)
+        // What the server keeps can be older than the user's last change, and would take that back.
+        const news = read && newestOwnVersion(read) === read ? read : null
+        noteOwnChange(now, news)
+        if (news) actions.mergeMutationEvent(news)
         // Only the list tells of an event in an IMAP mailbox's calendar, and what has arrived without an answer.
-        else if (!sent.success || event.source === 'caldav') void actions.fetchEvents({ quiet: true })
+        else if (read || !sent.success || event.source === 'caldav') void actions.fetchEvents({ quiet: true })
         return read
       })
       return { answer, readBack }
