@@ -93,6 +93,17 @@ const choose = async (name: string) => {
 }
 const ANSWER = { eventId: 'event', platform: 'google', accountEmail: 'ada@example.com' }
 
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a proposal that seemed not to be sent is listed once the servers answer', async () => {
+  const { server, push } = showInvitation()
+  await expect.element(page.getByText('You have not answered yet')).toBeVisible()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  server.list = async id => [proposal(id)]
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText(/^You proposed/)).toBeVisible()
+})
+
 test('an answer is pressed once the server has it, and a series asks how far it goes', async () => {
   const { server, host } = showInvitation()
   await button('Accept').click()

@@ -2,6 +2,7 @@
 
 import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -42,7 +43,6 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
   /** Without its answer the rest of the details shows all the same. */
   const loadProposals = async ({ id: eventId, source: platform }: CalendarEvent): Promise<void> => {
     const request = ++latestRequest
-    ownProposals.value = []
     if (!isOAuthCalendarSource(platform)) return
     const answer = await callMain(main => main.calendar?.listProposals({ eventId, platform }))
     if (request !== latestRequest || !answer.success) return
@@ -50,9 +50,14 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
   }
   watch(
     () => calendarEventKey(event()),
-    () => void loadProposals(event()),
+    () => {
+      ownProposals.value = []
+      void loadProposals(event())
+    },
     { immediate: true },
   )
+  // One that seemed not to be sent can have arrived.
+  whenServersAnswerAgain(() => void loadProposals(event()))
   /** One that has just been sent, which a list that was asked for before does not have yet. */
   const addOwnProposal = (proposal: CalendarProposal): void => {
     latestRequest++
