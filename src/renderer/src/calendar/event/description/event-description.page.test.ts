@@ -15,8 +15,11 @@ const OTHER_MEETING = 'https://zoom.us/j/123456789'
 
 const openEvent = (first: Partial<CalendarEvent>) => {
   const event = ref(exampleEvent(first))
-  const reads: Readonly<{ id: string; answer: (html: string, fields?: Partial<CalendarEvent>) => void }>[] =
-    []
+  const reads: Readonly<{
+    id: string
+    answer: (html: string, fields?: Partial<CalendarEvent>) => void
+    fail: () => void
+  }>[] = []
   const opened: string[] = []
   const joined: string[] = []
   const { push } = openPageBridge({
@@ -25,7 +28,7 @@ const openEvent = (first: Partial<CalendarEvent>) => {
         const read = Promise.withResolvers<CalendarEvent>()
         const answer = (descriptionHtml: string, fields: Partial<CalendarEvent> = {}) =>
           read.resolve(exampleEvent({ id: eventId, descriptionHtml, ...fields }))
-        reads.push({ id: eventId, answer })
+        reads.push({ id: eventId, answer, fail: () => read.reject(new Error('No connection')) })
         return { success: true, data: await read.promise }
       },
     },
@@ -51,6 +54,19 @@ const openEvent = (first: Partial<CalendarEvent>) => {
   }
   return { show, reads, opened, joined, push, text }
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('formatting that could not be read without a network comes once the servers answer', async () => {
+  const { reads, push, text } = openEvent({ description: 'Plain plan' })
+  await expect.poll(() => reads.length).toBe(1)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  reads[0]?.fail()
+  await new Promise(resolve => setTimeout(resolve))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => reads.length).toBe(2)
+  reads[1]?.answer('<b>Rich plan</b>')
+  await expect.poll(text).toBe('Rich plan')
+})
 
 test('a late description never shows under the next event, and is there when its own comes back', async () => {
   const { show, reads, text, push } = openEvent({ id: 'planning', description: 'Plain plan' })
