@@ -5,11 +5,12 @@ import { useI18n } from 'vue-i18n'
 import type { ColorSwatch, ContextMenuItem } from '#renderer/components/context-menu-item.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
-import type { CalendarEvent, OutlookCategory } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveForwardRoute } from '../../editor/forward-routes.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { useColorChange } from '../details/color-change.ts'
-import { eventColorMode, eventSwatches, loadEventSwatches } from '../details/event-color.ts'
+import { eventColorMode, eventSwatches } from '../details/event-color.ts'
+import { useOutlookCategories } from '../details/outlook-categories.ts'
 import { buildEventMenuItems, type EventMenuAction } from '../event-menu.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
 import { collectEventReplyAllTo, collectEventReplyTo } from '../event-reply.ts'
@@ -38,19 +39,15 @@ export const useEventContextMenu = (
   }
   watch(event, current => current || closeContextMenu())
 
-  const categories = shallowRef<readonly OutlookCategory[]>([])
-  const loadCategories = async ({ id, accountEmail }: CalendarEvent): Promise<void> => {
-    categories.value = []
-    if (!accountEmail) return
-    const isStillWanted = (): boolean => event.value?.id === id
-    const found = await loadEventSwatches(accountEmail, calendar.loadOutlookCategories, isStillWanted)
-    if (found) categories.value = found
-  }
-
   /** The event for whose account the user has to allow more. */
   const uncolorable = shallowRef<CalendarEvent | null>(null)
   const colorModeOf = (of: CalendarEvent) =>
     eventColorMode(of, calendar.eventColorCapability(of.accountId ?? ''))
+  const categories = useOutlookCategories(() =>
+    event.value?.source === 'outlook' && colorModeOf(event.value) !== 'readonly'
+      ? event.value.accountEmail
+      : null,
+  )
 
   const items = computed((): readonly ContextMenuItem[] => {
     if (!event.value) return []
@@ -97,7 +94,6 @@ export const useEventContextMenu = (
 
     openContextMenu(of: CalendarEvent, { clientX: x, clientY: y }: MouseEvent): void {
       opening.value = { eventKey: calendarEventKey(of), x, y }
-      if (of.source === 'outlook' && colorModeOf(of) !== 'readonly') void loadCategories(of)
     },
 
     onContextMenuPick({ action }: ContextMenuItem): void {

@@ -1,0 +1,30 @@
+import { type ShallowRef, shallowRef, watch } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
+import type { OutlookCategory } from '#shared/types/calendar-event.ts'
+import { useCalendar } from '../../store/use-calendar.ts'
+import { loadEventSwatches } from './event-color.ts'
+
+/** Of the mailbox with this address, while there is one. Empty until they are known. */
+export const useOutlookCategories = (
+  mailbox: () => string | null | undefined,
+): Readonly<ShallowRef<readonly OutlookCategory[]>> => {
+  const calendar = useCalendar()
+  const categories = shallowRef<readonly OutlookCategory[]>([])
+  const load = async (): Promise<void> => {
+    const address = mailbox()
+    if (!address) return
+    const isStillWanted = (): boolean => mailbox() === address
+    const found = await loadEventSwatches(address, calendar.loadOutlookCategories, isStillWanted)
+    if (found) categories.value = found
+  }
+  watch(
+    mailbox,
+    () => {
+      categories.value = []
+      void load()
+    },
+    { immediate: true },
+  )
+  whenServersAnswerAgain(() => void load())
+  return categories
+}
