@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, type Ref, ref } from 'vue'
+import { h, nextTick, type Ref, ref } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarMeetingNote, MeetingNoteContent } from '#shared/types/meeting-notes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -43,7 +43,7 @@ const openDrawer = (first: CalendarMeetingNote) => {
   const questions = new Map<string, PromiseWithResolvers<MeetingNoteContent>>()
   const openedPages = recordCalls<[address: string]>()
   const tracking = recordCalls<[name: string, properties: object]>()
-  openPageBridge({
+  const { push } = openPageBridge({
     meetingNotes: {
       async getContent(taskId) {
         const question = Promise.withResolvers<MeetingNoteContent>()
@@ -77,10 +77,23 @@ const openDrawer = (first: CalendarMeetingNote) => {
     questions.delete(taskId)
     return question
   }
-  return { open, asked, onOpenEmail, openedPages, tracked: () => tracking.calls.map(([name]) => name) }
+  const tracked = () => tracking.calls.map(([name]) => name)
+  return { push, open, asked, onOpenEmail, openedPages, tracked }
 }
 
 const text = () => page.getByRole('dialog').element().textContent.replace(/\s+/g, ' ')
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('notes that could not be read without a network come once the servers answer', async () => {
+  const { push, asked } = openDrawer(note('planning'))
+  ;(await asked('planning')).reject(new Error('unreachable'))
+  await expect.element(page.getByRole('dialog')).toHaveAttribute('aria-busy', 'false')
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  ;(await asked('planning')).resolve(content('planning', { markdown: 'Beans first' }))
+  await expect.element(page.getByText('Beans first')).toBeVisible()
+})
 
 test('notes load nothing from elsewhere and run nothing, and their links open in the browser', async () => {
   const { asked, openedPages } = openDrawer(note('planning', { webUrl: 'https://notes.example/full' }))
