@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, ref } from 'vue'
+import { h, nextTick, ref } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -17,6 +17,22 @@ const optionsOf = (name: string) =>
     .getByRole('option')
     .elements()
     .map(({ textContent }) => textContent)
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('reminders that could not be read without a network come once the servers answer', async () => {
+  let answer: IpcResult<CalendarNotificationSettings> = { success: false, error: { message: 'offline' } }
+  const { push } = openPageBridge({
+    userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },
+    calendar: { getNotificationSettings: () => answer },
+  })
+  showComponent(CalendarPreferencesDialog)
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  answer = { success: true, data: { defaultReminderMinutes: 15, enabled: true } }
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(list('Default reminder')).toBeEnabled()
+})
 
 test('reminders are locked until the server has told them, and a failed load can be tried again', async () => {
   localStorage.clear()

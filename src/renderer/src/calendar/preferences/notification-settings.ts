@@ -2,6 +2,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { CalendarNotificationSettings } from '#shared/types/calendar-accounts.ts'
@@ -42,11 +43,17 @@ export const useCalendarNotificationSettings = () => {
     else error.value = step
   }
 
+  const load = (): Promise<void> =>
+    run('load', () => callMain(main => main.calendar?.getNotificationSettings()))
+  whenServersAnswerAgain(() => {
+    if (error.value === 'load') void load()
+  })
+
   return {
     settings,
     busy,
     error,
-    load: (): Promise<void> => run('load', () => callMain(main => main.calendar?.getNotificationSettings())),
+    load,
     async save(change: Partial<CalendarNotificationSettings>): Promise<void> {
       if (settings.value)
         await run('save', () => callMain(main => main.calendar?.updateNotificationSettings(change)))
