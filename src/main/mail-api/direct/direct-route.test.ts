@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { refusal } from '#local-backend/answers.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
@@ -131,11 +132,17 @@ test('failures of the device carry what callers know from the backend', async ()
   }
 })
 
-test('what nobody can look up is never told as absent', async () => {
-  const { api, mail, runtime } = await openWithRuntime()
-  const { accountId } = mail.of('imap')
-  const confirm = () => api.confirmAbsentFromFolder(accountId, 'INBOX', ['a'])
-  await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable', retryable: false })
+test('mail that only the backend reaches is looked up there, and what nobody can look up is never told as absent', async () => {
+  const { api, mail, backend, runtime } = await openWithRuntime()
+  const mailbox = mail.of('imap')
+  const { accountId } = mailbox
+  const present = mailbox.deliver().id
+  const gone = mailbox.deliver().id
+  mailbox.remove(gone)
+  const confirm = () => api.confirmAbsentFromFolder(accountId, 'INBOX', [gone, present])
+  expect(await confirm()).toEqual([gone])
+  backend.faults.plan('POST /api/vu-zodar/emails/read', { answer: refusal(500, 'provider_unavailable') }, 2)
+  await expect(confirm()).rejects.toMatchObject({ httpStatus: 500 })
   await api.logoutNativeMail()
   expect(runtime.logout).toHaveBeenCalledOnce()
   await expect(confirm()).rejects.toMatchObject({ code: 'provider_unavailable' })

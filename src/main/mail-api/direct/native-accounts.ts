@@ -1,5 +1,4 @@
 import type { MailApi } from '../mail-api.ts'
-import { MailApiError } from '../mail-api-error.ts'
 
 /** The IMAP mailboxes that this device serves itself, as the owner of the user's mailbox drives them. */
 export const nativeAccounts = ({ direct, gates }: MailApi) => ({
@@ -36,26 +35,6 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
   },
   /** True when the account had been removed on this device. */
   reviveNativeAccount: (accountId: string): boolean => direct.runtime()?.revive(accountId) ?? false,
-
-  /**
-   * Those of the messages that the folder of an IMAP mailbox no longer holds. The caller deletes them, so it fails
-   * when nobody can look.
-   */
-  async confirmAbsentFromFolder(
-    accountId: string,
-    folderId: string,
-    emailIds: readonly string[],
-  ): Promise<readonly string[]> {
-    const action = 'confirmAbsentFromFolder'
-    const served = await direct._direct(accountId, action, imap => imap.absentFrom(folderId, emailIds))
-    if (served) return served.value
-    throw new MailApiError({
-      message: `${action}: the mailbox is not served from this device`,
-      code: 'provider_unavailable',
-      // The backend serves it, or after a sign-out nobody does yet.
-      ...(direct.runtime() && { retryable: false }),
-    })
-  },
 
   _onNeedsReauth: gates._onNeedsReauth,
   _onAccountRemoved: gates._onAccountRemoved,

@@ -23,7 +23,7 @@ export type ReadTarget = Readonly<{
   folderId?: string | undefined
 }>
 
-const MESSAGE_GONE_CODE = 'email_not_found'
+export const MESSAGE_GONE_CODE = 'email_not_found'
 const LOGGED_ID_LENGTH = 20
 
 const log = getLogger('main')
