@@ -8,10 +8,6 @@ export const liesOnDraftOnly = ({
   originAttachmentId,
 }: ComposeAttachmentRef): boolean => Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId
 
-/** Nothing but the draft that is left may still have its bytes. */
-export const couldNotBeRead = ({ status, originMessageId }: ComposeAttachmentRef): boolean =>
-  status === 'failed' && Boolean(originMessageId)
-
 /** For a message that does not continue that draft: the server copies the file out of it. */
 export const copyFromDraft = (
   file: ComposeAttachmentRef,

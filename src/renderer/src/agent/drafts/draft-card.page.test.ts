@@ -255,6 +255,22 @@ test('a file goes along to another mailbox out of the former draft when its mess
     .toMatchObject([{ filename: 'plan.pdf', storageUrl: 'private://plan' }])
 })
 
+test('a draft of the agent stays in its mailbox while it alone has a picture that cannot be read', async () => {
+  const file = FILE.replace('ready.', 'ready. <img src="cid:logo@x">')
+  const { server, saved, written, deleted } = showCard('out/Picture.vedovud', file, [GMAIL, OUTLOOK])
+  const logo = { id: 'a2', filename: 'logo.png', mimeType: 'image/png', size: 5, contentId: 'logo@x' }
+  server.save = () => ({ ...SAVED, attachments: [{ ...logo, isInline: true, storageUrl: null }] })
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.length).toBe(1)
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  await expect.poll(() => saved.at(-1)?.accountId).toBe(OUTLOOK.id)
+  expect(deleted).toEqual([])
+})
+
 test('a draft of the agent goes to another mailbox without waiting for a file that the user has just added', async () => {
   const { written, uploads, deleted } = showCard('out/Moved.vedovud', FILE, [GMAIL, OUTLOOK])
   await page.getByRole('button', { name: 'Save draft' }).click()

@@ -1,12 +1,12 @@
 // The draft in the user's mailbox in which the card keeps its text, so that it is found there too.
 
+import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { clearDeleting, noteCardSave, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { couldNotBeRead } from '#shared/mail/draft-files.ts'
 import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'
-import type { ComposeAttachmentRef, ReconciledAttachment } from '#shared/types/compose.ts'
+import type { ReconciledAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import {
@@ -51,13 +51,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
 
   const remove = async ({ accountId, messageId, draftId }: VedovudDraftBinding): Promise<void> => {
     if (!messageId) throw new Error('Saved draft has no message identity')
-    if (!state.discarding) {
-      const listFiles = () => composer.value?.snapshot().attachments ?? []
-      // The composer may still read a file out of the draft that it leaves.
-      if (listFiles().some(isBeingCarried)) await composer.value?.untilUploadsEnd()
-      // Nothing else has the file then.
-      if (listFiles().some(couldNotBeRead)) return
-    }
+    if (!state.discarding && composer.value && (await stillHoldsFiles(composer.value))) return
     await quiesceDeletes([messageId])
     try {
       await mail.deleteDraft({ accountId, emailId: messageId, draftId })
@@ -155,9 +149,6 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
     },
   }
 }
-
-const isBeingCarried = ({ status, originMessageId }: ComposeAttachmentRef): boolean =>
-  status === 'uploading' && Boolean(originMessageId)
 
 /** The draft that was to be saved is gone. An IMAP mailbox names it by its message alone. */
 const isMadeAnew = (asked: AgentDraftParams, saved: VedovudDraftSaveResult): boolean => {

@@ -753,8 +753,11 @@ test('a changed sender moves the draft to its own mailbox, once its files are re
   await workspace.triggerSave()
   await untilQueueRests()
   const composer = workspace.state.composer
-  const endReading = upload({ filename: 'plan.txt', mimeType: 'text/plain', size: 4, clientId: 'plan' })
-  write('Moved', { accountId: outlook.accountId })
+  const plan = { filename: 'plan.txt', mimeType: 'text/plain', size: 4, clientId: 'plan' }
+  const endReading = upload(plan)
+  const originMessageId = workspace.state.composerEmailId
+  const attachments = [{ ...plan, originMessageId, status: 'uploading' as const }]
+  write('Moved', { accountId: outlook.accountId, attachments })
   await Promise.all([
     workspace.onComposerSenderChange(outlook.accountId),
     workspace.onComposerSenderChange(outlook.accountId),

@@ -1,8 +1,8 @@
 // Drafts that have to go: the user has thrown the message away, or sends it from another account now.
 
 import { nextTick } from 'vue'
+import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
-import { couldNotBeRead } from '#shared/mail/draft-files.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -26,12 +26,7 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
     session.pendingDirty = false
     if (session.successor) void abandon(session.successor, isReplaced)
     const composer = composerRef.value
-    if (isReplaced && composer) {
-      // It may still read a file out of the draft that it leaves.
-      await composer.untilUploadsEnd()
-      // Nothing else has the file then.
-      if (composer.snapshot().attachments?.some(couldNotBeRead)) return
-    }
+    if (isReplaced && composer && (await stillHoldsFiles(composer))) return
     return actions.discardServerDraft({ ...session, isReplaced })
   }
 
