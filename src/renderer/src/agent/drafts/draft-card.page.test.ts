@@ -409,3 +409,17 @@ test('what was written in a draft of the agent before there is a mailbox is stil
   open()
   await expect.element(message).toHaveTextContent('Early words.')
 })
+
+test('a draft of the agent that was thrown away before there is a mailbox does not come back', async () => {
+  const { wouldQuitLoseWords, close, open } = showCard('out/Thrown away.vedovud', FILE, [])
+  const message = page.getByRole('textbox', { name: 'Message', exact: true })
+  await message.fill('Early words.')
+  await wouldQuitLoseWords()
+  await page.getByRole('button', { name: 'Discard', exact: true }).click()
+  const notice = page.getByRole('heading', { name: 'Discarded' })
+  await expect.element(notice).toBeVisible()
+  close()
+  await expect.element(notice).not.toBeInTheDocument()
+  open()
+  await expect.element(notice).toBeVisible()
+})

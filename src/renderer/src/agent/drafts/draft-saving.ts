@@ -80,10 +80,10 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     openDrafts.showToast({ tone: 'success', text: t('composer.draftSaved'), duration: 4000, logKey })
   }
 
-  /** Before the first mailbox is connected, nothing else can have them. */
-  const keepWithoutMailbox = (): void => {
-    const words = state.isEdited && composer.value?.snapshot()
-    if (words) actions.keepWords({ ...words, email: '', contentType: 'html' })
+  /** Before the first mailbox is connected, only this device and the file can have them. */
+  const readWithoutMailbox = (): AgentDraftParams | null => {
+    const words = composer.value?.snapshot()
+    return words ? { ...words, email: '', contentType: 'html' } : null
   }
 
   /** Reads the composer at once, so that it may go right afterwards. Null when there is nothing to save. */
@@ -91,7 +91,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     if (isClosed.value || state.discarding || state.sendState === 'sending') return null
     if (manual && state.uploading) return null
     const params = actions.buildParams()
-    if (!params) keepWithoutMailbox()
+    const words = !params && state.isEdited && readWithoutMailbox()
+    if (words) actions.keepWords(words)
     return params && (manual || force || !isUnchanged(params)) ? params : null
   }
 
@@ -270,7 +271,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       if (isClosed.value || state.discarding || state.sendState === 'sending') return
       state.discarding = true
       try {
-        const params = actions.buildParams()
+        const params = actions.buildParams() ?? readWithoutMailbox()
         await waitForSaves()
         await actions.verifyIdentity()
         await actions.draftPersistence.discard()
