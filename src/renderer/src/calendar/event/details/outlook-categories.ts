@@ -15,7 +15,8 @@ export const useOutlookCategories = (
     if (!address) return
     const isStillWanted = (): boolean => mailbox() === address
     const found = await loadEventSwatches(address, calendar.loadOutlookCategories, isStillWanted)
-    if (found) categories.value = found
+    // A question from before the network was back can fail after the next one was answered.
+    if (found?.length) categories.value = found
   }
   watch(
     mailbox,
