@@ -29,7 +29,7 @@ type Options = Readonly<{
   answers?: Readonly<Record<string, unknown>>
 }>
 
-const NAMESPACES = ['nativeAgent', 'mail', 'calendar', 'tracking']
+const NAMESPACES = ['nativeAgent', 'emailBrain', 'mail', 'calendar', 'tracking']
 const IDENTITY = { dorovId: 'ada', primaryEmail: 'ada@example.com', hasAccess: true, hasPersona: true }
 
 /** Only a page can draw the preview. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openHeldHome } from '#tests/support/store/held-home.ts'
 
@@ -34,6 +35,7 @@ const openColdStart = (first: object | undefined) => {
       homeColdStart: () => server.coldStart,
       homeColdStartRetry: () => server.retry,
       homeRefreshTodos: true,
+      rebuild: true,
       homeTodosCached: { ...LIST, todos: [], snapshotVersion: 'first' },
     },
   })
@@ -82,6 +84,15 @@ test('the bar only grows, and the to-dos appear with the new list', async () => 
   expect([home.coldStartSuppressesTodos, home.showColdStartBanner]).toEqual([false, false])
   await wait(60)
   expect([home.showColdStartSuccess, takeCalls()]).toEqual([false, []])
+})
+
+test('whoever has the assistant learn anew keeps their to-dos', async () => {
+  const { home, wait } = openColdStart({ ...RUNNING, personaState: 'generating', step: 'persona' })
+  home.shell.setTodos([exampleTodo({ updatedAt: '2026-03-11T11:00:00Z' })])
+  await useEmailBrainStore().rebuild()
+  await home.init()
+  await wait(10)
+  expect([home.coldStartSuppressesTodos, home.todosFeedState]).toEqual([false, 'ready'])
 })
 
 test('a list that never comes does not keep the old one hidden', async () => {

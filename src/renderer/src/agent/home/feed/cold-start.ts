@@ -1,6 +1,7 @@
 // Follows the server while it gets to know a new user's mail, and only while the home shows.
 
 import { computed } from 'vue'
+import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
@@ -15,7 +16,8 @@ const BLOCKED_POLL_MS = 30_000
 const MAXIMUM_ACTIVE_POLLS = 200
 
 export const coldStart = (feed: FeedContext) => {
-  const { state } = feed
+  const { state, shell } = feed
+  const brain = useEmailBrainStore()
   const progress = coldStartProgress(state)
   const todos = firstTodos(feed)
   /** Answers to questions of an earlier one are dropped. */
@@ -30,8 +32,11 @@ export const coldStart = (feed: FeedContext) => {
   const coldStartBlocked = computed(() => blockedReasonOf(state.coldStart))
   const coldStartActive = computed(() => !state.coldStartFailed && isRunning(state.coldStart))
 
+  /** The user has the assistant learn anew, which the server reports alike. The to-dos that there are still hold. */
+  const isLearningAnew = (): boolean => brain.rebuilding && shell.todos.length > 0
+
   const applyColdStart = (snapshot: ColdStartSnapshot): void => {
-    state.coldStart = snapshot
+    state.coldStart = isLearningAnew() ? null : snapshot
     state.coldStartStatusPending = false
     state.coldStartFailed = hasFailed(snapshot)
     if (coldStartActive.value) progress.startProgress()
