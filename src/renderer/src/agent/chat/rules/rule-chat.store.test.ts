@@ -331,6 +331,23 @@ test('a condition that could not be saved is saved by the next attempt, without 
   })
 })
 
+test('a rule keeps its condition when the agent says nothing of it', async () => {
+  const { openView, target, agent, rules } = await openWorld()
+  const { choose, conversation } = await openView({ seed: buildEmailRuleEditSeed(target) })
+  const proposal = { name: target.name, when: '', actions: ['Star it'], body: 'Star it' }
+  agent.scenes.push({
+    name: 'star',
+    play: turn => turn.say(`Look:\n\`\`\`email_rule\n${JSON.stringify(proposal)}\n\`\`\``),
+  })
+  conversation.send('star')
+  await conversation.untilIdle()
+  expect(await choose('save')).toBeNull()
+  expect(rules.get(target.slug)).toMatchObject({
+    actionBodyMd: proposal.body,
+    triggerCondition: target.when,
+  })
+})
+
 test('whoever leaves an unsaved rule is asked first', async () => {
   const { openView, shell } = await openWorld()
   shell.enterChat({ seed: SEED })

@@ -98,12 +98,17 @@ export const useRuleEditing = (conversation: Conversation) => {
   })
 
   // --- What the user would save
+  const savedCondition = (rule: EmailRuleTarget): string => savedWhen.value ?? rule.when
+  /** A proposal may say nothing of the condition. The rule keeps its own then: without one, it could take any mail. */
+  const conditionOf = (rule: EmailRuleTarget, change: EmailRuleDraft): string =>
+    change.when || savedCondition(rule)
+
   const dirty = computed(() => {
     const [rule, change] = [target.value, draft()]
     if (!rule || !change?.body || !ready.value) return false
     if (!sameRuleBody(rule, change.body, savedBody.value ?? rule.body)) return true
     if (rule.source !== 'email') return false
-    if (!isSameCondition(change.when, savedWhen.value ?? rule.when)) return true
+    if (!isSameCondition(conditionOf(rule, change), savedCondition(rule))) return true
     return Boolean(savedRevision.value && change.name) && change.name !== savedName.value.trim()
   })
 
@@ -113,7 +118,8 @@ export const useRuleEditing = (conversation: Conversation) => {
     change: EmailRuleDraft,
     body: string,
   ): Promise<boolean> => {
-    const { name: title, when } = change
+    const { name: title } = change
+    const when = conditionOf(rule, change)
     const outcome = await commitRuleEdit(RULE_SERVER, {
       target: rule,
       revision,
@@ -151,7 +157,7 @@ export const useRuleEditing = (conversation: Conversation) => {
   /** A skill of the agent, or a rule for mail that has no revisions. */
   const saveDefinition = async (
     rule: EmailRuleTarget,
-    { when }: EmailRuleDraft,
+    change: EmailRuleDraft,
     body: string,
   ): Promise<boolean> => {
     const { slug, ownerDorovId, source } = rule
@@ -169,9 +175,10 @@ export const useRuleEditing = (conversation: Conversation) => {
       }
       savedBody.value = body
     }
-    if (source === 'email' && !isSameCondition(when, savedWhen.value ?? rule.when)) {
-      const change = { slug, triggerSummary: when }
-      const answer = await callMain(main => main.emailBrain?.setSkillTrigger(change))
+    const when = conditionOf(rule, change)
+    if (source === 'email' && !isSameCondition(when, savedCondition(rule))) {
+      const trigger = { slug, triggerSummary: when }
+      const answer = await callMain(main => main.emailBrain?.setSkillTrigger(trigger))
       if (!answer.success) return false
       savedWhen.value = when
     }
