@@ -37,6 +37,8 @@ const openToDos = async () => {
     async updateTodo(todoId: string, status: string) {
       if (todoId === 'refused')
         throw new VURaziError('HttpStatusError', 'No such to-do', { code: 'HttpStatusError', status: 404 })
+      if (todoId === 'unanswered')
+        throw new VURaziError('ConnectionTimeout', 'No answer', { code: 'ETIMEDOUT', timeout: 15_000 })
       updates.push(`${todoId} ${status}`)
     },
   }
@@ -90,6 +92,15 @@ test('of many to-dos each failure is named, and shared mail is marked read once'
   )
   expect(updates).toHaveLength(all.length - 1)
   expect(queued()).toEqual(ids.slice(0, 2).sort())
+})
+
+test('once a server no longer answers, the rest of many to-dos waits for nothing', async () => {
+  const { handlers, updates } = await openToDos()
+  const all = ['homeless', 'unanswered', 'first', 'third']
+  const items = all.map(todoId => ({ todoId, status: 'completed' as const }))
+  const { failed } = await dataOf(handlers.homeTodosUpdate(WINDOW, { items }))
+  expect(failed.map(({ todoId }) => todoId)).toEqual(all.slice(1))
+  expect(updates).toEqual(['homeless completed'])
 })
 
 test('a clean-up archives what it finds, and does nothing else', async () => {

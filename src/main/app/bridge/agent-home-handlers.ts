@@ -2,6 +2,7 @@
 
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { fanOutMarkRead, type ReadFanOutItem } from '#main/ai/read-fan-out.ts'
+import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -69,14 +70,21 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
         log.info(`todos update count:${updates.length}`)
         const failed: Readonly<{ todoId: string; reason: string }>[] = []
         const anchors: Anchor[] = []
+        /** Where one to-do has waited in vain for an answer, each of the others would wait as long. */
+        let silence: string | undefined
         for (const update of updates) {
           const { todoId, status } = update
+          if (silence !== undefined) {
+            failed.push({ todoId, reason: silence })
+            continue
+          }
           const anchor = await findAnchor(update)
           try {
             await home.updateTodo(todoId, status)
             if (anchor) anchors.push(anchor)
           } catch (error) {
             const reason = messageOf(error)
+            if (error instanceof VURaziError && error.errorCode === 'ConnectionTimeout') silence = reason
             log.warn(`todo_update_failed todo_id:${todoId} err:${reason}`)
             failed.push({ todoId, reason })
           }
