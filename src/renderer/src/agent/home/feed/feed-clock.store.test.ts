@@ -80,6 +80,7 @@ test.each(['America/New_York', 'Asia/Tokyo'])('in %s meetings have the right bad
     const ended = [timed, ...days].map(todo => (home.upcomingEnded(todo) ? 'ended' : 'ahead'))
     return [home.upcomingBadge(timed)?.label, ended.join(' '), listed.length]
   }
+  expect(look('2026-03-08T14:00:00')).toEqual([undefined, 'ahead ahead ahead', 3])
   expect(look('2026-03-11T12:29:31')).toEqual(['in 1 h 30 min', 'ahead ahead ahead', 3])
   expect(look('2026-03-11T13:59:31')).toEqual(['in 1 min', 'ahead ahead ahead', 3])
   expect(look('2026-03-11T14:00:00')).toEqual(['Now', 'ahead ahead ahead', 3])

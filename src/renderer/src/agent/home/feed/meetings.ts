@@ -70,6 +70,8 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
       const badge = _upcomingBadgeStateAt(todo, state.nowTick)
       if (badge?.kind !== 'in') return badge && { kind: badge.kind, label: t('agent.home.upcoming.live') }
       const hours = Math.floor(badge.minutes / 60)
+      // Of another day, its name and the clock tell more.
+      if (hours >= 24) return null
       const [h, m] = [n(hours), n(badge.minutes % 60)]
       const label = hours
         ? t('agent.home.upcoming.inHours', { h, m })
