@@ -137,6 +137,18 @@ test('a user without access sees no to-dos, and can try again', async () => {
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
 
+test('only the button that was pressed shows that a section is being cleared', async () => {
+  await openHome([newTodo({ category: 'cleanup' })], { homeTodosUpdate: () => new Promise(() => {}) })
+  const markRead = page.getByRole('button', { name: 'Mark all as read' })
+  const archive = page.getByRole('button', { name: 'Archive all' })
+  await markRead.click()
+  await expect.element(archive).toBeDisabled()
+  expect([markRead, archive].map(button => button.element().querySelector('.spinner') !== null)).toEqual([
+    true,
+    false,
+  ])
+})
+
 test('a run that failed before it had a conversation is told too, and leads nowhere', async () => {
   await openHome([
     newTodo({ id: 'early', runStatus: 'FAILED' }),
