@@ -10,7 +10,8 @@ const stateOf = (autoSortEnabled: boolean, pausedSchedules: number) =>
 
 const openHome = async () => {
   const asked: PromiseWithResolvers<IpcResult<HomeCreditState>>[] = []
-  openPageBridge({
+  const { push } = openPageBridge({
+    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
     nativeAgent: {
       homeCreditState() {
         const answer = Promise.withResolvers<IpcResult<HomeCreditState>>()
@@ -30,6 +31,7 @@ const openHome = async () => {
   const { manageDotVisible, refresh } = await credit.promise
   return {
     asked,
+    push,
     isMarked: () => manageDotVisible.value,
     /** Answers a function that settles once its own answer has been taken in. */
     async ask() {
@@ -43,6 +45,16 @@ const openHome = async () => {
     },
   }
 }
+
+test('what could not be asked without a network is asked once there is one', async () => {
+  const { asked, ask, push, isMarked } = await openHome()
+  const answer = await ask()
+  await answer({ success: false, error: { message: 'No', code: 'EOFFLINE' } })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => asked.length).toBe(3)
+  asked[2]?.resolve(stateOf(true, 1))
+  await expect.poll(isMarked).toBe(true)
+})
 
 test('the mark shows whether anything stands still, as the last question found it', async () => {
   const { isMarked, ask } = await openHome()

@@ -2,6 +2,7 @@
 
 import { useEventListener } from '@vueuse/core'
 import { computed, onMounted, toRef } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { HomeCreditState } from '#shared/types/agent-home.ts'
@@ -13,14 +14,18 @@ export const useCreditState = () => {
   const user = useUserScope()
   const known = user.state(() => ({ state: null as HomeCreditState | null }))
   let refreshedAtMs = 0
+  let hasFailed = false
 
   const refresh = async (): Promise<void> => {
     refreshedAtMs = performance.now()
     const isLatest = user.fenceLatest('refresh')
     const answer = await callMain(main => main.nativeAgent?.homeCreditState())
-    if (answer.success && isLatest()) known.state = answer.data
+    if (!isLatest()) return
+    hasFailed = !answer.success
+    if (answer.success) known.state = answer.data
   }
   onMounted(refresh)
+  whenServersAnswerAgain(() => hasFailed && void refresh())
   useEventListener('focus', () => {
     if (performance.now() - refreshedAtMs >= FOCUS_REFRESH_MIN_INTERVAL_MS) void refresh()
   })
