@@ -75,6 +75,7 @@ test('the runs of the server show their rule, their state, their time and their 
         run('1', { triggerType: 'schedule', startedAt, projectId: 'report' }),
         run('2', { ruleSlug: 'boats', status: 'TIMEOUT', triggerType: 'quick_action', createdAt: 'soon' }),
         run('3', { ruleSlug: null, status: 'NEW' }),
+        run('4', { status: 'CANCELLED' }),
       ],
       30,
     ),
@@ -91,11 +92,12 @@ test('the runs of the server show their rule, their state, their time and their 
     ['Bills', inOneLine(`Done · by schedule · ${time}`), 'Show result'],
     ['boats', 'Failed · by itself'],
     ['—', 'Unclear'],
+    ['Bills', 'Failed'],
   ])
   const counts = [...activity.panel.element().querySelectorAll('dl > div')].map(
     ({ textContent }) => textContent,
   )
-  expect(counts).toEqual(['Runs3', 'Running0', 'Done1', 'Failed1', 'Unclear1'])
+  expect(counts).toEqual(['Runs4', 'Running0', 'Done1', 'Failed2', 'Unclear1'])
   await activity.panel.getByRole('button', { name: 'Show result' }).click()
   expect(activity.openResult).toHaveBeenCalledWith('report')
 })

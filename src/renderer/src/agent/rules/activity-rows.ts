@@ -23,6 +23,7 @@ const SERVER_STATUSES: Readonly<Record<string, RunStatus>> = {
   SUCCESS: 'SUCCESS',
   FAILED: 'FAILED',
   TIMEOUT: 'FAILED',
+  CANCELLED: 'FAILED',
 }
 
 const TRIGGERS = { schedule: 'scheduled', email_agent: 'automatic', quick_action: 'automatic' } as const
@@ -52,7 +53,7 @@ export const activityRowsFromRuns = (
     startedAt: startedAt ?? createdAt,
   }))
 
-/** Nothing for a run that was cancelled, or whose status is new to this version. */
+/** Nothing for a run whose status is new to this version. */
 const runStatusFromServer = (status: string): RunStatus | null =>
   Object.hasOwn(SERVER_STATUSES, status) ? (SERVER_STATUSES[status] ?? null) : null
 
