@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
@@ -15,7 +15,7 @@ const ELSEWHERE = 'https://elsewhere.example/page.html'
 const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
   const events = vi.fn()
   const openFile = vi.fn()
-  openPageBridge({
+  const { push } = openPageBridge({
     app: { getStorageHosts: () => ['files.firm.example'] },
     tracking: { event: (name, properties) => events(name, properties) },
     nativeAgent: {
@@ -37,8 +37,29 @@ const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
     ),
   )
   const namesOf = () => events.mock.calls.map(([name]) => name)
-  return { events, openFile, namesOf, frames: () => [...document.querySelectorAll('iframe')] }
+  return { events, openFile, namesOf, push, frames: () => [...document.querySelectorAll('iframe')] }
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a page that was opened without a network comes once the servers answer, and then stays', async () => {
+  const { push, frames } = show(1, OWN)
+  const isComing = () => document.querySelector('.skeleton') !== null
+  const hasLoaded = new Promise(load =>
+    document.addEventListener('load', load, { capture: true, once: true }),
+  )
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await hasLoaded
+  const [first] = frames()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(isComing).toBe(false)
+  const [second] = frames()
+  expect(second).not.toBe(first)
+  for (const state of ['offline', 'online'] as const) {
+    push('mail', 'onOpsNetworkStateChanged', { state })
+    await nextTick()
+  }
+  expect(frames()[0]).toBe(second)
+})
 
 test('of many pages only those load that are scrolled to, each once', async () => {
   const { frames, namesOf } = show(100, OWN)

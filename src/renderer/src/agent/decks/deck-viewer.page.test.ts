@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { QevDeckRef } from '../session/types.ts'
 import DeckViewer from './deck-viewer.vue'
@@ -22,6 +23,22 @@ const shownPath = () => {
   return frame && new URL(frame.src).pathname
 }
 const frames = () => document.querySelectorAll('iframe')
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a document that was opened without a network comes once the servers answer', async () => {
+  const { push } = openPageBridge({
+    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
+  })
+  const hasLoaded = new Promise(load =>
+    document.addEventListener('load', load, { capture: true, once: true }),
+  )
+  show({ mode: 'doc' })
+  await hasLoaded
+  const [missing] = frames()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => frames()[0]).not.toBe(missing)
+  expect(shownPath()).toBe('/p1/Plan.doc/index.html')
+})
 
 test.each<[string, Partial<QevDeckRef>]>([
   ['without slides', {}],
