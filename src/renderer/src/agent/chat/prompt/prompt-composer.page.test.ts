@@ -45,7 +45,7 @@ let uploads: Map<string, (answer: Uploaded) => void>
 /** The last one answers the skill that was chosen last. */
 let bodies: ((body: string) => void)[]
 let previews: Set<string>
-let wouldQuitLoseWords: () => Promise<boolean>
+let bridge: ReturnType<typeof openPageBridge>
 
 const hold = ({ filename }: Upload): Promise<Uploaded> =>
   new Promise(answer => void uploads.set(filename, answer))
@@ -89,7 +89,7 @@ beforeEach(() => {
     vi.restoreAllMocks()
     expect(previews.size).toBe(0)
   })
-  const bridge = openPageBridge({
+  bridge = openPageBridge({
     mail: { uploadInlineImage: hold, uploadAgentFile: hold },
     nativeAgent: {
       homeLibrarySkills: () => ({
@@ -103,7 +103,21 @@ beforeEach(() => {
     tracking: { event: () => ({ success: true, data: true }) },
     log: { forward: () => ({ success: true, data: true }) },
   })
-  wouldQuitLoseWords = bridge.wouldQuitLoseWords
+})
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a picture that was pasted without a network is uploaded once the servers answer', async () => {
+  await open()
+  await paste('plan.png')
+  uploads.get('plan.png')?.({ success: false, error: { message: 'offline' } })
+  await expect.element(page.getByRole('img', { name: 'Could not be uploaded' })).toBeVisible()
+  uploads.clear()
+  bridge.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => uploads.has('plan.png')).toBe(true)
+  finish('plan.png')
+  await userEvent.click(box)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => submitted).toMatchObject([{ images: ['https://files.example/plan.png'] }])
 })
 
 test('a prompt leaves once its files are uploaded, in order, and nothing of it stays behind', async () => {
@@ -143,9 +157,9 @@ test('a prompt leaves once its files are uploaded, in order, and nothing of it s
 test('who quits while a file for the agent uploads is asked first', async () => {
   await open()
   await paste('a.png')
-  expect(await wouldQuitLoseWords()).toBe(true)
+  expect(await bridge.wouldQuitLoseWords()).toBe(true)
   finish('a.png')
-  await expect.poll(() => wouldQuitLoseWords()).toBe(false)
+  await expect.poll(() => bridge.wouldQuitLoseWords()).toBe(false)
 })
 
 test('a prompt that waits for its files stays when one fails, or when the user writes on', async () => {

@@ -2,6 +2,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
+import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { askBeforeQuit } from '#renderer/core/quit-question.ts'
@@ -42,12 +43,24 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
   }
 
   const uploads = new Map<string, Promise<AttachmentChip>>()
+  /** A pasted picture may be nowhere else by now. */
+  const failedFiles = new WeakMap<AttachmentChip, File>()
   const upload = async (file: File, chip: AttachmentChip): Promise<AttachmentChip> => {
     const uploaded = { ...chip, ...(await uploadAttachment(file, chip)) }
     uploads.delete(chip.id)
+    if (uploaded.failed) failedFiles.set(uploaded, file)
     attachments.value = attachments.value.map(other => (other.id === chip.id ? uploaded : other))
     return uploaded
   }
+  whenServersAnswerAgain(() => {
+    attachments.value = attachments.value.map(chip => {
+      const file = failedFiles.get(chip)
+      if (!file) return chip
+      const again = { ...chip, uploading: true, failed: false }
+      uploads.set(chip.id, upload(file, again))
+      return again
+    })
+  })
   // The words are there again after the next start, and a file that was still on its way is not.
   askBeforeQuit(() => attachments.value.some(({ uploading }) => uploading))
 
