@@ -77,6 +77,17 @@ test('the agent can look at a photo in the format of a phone', async () => {
   expect((await readPicture(upload)).size).toEqual([IMAGE_MAX_EDGE, 50])
 })
 
+test('the agent can look at a drawing, also at its texts and at one that names no size', async () => {
+  const uploads = openUploads()
+  const content = '<rect width="10" height="20"/><foreignObject width="1" height="1"/>'
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20">${content}</svg>`
+  await attach(new File([svg], 'Plan.svg', { type: 'image/svg+xml' }))
+  const [[, upload]] = uploads as [[string, Upload]]
+  expect(upload.mimeType).toBe('image/jpeg')
+  const size = [IMAGE_MAX_EDGE, IMAGE_MAX_EDGE / 2]
+  expect(await readPicture(upload)).toEqual({ size, left: BLACK, right: WHITE })
+})
+
 test('any other file arrives as it is, also one that only claims to be a picture', async () => {
   const uploads = openUploads()
   const bytes = new TextEncoder().encode('No picture')

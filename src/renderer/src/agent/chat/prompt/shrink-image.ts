@@ -19,7 +19,7 @@ export const resizeImage = async (file: File): Promise<Uint8Array<ArrayBuffer>> 
 }
 
 const drawSmaller = async (file: File): Promise<Blob | undefined> => {
-  const bitmap = await createImageBitmap(file)
+  const bitmap = await (file.type === 'image/svg+xml' ? readDrawing(file) : createImageBitmap(file))
   try {
     const { width, height } = fitEdges(bitmap)
     const context = new OffscreenCanvas(width, height).getContext('2d')
@@ -35,6 +35,18 @@ const drawSmaller = async (file: File): Promise<Blob | undefined> => {
   } finally {
     bitmap.close()
   }
+}
+
+/** Only an element can read it, and only from such an address a canvas takes the texts of many diagrams. */
+const readDrawing = async (file: File): Promise<ImageBitmap> => {
+  const image = new Image()
+  image.src = `data:image/svg+xml,${encodeURIComponent(await file.text())}`
+  await image.decode()
+  // In the size that it names it can be too small to read.
+  const scale = IMAGE_MAX_EDGE / Math.max(image.width, image.height)
+  const canvas = new OffscreenCanvas(Math.round(image.width * scale), Math.round(image.height * scale))
+  canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return canvas.transferToImageBitmap()
 }
 
 export const imageTypeFor = ({ type }: File): 'image/png' | 'image/jpeg' =>
