@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { EMAIL_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
+import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import UserTurn from './user-turn.vue'
 import { attachedEventTime } from './user-turn-labels.ts'
@@ -17,6 +18,21 @@ const event = {
   location: '',
   source: '',
 }
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('a picture that could not be read without a network is asked for again once the servers answer', async () => {
+  const { push } = openPageBridge({
+    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
+  })
+  const requests: string[] = []
+  const listen = ({ target }: Event) => target instanceof HTMLImageElement && requests.push(target.src)
+  document.addEventListener('error', listen, { capture: true })
+  onTestFinished(() => document.removeEventListener('error', listen, { capture: true }))
+  showComponent(UserTurn, { images: [picture] })
+  await expect.poll(() => requests).toHaveLength(1)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => requests).toHaveLength(2)
+})
 
 test('a turn shows what came along with it, and the text as the user wrote it', async () => {
   const context = `${EMAIL_CONTEXT_OPENING}\nsubject: Lot 3`
