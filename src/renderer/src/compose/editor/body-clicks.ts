@@ -1,8 +1,9 @@
+import { useEventListener } from '@vueuse/core'
 import { getLinkAddress } from '#renderer/core/html/dom-access.ts'
 import { openBodyLink } from '#renderer/core/open-link.ts'
 import { parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { rangeOverAnchor } from './links.ts'
+import { captureRangeIn, rangeOverAnchor } from './links.ts'
 
 const FOLLOWED_LINK = /^(?:https?:\/\/|mailto:)/i
 
@@ -16,6 +17,17 @@ export const createBodyClicks = (
     const recipient = parseMailtoTo(address)
     if (recipient) emit('compose-to', recipient, { accountId: state.fromAccountId ?? undefined })
     else void openBodyLink(address)
+  }
+
+  const readSelection = (): Range | null => editor.value && captureRangeIn(editor.value)
+  /** A press on a selected text leaves it selected until after the click. */
+  let selectedBefore: Range | null = null
+  useEventListener(editor, 'mousedown', () => {
+    selectedBefore = readSelection()
+  })
+  const hasJustSelected = (): boolean => {
+    const selected = readSelection()
+    return selected !== null && !selected.collapsed && !isSameRange(selected, selectedBefore)
   }
 
   return {
@@ -37,11 +49,15 @@ export const createBodyClicks = (
       if (actions.selectClickedImage(target)) return
       if (toggleQuotedContent(target)) actions.onBodyInput()
       // Whoever selects a part of its text means that, and not the link.
-      if (ownLink && !isModified && getSelection()?.isCollapsed)
-        actions.openLinkPopover(rangeOverAnchor(ownLink))
+      if (ownLink && !isModified && !hasJustSelected()) actions.openLinkPopover(rangeOverAnchor(ownLink))
     },
   }
 }
+
+const isSameRange = (one: Range, other: Range | null): boolean =>
+  other !== null &&
+  one.compareBoundaryPoints(Range.START_TO_START, other) === 0 &&
+  one.compareBoundaryPoints(Range.END_TO_END, other) === 0
 
 /** Quotes of some mail programs fold at their header. Folded or not, they are sent as they are shown. */
 const toggleQuotedContent = (target: Element): boolean => {

@@ -124,6 +124,17 @@ test('a part of a link can be selected with the mouse, to write it anew', async 
   expect(body.textContent).toBe('the new plan')
 })
 
+test('a link that is still selected opens its card again', async () => {
+  await openComposer('<div><a href="https://a.test/plan">the plan</a></div>')
+  const link = page.getByRole('link', { name: 'the plan' })
+  await link.click()
+  await expect.element(linkCard).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(linkCard).not.toBeInTheDocument()
+  await link.click()
+  await expect.element(linkCard).toBeVisible()
+})
+
 test('a folded quote opens at its header and is saved as it shows', async () => {
   const { body, snapshot } = await openComposer('<div>Text</div>')
   body.innerHTML =
