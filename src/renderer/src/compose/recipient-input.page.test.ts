@@ -27,7 +27,7 @@ const CONTACTS: readonly FoundContact[] = [
   { email: 'mi+lo@x.test', displayName: '<img src=x onerror=alert(1)>', photoUrl: null },
   { email: 'zoe@x.test.au', displayName: 'Zoe Adams', photoUrl: null },
   { email: 'zoe@x.test', displayName: 'Zoe Baker', photoUrl: null },
-  { email: 'lee@x.test.au', displayName: 'Lee Carter', photoUrl: null },
+  { email: 'lee@lab.x.com.au', displayName: 'Lee Carter', photoUrl: null },
 ]
 const [A, B, C] = ['a@x.test', 'b@x.test', 'c@x.test']
 const NEVER_ANSWERED = 'slow.test'
@@ -285,10 +285,12 @@ test('a whole address is nobody else whose address ends like it, or begins with 
   expect(rows.to.at(-1)).toBe('Zoe Baker <zoe@x.test>')
   await userEvent.keyboard('zoe@x.test')
   await expect.element(page.getByText('No contacts match “zoe@x.test”')).toBeVisible()
-  await input.fill('lee@x.test')
-  await expect.element(page.getByText('No contacts match “lee@x.test”')).toBeVisible()
+  await input.fill('lee@lab.x')
+  await expect.element(page.getByRole('option', { name: /Lee/ })).toBeVisible()
+  await userEvent.keyboard('.com')
+  await expect.element(page.getByText('No contacts match “lee@lab.x.com”')).toBeVisible()
   await userEvent.keyboard('{Enter}')
-  expect(rows.to.at(-1)).toBe('lee@x.test')
+  expect(rows.to.at(-1)).toBe('lee@lab.x.com')
 })
 
 test('Tab after a comma and a blank leaves the row and adds nobody', async () => {

@@ -115,15 +115,18 @@ export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: rea
 
 /**
  * Once a whole address is typed, only the one who has it, or else those that it can still become. Otherwise Enter would
- * pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com". Half a word is not the end of a domain.
+ * pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com".
  */
 export const rowsForTypedAddress = (rows: Rows, query: string): Rows => {
   if (!looksLikeEmail(query)) return rows
   const typed = query.trim().toLowerCase()
   const owner = rows.find(row => keyOf(row) === typed)
   if (owner) return [owner]
-  return rows.filter(row => keyOf(row).startsWith(typed) && !keyOf(row).startsWith(`${typed}.`))
+  return WHOLE_DOMAIN.test(typed) ? [] : rows.filter(row => keyOf(row).startsWith(typed))
 }
+
+/** Behind any other word, as in "ann@cs.uni", the domain can go on. So it mostly does behind ".co". */
+const WHOLE_DOMAIN = /\.(?:com|edu|gov|net|org)$/
 
 const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): ContactSuggestion => {
   const lacksName = !known.displayName || isDerivedName(known)
