@@ -181,8 +181,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         selectedAccount.value !== null &&
         RECIPIENT_FIELDS.some(field => composer.recipientsOf(field).length > 0) &&
         (!state.bodyIsEmpty ||
-          // Some write all of a short message there.
-          state.subject.trim() !== '' ||
+          // Some write all of a short message there, but not whoever lets the assistant write.
+          (state.subject.trim() !== '' && !composer.aiSession.isOpen) ||
           // A send accepts what the assistant shows.
           composer.aiSession.hasContent ||
           state.attachments.some(({ isInline }) => !isInline)) &&
