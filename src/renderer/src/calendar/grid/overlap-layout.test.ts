@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { exampleEvent } from '#tests/support/example-event.ts'
-import { layoutColumn } from './overlap-layout.ts'
+import { layoutColumn, leastHoursFor } from './overlap-layout.ts'
 import type { TimedEventSegment } from './segments.ts'
 
 /** "A 9-12" is an event called A. */
@@ -13,7 +13,7 @@ const segment = (text: string): TimedEventSegment => {
 
 /** "A 1+2/3" is A in the second and the third of three columns. */
 const layout = (events: readonly string[], range = { start: 0, end: 24 }) =>
-  layoutColumn(events.map(segment), range).map(
+  layoutColumn(events.map(segment), range, leastHoursFor(60)).map(
     ({ key, col, colSpan, totalCols }) => `${key} ${col}+${colSpan}/${totalCols}`,
   )
 
@@ -49,7 +49,7 @@ test('only what the shown hours hold takes room', () => {
   const range = { start: 8, end: 18 }
   // Both begin where the grid does, and the shorter rest is first.
   expect(layout(['A 6-7', 'B 7-9', 'C 7.5-8.5', 'D 18-19'], range)).toEqual(['C 0+1/2', 'B 1+1/2'])
-  const [chip] = layoutColumn([segment('A 7-19')], range)
+  const [chip] = layoutColumn([segment('A 7-19')], range, 0)
   expect(chip).toMatchObject({ startHour: 8, endHour: 18, clippedStart: true, clippedEnd: true })
   expect(chip?.segment).toMatchObject({ startHour: 7, endHour: 19 })
 })
