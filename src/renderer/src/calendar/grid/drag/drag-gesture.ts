@@ -4,6 +4,8 @@ import type { DragMode } from './drag-times.ts'
 
 const CLICK_MOVE_PX = 4
 const RESIZE_EDGE_PX = 6
+/** As the styles of the grid draw it, however short the event is. */
+const SHORTEST_CHIP_PX = 18
 
 export type PointerPlace = Readonly<Pick<MouseEvent, 'clientX' | 'clientY'>>
 
@@ -12,7 +14,7 @@ export const isDragGesture = (press: PointerPlace, { clientX, clientY }: Pointer
 
 /** By where the event is pressed. A short one has no room for edges beside what moves it. */
 export const dragModeAt = (offsetY: number, height: number): DragMode => {
-  if (height < 3 * RESIZE_EDGE_PX) return 'move'
+  if (height <= SHORTEST_CHIP_PX) return 'move'
   if (offsetY <= RESIZE_EDGE_PX) return 'resize-start'
   return offsetY >= height - RESIZE_EDGE_PX ? 'resize-end' : 'move'
 }

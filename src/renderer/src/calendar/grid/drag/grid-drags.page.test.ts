@@ -181,6 +181,12 @@ test.each<[what: string, way: Way, written: string]>([
   await expect.poll(writes).toEqual([written])
 })
 
+test.each(['top', 'middle', 'bottom'] as const)('a quarter of an hour is moved from its %s', async from => {
+  const { writes } = await openWeek({ ...TEA, endTime: '2024-05-08T09:15:00.000Z' })
+  await drag({ from, days: 1 })
+  await expect.poll(writes).toEqual(['09T09:00 to 09T09:15'])
+})
+
 test('an edge that midnight has cut off lands where it is dropped', async () => {
   const [startTime, endTime] = ['2024-05-04T22:00:00.000Z', '2024-05-05T04:00:00.000Z']
   const { writes } = await openWeek({ ...TEA, startTime, endTime })
