@@ -63,6 +63,10 @@ const HARMLESS_REASONS: readonly string[] = ['cached_projection', 'event_date_un
 const isUnread = (issues: readonly CalendarReadIssue[], target: Target, primaries: PrimaryIds): boolean =>
   issues.some(issue => !HARMLESS_REASONS.includes(issue.reason) && issueCovers(issue, target, primaries))
 
+/** Asked again, the server may know more of the others. */
+export const hasReadAll = ({ readCoverage }: CalendarSearchResult): boolean =>
+  readCoverage.issues.every(({ reason }) => HARMLESS_REASONS.includes(reason))
+
 /** The same for an event of the primary calendar, whichever of its ids the event carries. */
 const calendarSearchHitKey = (
   event: CalendarEvent,

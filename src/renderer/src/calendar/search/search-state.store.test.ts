@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { effectScope } from 'vue'
+import { json } from '#local-backend/answers.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -78,6 +79,20 @@ test('without the server the device answers, and without both nothing shows', as
   await state.run()
   await waitFor('both failures', () => state.error)
   expect(state.view).toBeNull()
+})
+
+test('a search that was made without a network asks the server once it is opened again', async () => {
+  const { state, world, titles } = await openSearch()
+  world.backend.faults.plan('POST /api/ai-calendar/events/search', { answer: json({ status: 1 }, 409) })
+  state.query = 'regatta'
+  await state.run()
+  await waitFor('the device', () => state.localStatus === 'done')
+  expect([state.view?.phase, titles()]).toEqual(['device_fallback', ['Regatta meeting']])
+
+  state.cancel()
+  state.resume()
+  await waitFor('the server', () => state.view?.phase === 'merged')
+  expect(titles()).toEqual(['Regatta meeting', 'Regatta dinner'])
 })
 
 test('a search that opens again finds what was deleted and moved since, and shows its old results until then', async () => {

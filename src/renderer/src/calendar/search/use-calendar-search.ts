@@ -11,7 +11,7 @@ import type {
   CalendarSearchScope,
 } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { type CalendarSearchHit, deviceOnlyHits, mergeCalendarSearch } from './merge-results.ts'
+import { type CalendarSearchHit, deviceOnlyHits, hasReadAll, mergeCalendarSearch } from './merge-results.ts'
 import { buildCalendarSearchParams, defaultCalendarSearchRange } from './search-params.ts'
 
 const LOCAL_SEARCH_DEBOUNCE_MS = 200
@@ -171,7 +171,7 @@ export const useCalendarSearch = ({
     })
   }
 
-  /** Waits and then asks whoever has not answered the current inputs since an event last changed. */
+  /** Waits and then asks whoever has not fully answered the current inputs since an event last changed. */
   const schedule = (): void => {
     deviceTimer.stop()
     serverTimer.stop()
@@ -181,7 +181,9 @@ export const useCalendarSearch = ({
     compose()
     if (!params.value) return
     if (!isUpToDate(local)) deviceTimer.start()
-    if (isUpToDate(server) || (!server && params.value.query.length < AUTO_SERVER_SEARCH_MIN_LENGTH)) return
+    // After a time without a network it still says that no calendar can be reached.
+    const isAnswered = isUpToDate(server) && server?.result && hasReadAll(server.result)
+    if (isAnswered || (!server && params.value.query.length < AUTO_SERVER_SEARCH_MIN_LENGTH)) return
     serverStatus.value = 'scheduled'
     serverTimer.start()
   }

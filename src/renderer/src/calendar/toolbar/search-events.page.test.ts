@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, ref } from 'vue'
+import { h, nextTick, ref } from 'vue'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
-import type { CalendarSearchResult } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, CalendarReadIssue, CalendarSearchResult } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -29,16 +29,27 @@ const event = (id: string, title: string, startTime: string) =>
 const SPRING_TIDE = event('spring', 'Spring tide', '2024-05-06T10:00:00Z')
 const NEAP_TIDE = { ...event('neap', 'Neap tide', '2024-05-13'), allDay: true, endTime: '2024-05-14' }
 
+const answerWith = (events: readonly CalendarEvent[], ...issues: readonly CalendarReadIssue[]) => ({
+  success: true as const,
+  data: {
+    events,
+    totalCount: events.length,
+    range: { start: '', end: '', timezone: 'UTC' },
+    readCoverage: { complete: issues.length === 0, issues },
+  },
+})
+const UNREACHABLE = answerWith([], { provider: 'cloud', reason: 'provider_read_failed' })
+
 const openSearch = async () => {
   localStorage.clear()
   localStorage.setItem('vedovud-calendar-p1-e2e', 'true')
   localStorage.setItem('vedovud.calendar.referenceTimezone', '"America/New_York"')
-  const server = Promise.withResolvers<IpcResult<CalendarSearchResult>>()
+  const server = { ...Promise.withResolvers<IpcResult<CalendarSearchResult>>(), isOffline: false }
   const device = { events: [SPRING_TIDE] }
-  openPageBridge({
+  const { push } = openPageBridge({
     calendar: {
       searchEventsLocal: () => ({ success: true, data: { ...device, savedRange: null } }),
-      searchEvents: () => server.promise,
+      searchEvents: () => (server.isOffline ? UNREACHABLE : server.promise),
     },
   })
   const isScreenShown = ref(true)
@@ -53,10 +64,24 @@ const openSearch = async () => {
   const button = page.getByRole('button', { name: 'Search events' })
   await button.click()
   const query = page.getByRole('searchbox', { name: 'Search for' })
-  return { calendar, device, server, button, query, isScreenShown }
+  return { calendar, device, server, button, query, isScreenShown, push }
 }
 
 const results = () => page.getByRole('listitem').getByRole('button')
+
+// The first one: a page hears of the network through the bridge that it has begun with.
+test('what only the server knows is found once it answers again', async () => {
+  const { server, query, push } = await openSearch()
+  server.isOffline = true
+  await query.fill('tide')
+  await expect.element(page.getByText(/Your calendars can't be reached/)).toBeVisible()
+  server.isOffline = false
+  server.resolve(answerWith([NEAP_TIDE]))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(results()).toMatchTextContent(/Neap tide/)
+})
 
 test('a search by keyboard alone leads to an event, and is as it was when it opens again', async () => {
   const { calendar, server, button, query, isScreenShown } = await openSearch()
@@ -64,15 +89,7 @@ test('a search by keyboard alone leads to an event, and is as it was when it ope
   await userEvent.keyboard('tide')
   await expect.element(page.getByText(/From this device. Your calendars are still/)).toBeVisible()
   await expect.element(results()).toMatchTextContent(/Spring tide/)
-  server.resolve({
-    success: true,
-    data: {
-      events: [NEAP_TIDE],
-      totalCount: 1,
-      range: { start: '', end: '', timezone: 'UTC' },
-      readCoverage: { complete: false, issues: [{ provider: 'sources', reason: 'provider_read_failed' }] },
-    },
-  })
+  server.resolve(answerWith([NEAP_TIDE], { provider: 'sources', reason: 'provider_read_failed' }))
   // Nothing but subscriptions is searched here, so all of it comes from the device as long as they cannot be read.
   await expect.element(page.getByText('2 events')).toBeVisible()
   await expect.element(results().nth(1)).toMatchTextContent(/May 13, 2024 · all day/)
