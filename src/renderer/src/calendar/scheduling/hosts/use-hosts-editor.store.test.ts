@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { effectScope } from 'vue'
+import { effectScope, nextTick } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
@@ -12,6 +12,7 @@ import { useHostsEditor } from './use-hosts-editor.ts'
 const API = '/api/ai-calendar/scheduling'
 const INVITE: Endpoint = `POST ${API}/event-types/{id}/host-invites`
 const CHANGE_LINK: Endpoint = `PUT ${API}/event-types/{id}`
+const READ_LINK: Endpoint = `GET ${API}/event-types/{id}`
 const ANSWER: Endpoint = `POST ${API}/host-invites/{id}/respond`
 const ERRORS = 'calendar.scheduling.hostErrors'
 
@@ -24,6 +25,31 @@ const openOlderFlow = async () => {
       world.backend.faults.plan(endpoint, { answer: json({ status: 1, error_code: code }, 409) }),
   }
 }
+
+// The first one: a window hears of the network through the bridge that it has begun with.
+test('a live link that was paused for a new host comes back when the network went before the invitation', async () => {
+  const { createLink, setUp, backend, api, tellNetworkState } = await openOlderFlow()
+  const { id } = await createLink({ assignmentMode: 'collective' })
+  const link = await api.getSchedulingEventType(id)
+  const editor = setUp(() =>
+    useHostsEditor({ eventType: () => link, disabled: () => false, onUpdated() {}, onBusy() {} }),
+  )
+  await expect.poll(() => editor.refreshing).toBe(false)
+  editor.email = 'ada@guest.example'
+  const inviting = editor.inviteHost(true)
+  await backend.requests.waitFor(CHANGE_LINK)
+  backend.faults.plan(INVITE, { answer: json({ status: 1 }, 409) })
+  backend.faults.plan(READ_LINK, { answer: json({ status: 1 }, 409) })
+  await inviting
+  expect((await api.getSchedulingEventType(id)).status).toBe('inactive')
+  tellNetworkState('offline')
+  await nextTick()
+  tellNetworkState('online')
+  await expect
+    .poll(() => [editor.mutating, editor.current?.status, editor.actionError])
+    .toEqual([false, 'active', ''])
+  expect(editor.email).toBe('ada@guest.example')
+})
 
 test('a live link is paused before somebody is invited to host it', async () => {
   const { createLink, setUp, refuse, backend, usageEvents } = await openOlderFlow()
@@ -92,6 +118,19 @@ test('a host is removed also when the answer to that was lost', async () => {
   await editor.removeHost(ada)
   expect(backend.requests.to(removal)).toHaveLength(2)
   expect([editor.current?.hosts?.length, editor.actionError, editor.pendingRemoval]).toEqual([1, '', null])
+})
+
+test('a host whose invitation has arrived although its answer was lost is listed without a failure', async () => {
+  const { createLink, setUp, backend } = await openOlderFlow()
+  const link = await createLink({ assignmentMode: 'collective', status: 'inactive' })
+  const editor = setUp(() =>
+    useHostsEditor({ eventType: () => link, disabled: () => false, onUpdated() {}, onBusy() {} }),
+  )
+  await expect.poll(() => editor.refreshing).toBe(false)
+  editor.email = 'ada@guest.example'
+  backend.faults.plan(INVITE, { drop: 'after-effect' })
+  await editor.inviteHost(true)
+  expect([editor.actionError, editor.email, editor.current?.hosts?.[1]?.status]).toEqual(['', '', 'pending'])
 })
 
 test('people can go on booking a live link when nobody could be invited to it', async () => {

@@ -26,6 +26,12 @@ type Host = Readonly<{
   onBusy: (isBusy: boolean) => void
 }>
 
+type FailedInvitation = Readonly<{
+  address: string
+  /** As it was before. */
+  link: SchedulingEventType
+}>
+
 const INVALID = 'scheduling_invalid_response'
 
 /** The answer when it is about what was asked, otherwise the code of what is wrong with it. */
@@ -123,10 +129,22 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     return code ?? null
   }
 
-  /** Unless the invitation has reached the server all the same. */
-  const publishAgain = async (id: string, isCurrent: () => boolean): Promise<void> => {
-    const link = await reread(id, isCurrent)
-    if (link && !collectiveConsentError(link)) await changeStatus(id, 'active', isCurrent)
+  /** Nobody could be asked yet whether it has reached the server all the same. */
+  let unsettled: FailedInvitation | null = null
+
+  /** Answers whether it has. Otherwise a live link comes back. */
+  const settle = async (invitation: FailedInvitation, isCurrent: () => boolean): Promise<boolean> => {
+    const { address, link: before } = invitation
+    const link = await reread(before.id, isCurrent)
+    unsettled = link ? null : invitation
+    if (!link) return false
+    if (before.status === 'active' && !collectiveConsentError(link))
+      await changeStatus(link.id, 'active', isCurrent)
+    const isNew = ({ dorov_id }: SchedulingHost): boolean =>
+      before.hosts?.every(host => host.dorov_id !== dorov_id) ?? false
+    const isInvited = link.hosts?.some(host => host.status === 'pending' && isNew(host)) ?? false
+    if (isInvited && isCurrent() && email.value.trim() === address) email.value = ''
+    return isInvited
   }
 
   const inviteHost = async (isAddress: boolean): Promise<void> => {
@@ -148,9 +166,11 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       const answer = await callMain(main => main.calendar?.inviteSchedulingHost(id, invitation))
       const { data, code } = check(answer, invite => invite.event_type_id === id)
       if (!data) {
-        if (isLive) await publishAgain(id, isCurrent)
-        return code
+        // After an earlier one that nobody could settle, the link is still paused for that.
+        const status = unsettled?.link.status ?? link.status
+        return (await settle({ address, link: { ...link, status } }, isCurrent)) ? null : code
       }
+      unsettled = null
       if (!isCurrent()) return null
       inviteResult.value = data
       role.value = data.role
@@ -208,6 +228,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       current.value = link
       if (!isOther) return
       begin()
+      unsettled = null
       refreshing.value = false
       email.value = ''
       role.value = 'required'
@@ -230,7 +251,15 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     },
     { flush: 'sync' },
   )
-  whenServersAnswerAgain(() => rosterError.value && void refreshHosts())
+  whenServersAnswerAgain(() => {
+    const invitation = unsettled
+    if (invitation)
+      void mutate(async (_, isCurrent) => {
+        await settle(invitation, isCurrent)
+        return null
+      })
+    else if (rosterError.value) void refreshHosts()
+  })
   tryOnScopeDispose(() => {
     isAlive = false
     begin()
