@@ -67,6 +67,13 @@ export const panelRefresh = ({
     if (edited) state.selectedScheduleId = edited.id
   }
 
+  /** Some answers say less about the hosts than an earlier one. */
+  const keepKnownHosts = (eventType: SchedulingEventType): SchedulingEventType => {
+    const known = state.eventTypes.find(({ id }) => id === eventType.id)?.hosts
+    const saysLess = !eventType.hosts || (known?.[0]?.cohost && !eventType.hosts[0]?.cohost)
+    return saysLess && known ? { ...eventType, hosts: known } : eventType
+  }
+
   const refresh = async (options: Refresh = {}): Promise<void> => {
     if (state.hostMutationBusy) return owe(options)
     owed = null
@@ -85,7 +92,7 @@ export const panelRefresh = ({
     if (refreshNumber !== latestRefresh || !isSameUser()) return
 
     if (eventTypes.success && typesAsked === typesVersion) {
-      state.eventTypes = eventTypes.data
+      state.eventTypes = eventTypes.data.map(keepKnownHosts)
       state.typesLoaded = true
       problems.probe(eventTypes.data)
     } else if (eventTypes.success) owe(options)
@@ -125,10 +132,9 @@ export const panelRefresh = ({
 
   const applyHostUpdate = (eventType: SchedulingEventType): void => {
     typesVersion++
-    const known = state.eventTypes.find(({ id }) => id === eventType.id)
-    const newest = known ? withKnownHosts(eventType, known) : eventType
+    const newest = keepKnownHosts(eventType)
     problems.record(newest)
-    state.eventTypes = state.eventTypes.map(other => (other === known ? newest : other))
+    state.eventTypes = state.eventTypes.map(other => (other.id === newest.id ? newest : other))
     if (editor.editingTypeId !== eventType.id) return
     const { status } = eventType
     editor.draft.status = status
@@ -173,12 +179,6 @@ export const panelRefresh = ({
       })
     },
   }
-}
-
-/** Some answers say less about the hosts than an earlier one. */
-const withKnownHosts = (eventType: SchedulingEventType, known: SchedulingEventType): SchedulingEventType => {
-  const saysLess = !eventType.hosts || (known.hosts?.[0]?.cohost && !eventType.hosts[0]?.cohost)
-  return saysLess && known.hosts ? { ...eventType, hosts: known.hosts } : eventType
 }
 
 const withEdited = (

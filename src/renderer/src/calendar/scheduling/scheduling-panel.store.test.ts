@@ -708,6 +708,20 @@ test('of two refreshes the later one counts, whichever answer comes last', async
   expect([state.eventTypes.length, state.error]).toEqual([1, ''])
 })
 
+test('the hosts of a link stay while it is edited, also when a new list of links does not name them', async () => {
+  const { panel, link, scheduling, answerNext } = await openPanel({
+    async prepare({ createLink, api }) {
+      const { id } = await createLink({ assignmentMode: 'collective', status: 'inactive' })
+      await api.addSchedulingCohost(id, { email: 'ada@guest.example' })
+    },
+  })
+  panel.openEditor(link())
+  const links = scheduling.listLinks().map(({ hosts: _, ...unhosted }) => unhosted)
+  answerNext(LINKS, { status: 0, data: { event_types: links } })
+  await panel.refresh({ quiet: true })
+  expect(panel.editedHosts.value).toHaveLength(2)
+})
+
 test('a link with hosts is saved once it is known how they take part, and only once', async () => {
   const { promise, resolve } = Promise.withResolvers<UserCenterInfo>()
   const { api, setUp } = await openBookingLinks(() => promise)
