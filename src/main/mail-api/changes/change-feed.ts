@@ -77,6 +77,7 @@ export const changeFeed = (api: MailApi) => {
   const imapPoll = createImapChangePoll(api)
   return {
     findWaitForNews: imapPoll.findWaitForNews,
+    endWaitsForNews: imapPoll.endWaitsForNews,
 
     async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
       const { accountId, historyId, pageToken, limit = DEFAULT_LIMIT, timeoutMs = 30_000, signal } = params

@@ -153,6 +153,11 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
     findWaitForNews: (accountId: string, folderId: string): AbortController | null =>
       (folderId.toUpperCase() === INBOX && waits.get(accountId)) || null,
 
+    /** After the network was away: their answers may never come. */
+    endWaitsForNews(): void {
+      for (const wait of waits.values()) wait.abort()
+    },
+
     async fetchChanges(params: FetchChangesParams): Promise<ChangesPage> {
       const { accountId, folderId = INBOX } = params
       const probe: Probe = { profile: resolvers.imapProfileOf(accountId), trigger: 'poll' }

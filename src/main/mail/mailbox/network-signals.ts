@@ -48,6 +48,7 @@ export const catchUpWithServers = (mailbox: MailboxContext): void => {
   if (!scheduler) return
   mailbox.returnedAt = mailbox.now()
   api.noteNetworkReturn()
+  api.endWaitsForNews()
   syncManager?.forgetImapFailures()
   void opsService?.retryAwaitedServers()
   longPollService?.restart()

@@ -37,14 +37,17 @@ export type InboxKey = Readonly<{ accountId: string; folderId: string }>
 /** As the sync engine takes them. */
 type UpdateOptions = Readonly<{
   force?: boolean
-  background: boolean
+  background?: boolean
   bypassThrottle?: boolean
   rerunAfterInFlight?: boolean
 }>
 
 const ON_SCHEDULE: UpdateOptions = { background: true }
-/** What is on its way may have been lost with the network. */
-const AFTER_AN_OUTAGE: UpdateOptions = { background: true, bypassThrottle: true, rerunAfterInFlight: true }
+/**
+ * What is on its way may have been lost with the network. Not in the background, where the backend may hold the request
+ * until something is new: a refresh by the user shares this pull.
+ */
+const AFTER_AN_OUTAGE: UpdateOptions = { bypassThrottle: true, rerunAfterInFlight: true }
 
 export type SchedulerCollaborators = Readonly<{
   listAccountInboxKeys: () => readonly InboxKey[]
