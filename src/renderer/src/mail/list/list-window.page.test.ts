@@ -156,6 +156,21 @@ test('who waits at the end sees older mail once a failed load has brought what w
   await expect.poll(() => events).toEqual(['load-more scroll', 'load-more scroll'])
 })
 
+test('older mail that is due once the servers answer pushes no line out of view', async () => {
+  const { places, scrollTo, settle, store, server } = await showExampleList(createFolder(900))
+  while (store.windowHeadGap === 0) await store.loadMoreEmails('scroll')
+  while (store.windowHeadGap > 0) await store.loadWindowUp()
+  await scrollTo(200)
+  const before = places()
+  server.isDown = true
+  await store.loadMoreEmails('scroll')
+  expect(store.loadMoreFailed).toBe(true)
+  server.isDown = false
+  await store.loadMoreEmails('gap')
+  await settle()
+  expect([places(), store.loadMoreFailed]).toEqual([before, false])
+})
+
 test('a message that goes at the end of the loaded ones moves no line in view', async () => {
   const folder = createFolder(1000)
   const { region, events, store, places, scrollTo, settle } = await showExampleList(folder)

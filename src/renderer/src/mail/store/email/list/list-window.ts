@@ -17,7 +17,7 @@ type Span = Pick<
 type Metadata = EmailState['threadsMetadata']
 type JumpTarget = Readonly<{ targetIndex: number } | { anchor: WindowCursor }>
 
-const WINDOW_RETAIN = 500
+export const WINDOW_RETAIN = 500
 /** Room for the mail that has arrived since the last read, also after a night. */
 const WINDOW_RELOAD_SLACK = 450
 const WINDOW_UP_PAGE = 100

@@ -6,6 +6,7 @@ import { cursorOf } from '#shared/mail/list-cursor.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder, StateFilters } from '#shared/types/mail-lists.ts'
 import type { EmailContext } from '../context.ts'
+import { WINDOW_RETAIN } from './list-window.ts'
 import { fenceList, LIST_PAGE_SIZE, type ListView, readListView } from './view-selector.ts'
 
 type Store = EmailContext<'loadWindowDown' | 'reloadListFromCache'>
@@ -31,6 +32,11 @@ export const olderPages = (store: Store) => {
       if (!internal.listHasGap && !state.loadMoreFailed) return
       // Also for a load that has begun without a network, perhaps as the last try.
       starvedRetries = 0
+      // One more page would push rows out of a full window, perhaps those in view. The list asks for it at its end.
+      if (!internal.listHasGap && state.emails.length > WINDOW_RETAIN - LIST_PAGE_SIZE) {
+        state.loadMoreFailed = false
+        return
+      }
     }
     if (state.listLoadingMore) return
     const generation = generations.listLoad
