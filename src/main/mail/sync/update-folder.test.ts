@@ -158,7 +158,10 @@ test('transport failures hold background runs of an IMAP account for longer and 
   expect(await update('Sent')).toMatchObject({ kind: 'initial' })
 })
 
-test('a pull of an IMAP folder that a lost network has cut off holds none back once there is one again', async () => {
+test.each([
+  ['holds none back once there is one again', { background: true }, { ok: false }, { kind: 'initial' }],
+  ['is made again if the user waits', { force: true }, { kind: 'initial' }, { kind: 'incremental' }],
+])('a pull of an IMAP folder that a lost network has cut off %s', async (_, options, outcome, next) => {
   const { api, accountId, startManager } = await openImapSync()
   const asked = Promise.withResolvers<void>()
   const lost = Promise.withResolvers<never>()
@@ -172,13 +175,12 @@ test('a pull of an IMAP folder that a lost network has cut off holds none back o
       },
     },
   })
-  const update = () => manager.updateFolder(accountId, 'INBOX', { background: true })
-  const running = update()
+  const running = manager.updateFolder(accountId, 'INBOX', options)
   await asked.promise
   manager.forgetImapFailures()
   lost.reject(connectionLost())
-  expect(await running).toMatchObject({ ok: false })
-  expect(await update()).toMatchObject({ kind: 'initial' })
+  expect(await running).toMatchObject(outcome)
+  expect(await manager.updateFolder(accountId, 'INBOX', { background: true })).toMatchObject(next)
 })
 
 test('an IMAP server whose certificate has expired counts as failing until it has a new one', async () => {

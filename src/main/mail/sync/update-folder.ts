@@ -89,7 +89,7 @@ const runBetweenEvents = async (sync: SyncContext, run: KeyedRun): Promise<SyncR
   let outcome: Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }> = { ok: false }
   if (!waitsForNews(sync, run)) _emit(sync, 'folderSyncStarted', folder)
   try {
-    const result = await runUpdateFolder(sync, run)
+    const result = await pullForWhoeverWaits(sync, run)
     if (result.ok && result.kind !== 'throttled' && run.lease()) {
       const { kind: _kind, ...counted } = result
       outcome = counted
@@ -104,6 +104,14 @@ const runBetweenEvents = async (sync: SyncContext, run: KeyedRun): Promise<SyncR
     releaseKey(sync.updateFolderInFlight, run)
     _emit(sync, 'folderSyncCompleted', { ...folder, ...outcome })
   }
+}
+
+/** The network that is back may have cut the pull off, and the user would be told that the refresh has failed. */
+const pullForWhoeverWaits = async (sync: SyncContext, run: KeyedRun): Promise<SyncResult> => {
+  const result = await runUpdateFolder(sync, run)
+  const pending = findCurrent(sync.updateFolderInFlight, run.writerKey)
+  const mustRepeat = !result.ok && !run.background && pending && sync.cutOffRuns.delete(pending)
+  return mustRepeat ? runUpdateFolder(sync, run) : result
 }
 
 /** The backend holds such a request until something is new: nearly all the time, and the list would load for ever. */
