@@ -293,9 +293,21 @@ test('one conversation that keeps timing out rests after three tries, then gets 
   expect(bodiless()).toEqual(['huge'])
 })
 
-test('three conversations that keep timing out keep no body of the others away', async () => {
+test('after an outage the newest bodies come first again, as soon as the server has answered', async () => {
+  const { add, serve, run, clock, fetchedThreads } = openPrefetch()
+  const threads = ['a', 'b', 'c', 'd', 'e', 'f']
+  for (const thread of threads) add(ADA, thread)
+  serve(failWith(timeout))
+  await run(10 * SECOND)
+  expect(fetchedThreads()).toEqual(['a', 'b', 'c'])
+  serve(answerAll)
+  await clock.advance(MINUTE)
+  expect(fetchedThreads().slice(3)).toEqual(['d', 'a', 'b', 'c', 'e', 'f'])
+})
+
+test.each([3, 7])('%i conversations that keep timing out keep no body of the others away', async count => {
   const { add, serve, run, bodiless } = openPrefetch()
-  const huge = ['huge1', 'huge2', 'huge3']
+  const huge = Array.from({ length: count }, (_, index) => `huge${index}`)
   for (const thread of [...huge, 'small1', 'small2']) add(ADA, thread)
   serve(({ threadId }, members) => (huge.includes(threadId) ? Promise.reject(timeout) : members))
   await run(10 * MINUTE)

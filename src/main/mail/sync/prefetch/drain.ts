@@ -37,10 +37,12 @@ type Progress = {
   failureStreak: readonly PrefetchCandidate[]
   /** IMAP accounts whose own server does not answer. Left alone for the rest of this drain. */
   readonly unreachableAccounts: Set<string>
+  /** They met the last outage, and the server has answered since: another failure is their own doing. */
+  readonly suspectThreads: Set<string>
 }
 
 export type DrainReport = Readonly<
-  Omit<Progress, 'failureStreak' | 'unreachableAccounts'> & { end: DrainEnd }
+  Omit<Progress, 'failureStreak' | 'unreachableAccounts' | 'suspectThreads'> & { end: DrainEnd }
 >
 
 export const isDatabaseBusy = (queueDepth: number): boolean => queueDepth > DB_BACKPRESSURE_MAX_PENDING
@@ -53,6 +55,7 @@ export const drain = async (prefetch: PrefetchContext): Promise<DrainReport> => 
     networkFailedThreads: new Set(),
     failureStreak: [],
     unreachableAccounts: new Set(),
+    suspectThreads: new Set(),
   }
   let end: DrainEnd | null = null
   try {
@@ -109,12 +112,12 @@ const fetchAndSettle = async (
   switch (await processCandidate(prefetch, candidate)) {
     case 'ok':
     case 'reject':
-      noteServerAnswer(progress)
+      noteServerAnswer(prefetch, progress)
       progress.processedThreads++
       await takeThrottlePause(prefetch)
       return null
     case 'auth-blocked':
-      noteServerAnswer(progress)
+      noteServerAnswer(prefetch, progress)
       prefetch.authParkedUntil.set(candidate.accountId, prefetch.clock.elapsedMs() + AUTH_PARK_MS)
       return null
     case 'network-failed':
@@ -123,7 +126,6 @@ const fetchAndSettle = async (
       if (progress.failureStreak.length < OUTAGE_CONSECUTIVE_NETWORK_FAILURES) return null
       refundStreak(prefetch, progress)
       if (!progress.failureStreak.every(({ accountId }) => isImapAccountId(accountId))) {
-        outageThreads.clear()
         for (const { threadId } of progress.failureStreak) outageThreads.add(threadId)
         return { reason: 'network-streak', streak: progress.failureStreak.length }
       }
@@ -144,14 +146,19 @@ const fetchAndSettle = async (
   }
 }
 
-const noteServerAnswer = (progress: Progress): void => {
+const noteServerAnswer = ({ outageThreads }: PrefetchContext, progress: Progress): void => {
+  for (const threadId of outageThreads) progress.suspectThreads.add(threadId)
+  outageThreads.clear()
   progress.hasReachedServer = true
   progress.failureStreak = []
 }
 
 /** An outage is not the fault of the conversations that met it. */
-const refundStreak = ({ networkStrikes }: PrefetchContext, { failureStreak }: Progress): void => {
-  for (const { threadId } of failureStreak) networkStrikes.refund(threadId)
+const refundStreak = (
+  { networkStrikes }: PrefetchContext,
+  { failureStreak, suspectThreads }: Progress,
+): void => {
+  for (const { threadId } of failureStreak) if (!suspectThreads.has(threadId)) networkStrikes.refund(threadId)
 }
 
 /** A stop ends it at once: closing the mailbox waits for the drain. */

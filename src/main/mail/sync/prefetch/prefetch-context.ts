@@ -93,7 +93,7 @@ export const createPrefetchContext = ({
   budget: new AccountBudget(accountBudgetPerWindow, accountBudgetWindowMs),
   messageStrikes: new MessageStrikes(),
   networkStrikes: new NetworkStrikes(),
-  /** The conversations that met the last outage. They come last then: it may have been their own doing. */
+  /** The conversations that met the last outage. They wait for an answer to another: it may have been their own doing. */
   outageThreads: new Set<string>(),
   /** IMAP accounts whose previews this drain has brought. */
   previewedAccounts: new Set<string>(),
