@@ -83,7 +83,8 @@ export const showExampleList = async (folder: EmailRow[]) => {
               loading: store.listLoading,
               loadingMore: store.listLoadingMore,
               hasMore: store.listHasMore,
-              onSelect: (email: EmailRow) => report(`select ${email.id}`, () => store.markSelected(email)),
+              onSelect: (email: EmailRow, keepsUnread?: boolean) =>
+                report(`select ${email.id}${keepsUnread ? ' unread' : ''}`, () => store.markSelected(email)),
               onOpenWindow: (email: EmailRow) => report(`open-window ${email.id}`),
               onOpenFolder: (accountId: string, folderId: string) =>
                 report(`open-folder ${accountId} ${folderId}`),

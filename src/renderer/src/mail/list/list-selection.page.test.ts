@@ -148,6 +148,22 @@ test('a conversation is checked before its server has answered, which can only a
   await expect.poll(selected).toBe('a1 a2 a3')
 })
 
+test('checking a conversation of which only one message is here yet does not mark that as read', async () => {
+  const [newest, , oldest] = conversation('a', 20)
+  if (!newest || !oldest) throw new Error('The conversation has no messages')
+  const folder = [newest, ...singles(3)]
+  const { store, server, events, check, api } = await showList(folder)
+  store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
+  await frames()
+  const answer = Promise.withResolvers<void>()
+  server.threadsAnswered = answer.promise
+  await check('row:a')
+  await expect.poll(() => events).toEqual(['select a3 unread'])
+  folder.push(oldest)
+  answer.resolve()
+  await expect.poll(api.selectionCount).toBe(2)
+})
+
 test('a range over sixty conversations takes each of them whole, and its delete says how many messages go', async () => {
   const sent = { folderId: 'SENT', folders: ['SENT'] }
   const threads = Array.from({ length: 60 }, (_, index) =>

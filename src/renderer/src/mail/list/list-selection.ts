@@ -34,11 +34,11 @@ export const useListSelection = (list: ListModel) => {
     Object.assign(state, next)
   }
 
-  const syncReadingPaneToSelection = (): void => {
+  const syncReadingPaneToSelection = (keepsUnread = false): void => {
     const [emailId] = state.selectedIds
     if (!emailId || state.selectedIds.size > 1 || emailId === props.selectedEmailId) return
     const email = listedEmails.value.get(emailId)
-    if (email) emit('select', email)
+    if (email) emit('select', email, keepsUnread)
   }
 
   const clearSelection = (): void => select(new Set())
@@ -50,7 +50,8 @@ export const useListSelection = (list: ListModel) => {
     const isSelected = ids.isSubsetOf(before)
     if (entry.showBadge && !isSelected) state.openThreads = new Set([...state.openThreads, entry.row.key])
     select(isSelected ? before.difference(ids) : before.union(ids), { lastClickedId: flatEntryKey(entry) })
-    syncReadingPaneToSelection()
+    // The user has checked a conversation, and read nothing: the rest of it is still to come.
+    syncReadingPaneToSelection(entry.showBadge && rowLacksMembers(entry.row, conversations.value))
   }
 
   const findRangeAnchor = (): ListEntry | undefined => {

@@ -146,7 +146,7 @@ export type MailListProps = Readonly<{
 }>
 
 export type MailListEvents = {
-  select: [email: EmailRow]
+  select: [email: EmailRow, keepsUnread?: boolean]
   /** With its place among the top results, from 0. */
   'search-top-open': [email: EmailRow, position: number]
   'open-window': [email: EmailRow, source: 'dblclick' | 'context_menu']
