@@ -281,10 +281,6 @@ test('files stand below a short text and open, unless they are pending or the me
   expect(previews).toHaveLength(2)
   expect(document.querySelector('.att-download-btn')).toBeNull()
 
-  // Such a picture stays broken in the text.
-  props.detail = email({ attachments, htmlBody: '<img src=cid:logo>' })
-  await expect.poll(() => document.querySelectorAll('.chips .chip-open').length).toBe(3)
-
   // The text shows the last of four pictures that have the same Content-ID. One of the others is its copy.
   const others = ['first', 'second'].map(id => ({ ...picture, id, filename: `${id}.png` }))
   const namesakes = [{ ...picture, id: 'copy' }, ...others]

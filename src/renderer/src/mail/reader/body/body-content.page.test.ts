@@ -23,6 +23,10 @@ test.each([
     '<img alt=a src="CID:<Logo>" width=9>',
     '<img loading="lazy" decoding="async" data-vdv-zoomable="1" alt=a src="own:a?b&amp;c" width=9>',
   ],
+  [
+    '<img src=cid:logo width=9>',
+    '<img loading="lazy" decoding="async" data-vdv-zoomable="1" src="own:a?b&amp;c" width=9>',
+  ],
   ['<img src="cid:gone" width="50%">', '<span class="blocked-img">Image</span>'],
   ['<p style="margin:3pt">', '<p style="margin:4px">'],
 ])('%s is rewritten and blocks nothing', (htmlBody, bodyContent) => {
@@ -35,6 +39,12 @@ test.each([
   [
     `<img width="1px" src='http://x/"a&b' height=8>`,
     `<img data-blocked-src='http://x/"a&b' width="1px" height=8>`,
+  ],
+  ['<img src=//x?a=1 width=1 height=1>', '<img data-blocked-src=//x?a=1 width=1 height=1>'],
+  ['<img alt=a src=//x>', `${PLACEHOLDER}>a</span>`],
+  [
+    '<img src="https:&#x2F;&#x2F;x" alt=a>',
+    '<span class="blocked-img" data-blocked-src="https:&amp;#x2F;&amp;#x2F;x">a</span>',
   ],
   ['<img src="//x" width=1>', `${PLACEHOLDER} style="width:1px"></span>`],
   [

@@ -4,6 +4,7 @@ import { formatBytesCompact } from '#renderer/core/byte-size.ts'
 import { buildAttachmentChipUrl, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { findAttribute, replaceTags } from '#shared/mail/html-tags.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { InlineDownload } from '../../useEmailBodyInteractions.ts'
 
 export type BodyImageOptions = Readonly<{
@@ -14,17 +15,16 @@ export type BodyImageOptions = Readonly<{
   locale: string
 }>
 
-/** An `img` tag: its source as written, and the text of its other attributes on either side. */
+/** An `img` tag: its source as written, without quotes in much mail, and its other attributes on either side. */
 type Image = Readonly<{ source: string; quote: string; before: string; after: string }>
 
-const CID_SOURCE = /^cid:/i
 const TRACKING_PIXEL_MAX_PX = 8
 const LABEL_MIN_WIDTH_PX = 30
 const LABEL_MIN_HEIGHT_PX = 16
 
 export const stripCidImages = (html: string, options: BodyImageOptions): string =>
-  replaceImages(html, CID_SOURCE, ({ source, before, after }) => {
-    const cid = readCid(source)
+  replaceImages(html, /^cid:/i, ({ source, before, after }) => {
+    const cid = normaliseCid(source.slice('cid:'.length))
     const url = options.inlineImages.get(cid)
     if (url)
       return `<img loading="lazy" decoding="async" data-vdv-zoomable="1"${before} src="${escapeHtml(url)}"${after}>`
@@ -33,17 +33,6 @@ export const stripCidImages = (html: string, options: BodyImageOptions): string 
       ? buildChip(download, options.locale)
       : buildPlaceholder(before + after, options.imagePlaceholder)
   })
-
-/** The Content-IDs whose pictures or files get their place in the body. A picture named without quotes gets none. */
-export const findPlacedCids = (html: string | null | undefined): ReadonlySet<string> => {
-  const cids = new Set<string>()
-  if (html && /cid:/i.test(html))
-    replaceImages(html, CID_SOURCE, ({ source }) => {
-      cids.add(readCid(source))
-      return undefined
-    })
-  return cids
-}
 
 /** Every other way to name a remote picture is left to the content policy. */
 export const stripRemoteImages = (
@@ -72,18 +61,13 @@ export const extractAttr = (attributeText: string, name: string): string | null 
   return null
 }
 
-const readCid = (source: string): string => normaliseCid(source.slice('cid:'.length))
-
-const replaceImages = (
-  html: string,
-  sourcePattern: RegExp,
-  replace: (image: Image) => string | undefined,
-): string => {
+const replaceImages = (html: string, sourcePattern: RegExp, replace: (image: Image) => string): string => {
   // Spares most long mails a pass.
   if (!/<img/i.test(html)) return html
   return replaceTags(html, tag => {
     const source = tag.name === 'img' && !tag.isClosing && tag.ending ? findAttribute(tag, 'src') : undefined
-    if (!source?.quote || !sourcePattern.test(source.value)) return undefined
+    // Some templates write each slash by its number.
+    if (!source || !sourcePattern.test(decodeCharacters(source.value))) return undefined
     const before = tag.attributeText.slice(0, source.start).trimEnd()
     const after = tag.attributeText.slice(source.end).replace(/^(?=[^\s/])/, ' ')
     return replace({ source: source.value, quote: source.quote, before, after })

@@ -163,7 +163,7 @@ test.each([
     const own = 'url("data:image/svg+xml,<svg xmlns=&#39;http://www.w3.org/2000/svg&#39;/>")'
     const htmlBody = `<body background="${web}"><style>/* "Cards" ${web} */
       a[href="https://news.test/"] { background: url(${web}) }</style>
-      <p style="color: #000; list-style-image: url(${web})">A</p><img src=${web}><img srcset="${web} 2x">
+      <p style="color: #000; list-style-image: url(${web})">A</p><input type=image src=${web}><img srcset="${web} 2x">
       <video poster="${web}"></video><svg><image href="${web}" /><path fill="url(${web}#a)" /></svg>
       <a href="https://news.test/" style='background: ${own}'>B</a>`
     const onFrameLoaded = vi.fn<() => void>()
