@@ -17,6 +17,10 @@ it.each([
     ['https://a.example.app', 'https://example.to/x', 'https://example.com:8080'],
   ],
   ['done.it a.b.is Notes.app example.COM ann@example.com wei.li@example.com file.txt 10.0.0.1', []],
+  [
+    'Logo [https://a.example/x.png], https://a.example/?x[1]',
+    ['https://a.example/x.png', 'https://a.example/?x[1]'],
+  ],
   ['https://... mailto:?! www....', []],
 ])('finds the links of a reader in %j', (text, hrefs) => {
   const links = findReaderLinks(text)

@@ -42,13 +42,20 @@ const ASCII_HOST_RE = /^(?!-)[a-z\d-]+(?<!-)(?:\.(?!-)[a-z\d-]+(?<!-))+(?::\d{1,
 const FUZZY_PRETEST_RE = /[a-z\d]\.[a-z]/i
 const BARE_PREFIX = /^(?:(?:[a-z][a-z\d+.-]*:)?\/{0,2}|www\.?)$/i
 
-/** Takes off the sentence's punctuation, but not a parenthesis that closes one of the address. */
+/** Takes off the sentence's punctuation, but not a bracket that closes one of the address. */
 export const splitTrailingPunctuation = (token: string): Readonly<{ core: string; trailing: string }> => {
-  let unopened = token.split(')').length - token.split('(').length
+  const countUnopened = (opening: string, closing: string) =>
+    token.split(closing).length - token.split(opening).length
+  const unopened = new Map([
+    [')', countUnopened('(', ')')],
+    // Plain text has these round the addresses of pictures and links.
+    [']', countUnopened('[', ']')],
+  ])
   let end = token.length
   for (; end > 0; end--) {
     const last = token.charAt(end - 1)
-    if (last === ')' && unopened > 0) unopened--
+    const count = unopened.get(last) ?? 0
+    if (count > 0) unopened.set(last, count - 1)
     else if (!TRAILING_PUNCT_RE.test(last)) break
   }
   return { core: token.slice(0, end), trailing: token.slice(end) }
