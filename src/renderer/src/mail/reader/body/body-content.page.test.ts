@@ -41,6 +41,12 @@ test.each([
     `<img data-blocked-src='http://x/"a&b' width="1px" height=8>`,
   ],
   ['<img src=//x?a=1 width=1 height=1>', '<img data-blocked-src=//x?a=1 width=1 height=1>'],
+  [
+    '<img src="//x" style="border:0; width: 1px; height: 0;">',
+    '<img data-blocked-src="//x" style="border:0; width: 1px; height: 0;">',
+  ],
+  ['<img src="//x" style="DISPLAY:none">', '<img data-blocked-src="//x" style="DISPLAY:none">'],
+  ['<img src="//x" style="max-width:1px;height:1px" alt=a>', `${PLACEHOLDER}>a</span>`],
   ['<img alt=a src=//x>', `${PLACEHOLDER}>a</span>`],
   [
     '<img src="https:&#x2F;&#x2F;x" alt=a>',

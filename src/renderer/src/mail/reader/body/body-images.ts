@@ -19,6 +19,9 @@ export type BodyImageOptions = Readonly<{
 type Image = Readonly<{ source: string; quote: string; before: string; after: string }>
 
 const TRACKING_PIXEL_MAX_PX = 8
+/** Hidden, or no larger than a pixel may be. */
+const UNSEEN_STYLE =
+  /(?:^|;)\s*display\s*:\s*none|^(?=(?:.*;)?\s*width\s*:\s*[0-8](?:px|;))(?=(?:.*;)?\s*height\s*:\s*[0-8](?:px|;))/is
 const LABEL_MIN_WIDTH_PX = 30
 const LABEL_MIN_HEIGHT_PX = 16
 
@@ -48,6 +51,7 @@ export const stripRemoteImages = (
 }
 
 export const isLikelyTrackingPixel = (attributeText: string): boolean =>
+  UNSEEN_STYLE.test(extractAttr(attributeText, 'style') ?? '') ||
   [/\swidth\s*=\s*["']?(\d+)/i, /\sheight\s*=\s*["']?(\d+)/i].every(
     size => Number(size.exec(attributeText)?.[1]) <= TRACKING_PIXEL_MAX_PX,
   )
