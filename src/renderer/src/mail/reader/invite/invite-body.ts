@@ -33,10 +33,15 @@ const descriptionOf = ({ descriptionHtml, description }: CalendarInvitation): Bo
 
 const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(method)
 
-/** Without blanks, because programs break their lines at different places. */
+/**
+ * What programs add to the words when they make plain text of HTML: the addresses of links and pictures, lines and bullets.
+ * They also break their lines at different places.
+ */
+const ADDED_SIGNS = /<(?:https?|mailto|tel):[^<>]*>|\[(?:https?|cid):[^[\]]*\]|[\s_*]+/gi
+
 const wordsOf = ({ htmlBody, textBody }: Bodies): string => {
   const text = htmlBody?.trim()
     ? getDocumentPart(new DOMParser().parseFromString(htmlBody, 'text/html'), 'body').textContent
     : (textBody ?? '')
-  return text.replace(/\s+/g, '')
+  return text.replace(ADDED_SIGNS, '')
 }

@@ -403,6 +403,16 @@ test('the description shows once: for the body, below the card, or not at all', 
   await expect.poll(bodyTexts).toEqual(['Hello\nBring the\nsamples'])
   show({ htmlBody: '<p>Bring the samples</p><img name="body">' })
   await expect.poll(bodyTexts).toEqual(['Bring the samples'])
+  // Some programs write the HTML of an invitation as plain text into its description.
+  const plain = 'Bring the samples<https://lab.test/>\n________\n[cid:map@lab]\n  *   Thanks'
+  const link = '<a href="https://lab.test/">samples</a>'
+  show({
+    htmlBody: `<p>Bring the ${link}</p><hr><img src="cid:map@lab"><ul><li>Thanks</li></ul>`,
+    calendarInvitation: invitation({ description: plain }),
+  })
+  await expect
+    .poll(() => bodyTexts().map(text => text?.replace(/Image/, '')))
+    .toEqual(['Bring the samplesThanks'])
   show({ textBody: '', htmlBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
   await expect.poll(() => bodyTexts().join('')).toBe('')
 })
