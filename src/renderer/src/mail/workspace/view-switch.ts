@@ -101,6 +101,8 @@ export const createViewSwitch = (context: Context) => {
       void loadBesideOpenMessage(store, loadList)
   })
 
+  whenServersAnswerAgain(store.completeThreadAttachments)
+
   // Without new mail no push tells the list that it can load older mail again.
   whenServersAnswerAgain(() => {
     void store.reloadListFromCache().then(() => store.loadMoreEmails('gap'))

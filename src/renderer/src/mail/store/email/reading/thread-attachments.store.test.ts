@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
 import type { EmailRow } from '#shared/types/email.ts'
 import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
+import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
 const LONG_ENOUGH_MS = 50_000
 
@@ -38,6 +39,31 @@ const openThreadWithFiles = async (filenames: readonly string[]) => {
     },
   }
 }
+
+// First in this file: what a window knows of the network outlives its stores.
+test('the files of a conversation that was opened without a network are listed once the servers answer', async () => {
+  const { world, main, store, gmail, sync, settle } = await openWorkspace()
+  const question = gmail.deliver({
+    attachments: [{ id: 'a', filename: 'a.pdf', mimeType: 'application/pdf', size: 900 }],
+  })
+  const { id } = gmail.deliver({ previous: question, attachments: [] })
+  await sync(gmail, 'INBOX')
+  await settle()
+  await world.stores().storage.updateEmailAttachments(question.id, [])
+  const repairs = (['openEmail', 'readEmail'] as const).map(operation =>
+    main.intercept(operation, () => FAILURE),
+  )
+  main.push('onOpsNetworkStateChanged', { state: 'offline' })
+  const row = store.emails.find(email => email.id === id)
+  store.detail = row ?? null
+  await expect.poll(() => main.callsOf('readEmail')).toMatchObject([{ emailId: question.id }])
+  expect(await store.waitForThreadAttachmentsSettled(LONG_ENOUGH_MS)).toBe(true)
+  expect(store.threadAttachments).toEqual([])
+
+  for (const repair of repairs) repair()
+  main.push('onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => store.threadAttachments.length).toBe(1)
+})
 
 test('of twenty other members the twelve newest are read, the rest at the next opening, and none twice', async () => {
   const { store, rows, show, readIds } = await openThreadWithFiles(

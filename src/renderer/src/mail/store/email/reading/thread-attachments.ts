@@ -43,7 +43,7 @@ type Work = {
   /** Of the present strip, until it has ended. */
   load: Promise<void> | null
   runningReads: Map<string, Promise<MemberRead>>
-  /** However the read has ended: only a click asks for a member again. */
+  /** However the read has ended: only a click asks for a member again, or a network that is back. */
   askedMembers: Set<string>
 }
 
@@ -168,7 +168,17 @@ export const threadAttachments = (store: EmailContext) => {
     void loadThreadAttachments(threadId, accountId)
   })
 
-  return { loadThreadAttachments, hydrateThreadEntryForOpen, waitForThreadAttachmentsSettled }
+  return {
+    loadThreadAttachments,
+    hydrateThreadEntryForOpen,
+    waitForThreadAttachmentsSettled,
+
+    /** For a network that is back. Where the device does not know the files of a message, there is none to click. */
+    completeThreadAttachments(): void {
+      work.askedMembers = new Set()
+      if (work.strip) void setStrip({ ...work.strip })
+    },
+  }
 }
 
 const keyOf = ({ accountId, id }: EmailRow): string => `${accountId}\0${id}`
