@@ -5,6 +5,31 @@ import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import type { MailListApi } from '../list/list-types.ts'
 
+// First in this file: what a window knows of the network outlives its stores.
+test('the files of a message that was opened without a network can be opened once the servers answer', async () => {
+  const { world, main, gmail, store, workspace, sync, settle } = await openWorkspace()
+  const file = { id: 'plan', filename: 'plan.pdf', mimeType: 'application/pdf', size: 900 }
+  const { id } = gmail.deliver({ attachments: [file] })
+  await sync(gmail, 'INBOX')
+  const [row] = store.emails
+  if (!row) throw new Error('Nothing was delivered')
+  await workspace.selectEmail(row)
+  await settle()
+  // As a list brings it.
+  const listed = { ...file, id: '', contentId: null, isInlineFromApi: false }
+  await world.stores().storage.updateEmailAttachments(id, [listed])
+  store.detail &&= { ...store.detail, attachments: [listed] }
+
+  main.push('onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  main.push('onOpsNetworkStateChanged', { state: 'online' })
+  const readFileIdsLater = async () => {
+    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+    return store.detail?.attachments?.map(attachment => attachment.id)
+  }
+  await expect.poll(readFileIdsLater).toEqual(['plan'])
+})
+
 test.each([
   ['with a text', ['Will you come?']],
   ['without one', []],

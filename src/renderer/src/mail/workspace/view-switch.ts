@@ -101,7 +101,11 @@ export const createViewSwitch = (context: Context) => {
       void loadBesideOpenMessage(store, loadList)
   })
 
-  whenServersAnswerAgain(store.completeThreadAttachments)
+  // A message that was opened without them can lack the ids by which its files are fetched.
+  whenServersAnswerAgain(() => {
+    void store.revalidateDetail()
+    store.completeThreadAttachments()
+  })
 
   // Without new mail no push tells the list that it can load older mail again.
   whenServersAnswerAgain(() => {
