@@ -4,6 +4,7 @@ import type { DogfoodPrefs } from '#shared/config/preference-keys.ts'
 import type { ImapAwarenessEntry } from '#shared/mail/imap-awareness.ts'
 import type { MailboxHintEntry } from '#shared/mail/mailbox-hints.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
 
 export type ThemeChoice = 'light' | 'dark' | 'system'
 
@@ -71,6 +72,8 @@ export type UserConfig = Readonly<{
   loginEntrySelectByEnv: Readonly<Record<string, boolean>>
   loginEndpoint: string | null
   lastMailboxRemovedInAppUserIds: readonly string[]
+  /** By user id, as the server last sent them. */
+  notificationSettingsByUser: Readonly<Record<string, WireRecord>>
 }>
 
 /** What a writer learns when the disk has answered. */

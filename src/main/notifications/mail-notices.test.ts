@@ -105,19 +105,25 @@ const ARRIVAL = {
 
 const ONE = 'New message | Mara: Boats'
 
-test('nobody who wants no notices gets one after a start, when the settings are not known yet', async () => {
-  const { imap, gmail, mailbox, open, service, arrive, takeShown } = await openNotices()
-  await setEnhancedNotificationsEnabled(mailbox, true)
-  await setNotificationMode(mailbox, 'none')
-  await setAccountNotificationMode(mailbox, gmail.accountId, 'all')
-  await service.close()
-  await open()
-  arrive(imap.accountId, [{ subject: 'Unwanted' }])
-  arrive(gmail.accountId, [{}])
-  const shown: string[] = []
-  await waitFor('the wanted notice', async () => shown.push(...(await takeShown())) > 0)
-  expect(shown).toEqual([ONE])
-})
+test.each(['there', 'away'])(
+  'nobody who wants no notices gets one after a start, the backend being %s',
+  async backendIs => {
+    const { backend, imap, gmail, mailbox, open, service, arrive, takeShown } = await openNotices()
+    await setEnhancedNotificationsEnabled(mailbox, true)
+    await setNotificationMode(mailbox, 'none')
+    await setAccountNotificationMode(mailbox, gmail.accountId, 'all')
+    await service.close()
+    if (backendIs === 'away')
+      for (const endpoint of ['GET /api/vu-zodar/settings', 'GET /api/vu-zodar/poll/mail'] as const)
+        backend.faults.plan(endpoint, { answer: { status: 503 } }, Infinity)
+    await open()
+    arrive(imap.accountId, [{ subject: 'Unwanted' }])
+    arrive(gmail.accountId, [{}])
+    const shown: string[] = []
+    await waitFor('the wanted notice', async () => shown.push(...(await takeShown())) > 0)
+    expect(shown).toEqual([ONE])
+  },
+)
 
 test('each mode announces what it lets through, and nobody hears of what is no news', async () => {
   const { gmail, outlook, imap, mailbox, desktop, choose, arrive, takeShown } = await openNotices()

@@ -7,6 +7,7 @@ import {
 } from '#shared/calendar/guest-permissions.ts'
 import { calendarAccountOrderKey, calendarSectionKind } from '#shared/calendar/sidebar-order.ts'
 import { SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
+import type { WireRecord } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { ConfigWriteOutcome } from '#shared/types/user-config.ts'
 import type { ConfigFile } from './config-file.ts'
@@ -21,6 +22,7 @@ export const accountRecords = (file: ConfigFile) => ({
   ...guestPermissionDefaults(file),
   ...openWithRecords(file),
   ...lastMailboxRecord(file),
+  ...notificationRecord(file),
 })
 
 const sidebarOrders = (file: ConfigFile) => ({
@@ -173,3 +175,11 @@ const lastMailboxRecord = (file: ConfigFile) => {
     },
   }
 }
+
+const notificationRecord = (file: ConfigFile) => ({
+  getNotificationSettings: (userId: string) => ownValue(file.current.notificationSettingsByUser, userId),
+  keepNotificationSettings(userId: string, settings: WireRecord): void {
+    const stored = file.current.notificationSettingsByUser
+    void file.set('notificationSettingsByUser', { ...stored, [userId]: settings })
+  },
+})

@@ -5,6 +5,7 @@ import { sanitiseGuestPermissionDefaultsMap } from '#shared/calendar/guest-permi
 import { DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import { isDogfoodPrefKey } from '#shared/config/preference-keys.ts'
 import { isMailNotificationMode } from '#shared/mail/notification-modes.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import {
   type KeybindingOverride,
   UNDO_SEND_DELAY_OPTIONS,
@@ -123,6 +124,9 @@ const FIELDS: { readonly [Key in keyof UserConfig]: Field<UserConfig[Key]> } = {
   loginEntrySelectByEnv: field({}, stored => recordFrom(stored, value => value === true)),
   loginEndpoint: field(null, stored => (isNonEmptyText(stored) ? stored.trim() || null : null)),
   lastMailboxRemovedInAppUserIds: field([], nonEmptyStringsOf),
+  notificationSettingsByUser: field({}, stored =>
+    recordFrom(stored, value => (isRecord(value) ? value : undefined)),
+  ),
 }
 
 const buildRecord = (read: <Key extends keyof UserConfig>(key: Key) => UserConfig[Key]): UserConfig =>

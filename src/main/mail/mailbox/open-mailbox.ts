@@ -45,6 +45,7 @@ import {
   reportPollResult,
 } from './network-signals.ts'
 import { _applyNotificationSnapshot } from './notifications/deliveries.ts'
+import { rememberNotificationSettings } from './notifications/settings.ts'
 import { _startSendTimeoutSweep } from './sending/give-up-sweep.ts'
 import { _handleSendConfirmCandidates } from './sending/send-confirmation.ts'
 import { loadUnsettledCancels } from './sending/unsettled-cancels.ts'
@@ -115,6 +116,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   startRepair(mailbox, { storage, segmentStore, syncManager })
   const scheduler = createScheduler(mailbox)
   mailbox.scheduler = scheduler
+  rememberNotificationSettings(mailbox, userId)
   mailbox.notificationState.subscribe(() => mailbox.notificationEvents.emit('notificationStateChanged'))
   mailbox.longPollService = createLongPoll(mailbox, storage)
   observeNetwork(mailbox)

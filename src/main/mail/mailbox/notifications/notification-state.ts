@@ -44,6 +44,8 @@ type AccountAddress = Pick<Account, 'email'>
 
 export class NotificationSyncState {
   settings: CloudNotificationSettings | null = null
+  /** From the last run. They count until the server answers. */
+  formerSettings: CloudNotificationSettings | null = null
   #classifying: Pick<NotificationSnapshot, 'classification_enabled' | 'unavailable_accounts'> = {}
   readonly #anchors = new Map<string, NotificationAnchor>()
   readonly #listeners = new Set<() => void>()
@@ -66,6 +68,7 @@ export class NotificationSyncState {
 
   clear(): void {
     this.settings = null
+    this.formerSettings = null
     this.#classifying = {}
     this.#anchors.clear()
     this.#listeners.clear()
@@ -78,9 +81,10 @@ export class NotificationSyncState {
   }
 
   mode(account?: AccountAddress | null): MailNotificationMode {
-    if (!this.settings) return 'all'
-    const own = account && this.settings.accounts[account.email.toLowerCase()]
-    return own?.mode ?? this.settings.default_mode
+    const settings = this.settings ?? this.formerSettings
+    if (!settings) return 'all'
+    const own = account && settings.accounts[account.email.toLowerCase()]
+    return own?.mode ?? settings.default_mode
   }
 
   /** IMAP mail only when the server has said so. */

@@ -172,6 +172,22 @@ test('a read that a write overtakes answers what was written, and writes do not 
   expect(pushed('onAccountsUpdated').at(-1)).toEqual({ reason: 'notification_scope' })
 })
 
+test('while the backend is away after a start, the settings are those of the last run', async () => {
+  const { backend, mailbox, service, open } = await openMailbox({ longPollOptions: { enabled: false } })
+  await settings.setEnhancedNotificationsEnabled(mailbox, true)
+  await settings.setNotificationMode(mailbox, 'none')
+  const { settings: written } = mailbox.notificationState
+  await service.close()
+  const bringBack = backend.faults.plan(`GET ${SETTINGS}`, { answer: { status: 503 } }, Infinity)
+  await open()
+  expect(await settings.getCloudNotificationSettings(mailbox)).toEqual(written)
+  // Another device may have changed them.
+  expect(mailbox.notificationState.settings).toBeNull()
+  bringBack()
+  await settings.getCloudNotificationSettings(mailbox)
+  expect(mailbox.notificationState.settings).toEqual(written)
+})
+
 test('what the stream brings from before a write does not undo it', async () => {
   const { backend, mail, mailbox, service } = await openEnhanced()
   const POLL = 'GET /api/vu-zodar/poll/mail'

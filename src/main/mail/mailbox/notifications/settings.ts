@@ -1,11 +1,13 @@
 // Which new mail the user wants to hear of. Without enhanced notifications this device keeps one choice for all
 // mailboxes; with them the server keeps a mode for each.
 
+import { parseCloudNotificationSettings } from '#main/mail-api/wire/notifications.ts'
 import {
   isCategoryNotificationMode,
   isMailNotificationMode,
   type MailNotificationMode,
 } from '#shared/mail/notification-modes.ts'
+import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import { listKnownAccounts } from '../accounts/lookups.ts'
@@ -14,7 +16,24 @@ import type { MailboxContext } from '../mailbox-context.ts'
 export type LegacyNotificationMode = 'all' | 'none'
 
 export const isEnhancedNotificationsEnabled = ({ notificationState }: MailboxContext): boolean =>
-  notificationState.settings?.enhanced_notifications_enabled === true
+  (notificationState.settings ?? notificationState.formerSettings)?.enhanced_notifications_enabled === true
+
+/** While the backend cannot be reached after a start, a mailbox that was silenced stays silent. */
+export const rememberNotificationSettings = (
+  { config, log, notificationState }: MailboxContext,
+  userId: string,
+): void => {
+  const stored = config.getNotificationSettings(userId)
+  try {
+    notificationState.formerSettings = stored ? parseCloudNotificationSettings(stored) : null
+  } catch (error) {
+    log.warn(`stored notification settings unreadable reason:${messageOf(error)}`)
+  }
+  notificationState.subscribe(() => {
+    const { settings } = notificationState
+    if (settings) config.keepNotificationSettings(userId, settings)
+  })
+}
 
 /**
  * Without an account, the one for mailboxes that have none of their own. Where nobody classifies the mail, a category
@@ -97,7 +116,15 @@ export const getCloudNotificationSettings = async (
   if (isOpen() && notificationState.settings) return notificationState.settings
   const revision = mailbox.notificationSettingsWriteRevision
   const assertSameSession = api.captureNotificationSession()
-  const settings = await api.getCloudNotificationSettings()
+  let settings: CloudNotificationSettings
+  try {
+    settings = await api.getCloudNotificationSettings()
+  } catch (error) {
+    assertSameSession()
+    // Those that are in force. The next question goes to the server again.
+    if (notificationState.formerSettings) return notificationState.formerSettings
+    throw error
+  }
   assertSameSession()
   // The answer may be older than what a write has brought meanwhile.
   if (mailbox.notificationSettingsWriteRevision !== revision) return getCloudNotificationSettings(mailbox)
