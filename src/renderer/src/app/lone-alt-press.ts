@@ -2,14 +2,16 @@ import { useEventListener } from '@vueuse/core'
 
 /** Calls back when Alt is pressed and released with nothing between, which asks for the menu of the application. */
 export const useLoneAltPress = (pressed: () => void): void => {
-  let isLone = false
+  let lonePress: KeyboardEvent | null = null
   const stop = (): void => {
-    isLone = false
+    lonePress = null
   }
   useEventListener(
     'keydown',
-    ({ key, repeat, ctrlKey, metaKey, shiftKey }) => {
-      isLone = key === 'Alt' && (isLone || !repeat) && !ctrlKey && !metaKey && !shiftKey
+    event => {
+      const { key, repeat, ctrlKey, metaKey, shiftKey } = event
+      const isLone = key === 'Alt' && (lonePress || !repeat) && !ctrlKey && !metaKey && !shiftKey
+      lonePress = isLone ? event : null
     },
     { capture: true },
   )
@@ -17,11 +19,13 @@ export const useLoneAltPress = (pressed: () => void): void => {
   useEventListener(
     'keyup',
     event => {
-      if (event.key !== 'Alt' || !isLone) return
+      if (event.key !== 'Alt' || !lonePress) return
+      // What records new keys takes this one too.
+      const isTaken = lonePress.defaultPrevented
       stop()
       // The browser would take the focus to a menu of its own.
       event.preventDefault()
-      pressed()
+      if (!isTaken) pressed()
     },
     { capture: true },
   )

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h } from 'vue'
+import { h, nextTick, ref } from 'vue'
+import KeybindingRecorder from '#renderer/settings/shortcuts/key-recorder.vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import WindowMenu from './window-menu.vue'
@@ -98,3 +99,28 @@ test.each([
     expect(page.getByRole('menubar').elements()).toEqual([])
   },
 )
+
+test('Alt alone opens no menu while the keys of a command are recorded', async () => {
+  const asked: string[] = []
+  openPageBridge({
+    window: {
+      openApplicationMenu: () => {
+        asked.push('asked')
+        return { success: true, data: true }
+      },
+    },
+  })
+  const isRecording = ref(true)
+  showComponent({
+    setup: () => () => [
+      h(WindowMenu),
+      isRecording.value && h(KeybindingRecorder, { open: true, commandTitle: 'Reply', hasOverride: false }),
+    ],
+  })
+  await userEvent.keyboard('{Alt}')
+  expect(asked).toEqual([])
+  isRecording.value = false
+  await nextTick()
+  await userEvent.keyboard('{Alt}')
+  expect(asked).toEqual(['asked'])
+})
