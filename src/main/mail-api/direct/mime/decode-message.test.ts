@@ -303,6 +303,15 @@ test('the preview of an HTML message shows its words, not the addresses of its p
   expect(snippet.trim()).toBe('Your order [1] is on its way.')
 })
 
+test('words of two table cells stay two words in the text, and the HTML as it was sent', async () => {
+  const html = '<table><tr><th>Invoice</th><td>4711</td></tr><tr><td>Total</td></tr></table>'
+  const content = part('text/html', html)
+  for (const source of [content, multipart('mixed', content)]) {
+    const { textBody, htmlBody } = await decode({ source })
+    expect([textBody?.trim(), htmlBody?.trim()]).toEqual(['Invoice 4711 Total', html])
+  }
+})
+
 test('remarks of mailers and missing blanks leave the ids of messages whole', async () => {
   const headers = rawMail(
     'Message-ID: <c@mail.test> (added by postmaster@relay.test)',

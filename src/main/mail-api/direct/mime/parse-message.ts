@@ -79,9 +79,24 @@ const importParser = async () => {
   return library
 }
 
+type ParsedPart = {
+  readonly contentType?: string
+  textContent?: string
+  readonly children?: readonly ParsedPart[]
+}
+
 type TextConverter = {
-  getTextContent(): object
+  getTextContent(): Readonly<{ html?: string }>
+  readonly tree: ParsedPart
   readonly options: { readonly isShort?: boolean; skipHtmlToText?: boolean }
+}
+
+/** To the converter these are no breaks. Two cells of a table would become one word, which no search finds. */
+const UNMARKED_BREAK = /<(?=(?:t[dhr]|d[dt]|caption|center|button)\b)/gi
+
+const simplifyHtml = (part: ParsedPart): void => {
+  if (part.contentType === 'text/html') part.textContent = part.textContent?.replace(UNMARKED_BREAK, ' <')
+  part.children?.forEach(simplifyHtml)
 }
 
 /**
@@ -91,12 +106,20 @@ type TextConverter = {
 const limitTextConversion = (parser: TextConverter): void => {
   const { getTextContent } = parser
   parser.getTextContent = function () {
-    if (this.options.isShort) return getTextContent.call(this)
+    this.options.skipHtmlToText = true
+    const unconverted = getTextContent.call(this)
+    const { html } = unconverted
+    if (!html) return unconverted
+    this.options.skipHtmlToText = false
+    const convert = () => {
+      simplifyHtml(this.tree)
+      return { ...getTextContent.call(this), html }
+    }
+    if (this.options.isShort) return convert()
     try {
-      return runWithin(CONVERSION_LIMIT_MS, () => getTextContent.call(this))
+      return runWithin(CONVERSION_LIMIT_MS, convert)
     } catch (textConversionError) {
-      this.options.skipHtmlToText = true
-      return { ...getTextContent.call(this), textConversionError }
+      return { ...unconverted, textConversionError }
     }
   }
 }
