@@ -298,9 +298,16 @@ test('the preview of an HTML message shows its words, not the addresses of its p
   const html = [
     '<a href="https://shop.test/1"><img src="https://shop.test/a.png"><img src="cid:logo"></a>',
     '<p>Your <a href="https://shop.test/2">order</a> [1] is on its way.</p>',
+    '<a href="mailto:desk@shop.test">desk@shop.test</a>, <a href="tel:+4930">030</a>',
   ]
   const { snippet } = await decode({ source: part('text/html', html.join('')) })
-  expect(snippet.trim()).toBe('Your order [1] is on its way.')
+  expect(snippet.trim()).toBe('Your order [1] is on its way. desk@shop.test, 030')
+})
+
+test('the text of an HTML message has its headings as they are written, and no rule of dashes', async () => {
+  const html = '<h1>Ihre Straße</h1><hr><p>Hallo</p>'
+  const { snippet, htmlBody } = await decode({ source: part('text/html', html) })
+  expect([snippet.trim(), htmlBody?.trim()]).toEqual(['Ihre Straße Hallo', html])
 })
 
 test('words of two table cells stay two words in the text, and the HTML as it was sent', async () => {

@@ -133,8 +133,15 @@ const buildEmail = (
 }
 
 /** Text that was made of HTML names the address of a picture or a link in brackets, and that of a linked picture after it. */
+const ADDRESSES =
+  /(?:\[(?:(?:https?|cid|data|mailto|tel):|www\.|[^[\]\s@]+@)[^[\]\s]*\])+(?:https?:\/\/\S+)?/gi
+
 const previewOf = (text: string): string =>
-  text.replace(/(?:\[(?:https?|cid|data|mailto):[^[\]\s]*\])+(?:https?:\/\/\S+)?/gi, '').replace(/\s+/g, ' ')
+  text
+    .replace(ADDRESSES, '')
+    .replace(/\s+/g, ' ')
+    // That of an address stood between the word and its comma.
+    .replace(/ ([.,;])(?= |$)/g, '$1')
 
 const receivedAtOf = ({ internalDate }: FetchedRow): string | undefined => {
   if (!(internalDate instanceof Date)) return internalDate || undefined

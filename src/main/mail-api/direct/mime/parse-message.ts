@@ -95,7 +95,12 @@ type TextConverter = {
 const UNMARKED_BREAK = /<(?=(?:t[dhr]|d[dt]|caption|center|button)\b)/gi
 
 const simplifyHtml = (part: ParsedPart): void => {
-  if (part.contentType === 'text/html') part.textContent = part.textContent?.replace(UNMARKED_BREAK, ' <')
+  if (part.contentType === 'text/html')
+    part.textContent = part.textContent
+      ?.replace(UNMARKED_BREAK, ' <')
+      // It would write headings in capitals, and a rule as 80 dashes, which fill the preview.
+      .replace(/<(\/?)h[1-6]\b/gi, '<$1p')
+      .replace(/<hr\b/gi, '<br')
   part.children?.forEach(simplifyHtml)
 }
 
