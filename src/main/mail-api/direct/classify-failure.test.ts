@@ -93,9 +93,12 @@ test('a server that is only busy asks for no new password', () => {
       { serverResponseCode: 'SERVERBUG', responseText: 'Internal error occurred' },
       { responseText: 'Too many simultaneous connections' },
       { serverResponseCode: 'ALERT', responseText: 'Maximum number of connections from user+IP exceeded' },
+      { responseText: 'Server Unavailable. 15' },
+      { responseText: 'Temporary authentication failure' },
+      { responseText: 'Internal error occurred' },
       { serverResponseCode: 'AUTHENTICATIONFAILED', responseText: 'Invalid credentials' },
       'too many',
       null,
     ].map(isLoginThrottled),
-  ).toEqual([true, true, true, true, false, false, false])
+  ).toEqual([...Array(7).fill(true), false, false, false])
 })

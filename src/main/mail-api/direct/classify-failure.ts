@@ -92,6 +92,9 @@ const THROTTLE_MARKERS = [
   'connection limit',
   'rate limit',
   'try again later',
+  'temporar',
+  'unavailable',
+  'internal error',
 ]
 
 /** Nobody has refused anything then, and the same request succeeds once there is a network. */
