@@ -66,8 +66,8 @@ export const IMAP_ROLE_KEYS = {
 export type ImapFolderRole = keyof typeof IMAP_ROLE_KEYS
 
 /**
- * What IMAP servers call these folders, in the languages of the application. The names give an IMAP role and nothing
- * else: a Gmail label "Papierkorb" is not the trash.
+ * What IMAP servers call these folders, in the languages of the application and of its neighbours. The names give an IMAP
+ * role and nothing else: a Gmail label "Papierkorb" is not the trash.
  */
 const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, readonly string[]>> = {
   sent: [
@@ -80,6 +80,9 @@ const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, reado
     'Отправленные, Wysłane, Elementy wysłane',
     'المرسلة, البريد المرسل, العناصر المرسلة, נשלח, דואר נשלח, פריטים שנשלחו',
     'ส่งแล้ว, รายการที่ส่ง, भेजे गए, भेजे गए आइटम, Terkirim, Item Terkirim, Dihantar, Item Dihantar',
+    'Skickat, Skickade, Skickade objekt, Sendt, Sendt post, Sendte elementer, Lähetetyt',
+    'Odeslané, Odeslaná pošta, Odoslané, Odoslaná pošta, Elküldött, Elküldött elemek, Trimise, Elemente trimise',
+    'Gönderilmiş Öğeler, Gönderilenler, Απεσταλμένα, Надіслані',
   ],
   drafts: [
     'Drafts, Draft',
@@ -87,6 +90,7 @@ const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, reado
     'Entwürfe, Concepten, Borradores, Rascunhos, Brouillons, Bozze',
     'Черновики, Robocze, Wersje robocze, Kopie robocze',
     'المسودات, مسودات, טיוטות, ร่างจดหมาย, แบบร่าง, ड्राफ़्ट, ड्राफ्ट, Draf',
+    'Utkast, Kladd, Kladder, Luonnokset, Koncepty, Piszkozatok, Ciorne, Schițe, Taslaklar, Πρόχειρα, Чернетки',
   ],
   trash: [
     'Trash, Bin, Deleted, Deleted Items, Deleted Messages',
@@ -98,6 +102,10 @@ const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, reado
     'Корзина, Удаленные, Удалённые, Kosz, Elementy usunięte',
     'المهملات, سلة المهملات, العناصر المحذوفة, אשפה, פריטים שנמחקו',
     'ถังขยะ, รายการที่ถูกลบ, ट्रैश, हटाए गए आइटम, Sampah, Tong Sampah, Item Terhapus, Item Dipadamkan',
+    'Messages supprimés, Elementi eliminati, Itens eliminados',
+    'Papperskorgen, Borttaget, Borttagna objekt, Papirkurv, Slettet post, Slettede elementer, Roskakori, Poistetut',
+    'Koš, Odstraněná pošta, Kôš, Odstránená pošta, Törölt elemek, Lomtár, Elemente șterse, Coș de gunoi',
+    'Çöp Kutusu, Silinmiş Öğeler, Διαγραμμένα, Кошик, Видалені',
   ],
   junk: [
     'Junk, Junk Mail, Junk Email, Junk E-mail, Spam, Bulk, Bulk Mail',
@@ -107,12 +115,15 @@ const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, reado
     'Спам, Нежелательная почта, Wiadomości-śmieci',
     'البريد العشوائي, البريد غير الهام, ספאם, דואר זבל',
     'สแปม, จดหมายขยะ, อีเมลขยะ, स्पैम, जंक ईमेल, Email Sampah, E-mel Remeh',
+    'Skräppost, Uønsket mail, Uønsket e-mail, Søppelpost, Roskaposti, Nevyžádaná pošta, Nevyžiadaná pošta',
+    'Levélszemét, E-mail nedorit, Gereksiz E-posta, Ανεπιθύμητη αλληλογραφία, Небажана пошта',
   ],
   archive: [
     'Archive, Archives',
     '归档, 存档, 封存, アーカイブ, 보관함, 보관 편지함',
     'Archiv, Archief, Archivo, Arquivo, Arquivo Morto, Archivio',
     'Архив, Archiwum, الأرشيف, أرشيف, ארכיון, เก็บถาวร, संग्रह, Arsip, Arkib',
+    'Arkiv, Arkisto, Archív, Archívum, Arhivă, Arşiv, Αρχειοθήκη, Архів',
   ],
 }
 

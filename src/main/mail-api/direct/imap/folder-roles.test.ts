@@ -19,6 +19,17 @@ test.each<[string, string[], object]>([
     { PAPIERKORB: 'trash', 'Entwu\u0308rfe': 'drafts', 已发送: 'sent', спам: 'junk', ארכיון: 'archive' },
   ],
   [
+    'names of Exchange servers in the north and east',
+    ['Skickat', 'Kladder', 'Odstraněná pošta', 'Levélszemét', 'Arşiv'],
+    {
+      Skickat: 'sent',
+      Kladder: 'drafts',
+      'Odstraněná pošta': 'trash',
+      Levélszemét: 'junk',
+      Arşiv: 'archive',
+    },
+  ],
+  [
     'names only at the top or directly below the inbox',
     ['Work/Trash', 'INBOX/Old/Sent', 'INBOX/Junk'],
     { 'INBOX/Junk': 'junk' },
