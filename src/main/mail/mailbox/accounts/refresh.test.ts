@@ -287,3 +287,35 @@ test('an IMAP folder that was renamed elsewhere leaves none of its mail behind, 
   await expect(service.updateFolderManual(accountId, 'Bills')).rejects.toThrow()
   await expect.poll(readFolders).toEqual(['Receipts'])
 })
+
+test('a draft that was written before the folders of its mailbox were known lies in Drafts once they are', async () => {
+  const world = await createImapMailbox({ ...QUIET, messagesPerMailbox: 0 })
+  const { service, mailbox, mail, query } = world
+  await openWithoutStream(world)
+  const outlook = mail.of('outlook')
+  const draftsIds = new Map([
+    [world.accountId, 'Drafts'],
+    [outlook.accountId, outlook.folderId('drafts')],
+  ])
+  const subject = 'Written early'
+  const findDraft = (accountId: string) =>
+    query(
+      'SELECT folder_id FROM email_folders WHERE email_id IN (SELECT id FROM emails WHERE account_id = ? AND subject = ?)',
+      accountId,
+      subject,
+    )
+  const accounts = service.listKnownAccounts()
+  service.registerAccounts(
+    accounts.map(known => (draftsIds.has(known.id) ? { ...known, folders: undefined } : known)),
+  )
+  for (const [accountId, draftsId] of draftsIds) {
+    await upsertDraft(
+      mailbox,
+      composeData({ subject, accountId, accountEmail: service.requireAccountEmail(accountId) }),
+    )
+    expect(findDraft(accountId)).not.toContain(draftsId)
+  }
+  await service.refreshAccountsFromServer(FORCED)
+  for (const [accountId, draftsId] of draftsIds)
+    await expect.poll(() => findDraft(accountId)).toEqual([draftsId])
+})

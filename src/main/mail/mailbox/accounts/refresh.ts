@@ -25,6 +25,7 @@ import {
   _retryRevalidatedAccounts,
   _reviveReappearedAccounts,
 } from './revival.ts'
+import { fileWrittenMail } from './stand-in-folders.ts'
 import { _repairVanishedFolders } from './vanished-folders.ts'
 
 const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
@@ -151,6 +152,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     const previousEmptyIds = _emptyFolderMailAccountIds(previous.values())
     registerAccounts(mailbox, _retryRevalidatedAccounts(mailbox, incoming, renewed))
     void _repairVanishedFolders(mailbox, previous)
+    void fileWrittenMail(mailbox, previous)
     _handleEmptyFolderRecovery(mailbox, previousEmptyIds, mailbox.accounts.values())
     retireRemovalRecord(mailbox, listed)
     const accounts = announceAccounts(mailbox)

@@ -1,0 +1,46 @@
+import { hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import type { Account } from '#shared/types/account.ts'
+import { presentEmailId } from '../drafts/present-email-id.ts'
+import { findFolderIdByKey } from '../folder-lookups.ts'
+import { captureAccountCacheLease } from '../leases.ts'
+import type { MailboxContext } from '../mailbox-context.ts'
+import { _emitAccountEmails } from '../window-events.ts'
+
+/** At Gmail these are the folders themselves. */
+const STAND_INS = [
+  ['DRAFT', 'drafts'],
+  ['SENT', 'sent'],
+] as const
+
+/**
+ * What the user has written before the folders of a mailbox were known is filed under stand-ins, which no list shows.
+ * `previous` is the registry before the present one. Never fails.
+ */
+export const fileWrittenMail = async (
+  mailbox: MailboxContext,
+  previous: ReadonlyMap<string, Account>,
+): Promise<void> => {
+  const { accounts, storage, log } = mailbox
+  for (const [accountId, account] of accounts) {
+    if (!storage || hasLoadedFolderTree(previous.get(accountId)) || !hasLoadedFolderTree(account)) continue
+    const isCurrent = captureAccountCacheLease(mailbox, accountId)
+    try {
+      for (const [standIn, key] of STAND_INS) {
+        const folderId = findFolderIdByKey(mailbox, accountId, key)
+        if (!folderId || folderId === standIn) continue
+        const all = [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER] as const
+        const emailIds = await storage.getFolderEmailIdsBetween(accountId, standIn, ...all)
+        for (const emailId of emailIds) {
+          // An upload that is on its way gives the draft another id.
+          await mailbox.opsService?.untilDraftRests(emailId)
+          if (isCurrent())
+            await storage.setEmailFolders(presentEmailId(mailbox, emailId), accountId, [folderId])
+        }
+        if (emailIds.length > 0 && isCurrent()) _emitAccountEmails(mailbox, accountId, folderId)
+      }
+    } catch (error) {
+      log.warn(`filing written mail failed account_id:${accountId} reason:${messageOf(error)}`)
+    }
+  }
+}
