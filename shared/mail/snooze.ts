@@ -38,6 +38,9 @@ export const warmSnoozeGate = async (): Promise<void> => {
 /** Without an answer nothing is snoozed anew. */
 export const isSnoozeEnabled = async (): Promise<boolean> => (await resolveGate()) === true
 
+/** Waits for the answer. Without one, what is snoozed already still comes back at its time. */
+export const mayHaveSnoozes = async (): Promise<boolean> => (await resolveGate()) !== false
+
 /** Without an answer what is snoozed stays hidden and protected. */
 export const isSnoozeEnabledSync = (): boolean => gate.answer !== false
 

@@ -9,7 +9,7 @@ import {
   type SnoozeChange,
 } from '#main/mail-api/snooze/snooze-changes.ts'
 import { SNOOZE_UNDO_TOAST_MS, UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
-import { isEarlyWake, isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import { isEarlyWake, mayHaveSnoozes } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { listMovedOut } from './changes/moved-out.ts'
 import { resolveInboxId } from './outlook/folder-keys.ts'
@@ -43,7 +43,7 @@ export const _applySnoozeEvents = async (
   page: Parameters<typeof listMovedOut>[0] = { added: [], updated: [], deleted: [] },
 ): Promise<void> => {
   const lease = sync.cache.captureAccountLease(accountId)
-  if (!(await isSnoozeEnabled())) return
+  if (!(await mayHaveSnoozes())) return
   const inbox = { accountId, folderId: resolveInboxId(sync, accountId), lease }
   await reassertSnoozesInFeed(sync, inbox)
   if (events.length === 0) return

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
 import { snoozes } from '#local-backend/mail/snoozes.ts'
+import { getLogger } from '#main/foundation/logger.ts'
 import { forceOffline } from '#main/foundation/offline-switch.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
+import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openImapMailCalls, openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
@@ -162,6 +164,8 @@ test('a snoozed conversation returns at its time also without a network, and sta
   syncManager.on('snoozeResurfaced', () => void returns++)
   vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
   afterUse(() => vi.useRealTimers())
+  // As after a start without it: nobody has told yet whether the user has snooze.
+  configureSnoozeGate(() => Promise.reject(new Error('Not told yet')), getLogger('main'))
   forceOffline(true)
   afterUse(() => forceOffline(false))
   await sync()
@@ -171,6 +175,7 @@ test('a snoozed conversation returns at its time also without a network, and sta
   await sync()
   await expect.poll(listed).toEqual([id])
 
+  switchSnooze(true)
   forceOffline(false)
   await sync()
   expect([await listed(), returns]).toEqual([[id], 1])

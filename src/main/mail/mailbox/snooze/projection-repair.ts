@@ -11,7 +11,7 @@ import type { SnoozeReconcileRecord } from '#main/mail-api/snooze/snooze-records
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isFromSelf } from '#shared/mail/addresses.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
-import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
+import { mayHaveSnoozes } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SnoozeAccount } from '#shared/types/snooze.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
@@ -134,7 +134,7 @@ const _reconcileSnoozeProjectionLocked = async (
   const { storage, log, now } = mailbox
   const { accountId, platform } = account
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  if (!storage || !(await isSnoozeEnabled())) return
+  if (!storage || !(await mayHaveSnoozes())) return
   const repair: Repair = { ...account, mailbox, storage, isCurrent }
   const targets = await listTargets(repair)
   if (targets.length === 0) return
