@@ -170,6 +170,12 @@ test('a snoozed conversation returns at its time also without a network, and sta
   afterUse(() => forceOffline(false))
   await sync()
   expect(await listed()).toEqual([])
+  const snoozed = await dataOf(call.listSnoozedEmails({ accountId, platform: 'gmail' }))
+  expect(snoozed).toMatchObject({
+    emails: [{ id }],
+    snoozedUntilByThread: { [threadId]: snoozedUntil },
+    total: 1,
+  })
   clock.advance(2 * MINUTE_MS)
   vi.setSystemTime(clock.now())
   await sync()

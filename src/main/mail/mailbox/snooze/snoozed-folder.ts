@@ -1,5 +1,6 @@
 // What is snoozed, as the server lists it: to count it, and to show it with the cached mail.
 
+import { isTransientError } from '#main/foundation/http/errors.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type {
   SnoozeAccount,
@@ -9,6 +10,7 @@ import type {
   SnoozeRecord,
 } from '#shared/types/snooze.ts'
 import { CoalescedRefresh } from '../../sync/coalesced-refresh.ts'
+import { getAccountEmail } from '../accounts/lookups.ts'
 import { _resolveInboxFolderId, findFolderIdByKey } from '../folder-lookups.ts'
 import { _buildThreadCounts } from '../lists/thread-counts.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -71,7 +73,7 @@ export const listSnoozedEmails = async (
 
 /** The server keeps the snooze of what was thrown away or reported as spam, and an undo brings that back. */
 const listAllRecords = async (mailbox: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
-  const page = await fetchAllRecords(mailbox, account)
+  const page = await fetchAllRecords(mailbox, account).catch(error => recallRecords(mailbox, account, error))
   const threadIds = page.records.map(({ threadId }) => threadId)
   // The user's own answers stay where they are.
   const spared = (['sent', 'drafts'] as const).flatMap(
@@ -101,6 +103,21 @@ const fetchAllRecords = async (
     }
     cursor = answer.nextCursor
   }
+}
+
+/** No other list shows their mail, and without a network it is here all the same. */
+const recallRecords = async (
+  mailbox: MailboxContext,
+  { accountId, platform }: SnoozeAccount,
+  failure: unknown,
+): Promise<SnoozedPage> => {
+  const { storage, now } = mailbox
+  if (!storage || !isTransientError(failure)) throw failure
+  const owner = { platform, accountEmail: getAccountEmail(mailbox, accountId) ?? '' }
+  const records = (await storage.listSnoozeReconcileTargets(accountId))
+    .filter(({ state, snoozedUntil }) => state === 'snoozed' && Date.parse(snoozedUntil ?? '') > now())
+    .map(record => ({ ...record, ...owner, resurfacedAt: null }))
+  return { ...owner, records, nextCursor: null }
 }
 
 const byReturn = (one: SnoozeRecord, other: SnoozeRecord): number => {
