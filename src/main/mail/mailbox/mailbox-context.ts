@@ -144,6 +144,8 @@ export const createSessionState = () => ({
   /** These two by account. */
   snoozedProbeGates: new Map<string, CoalescedRefresh<SnoozedPage>>(),
   overdueSnoozesAskedAt: new Map<string, number>(),
+  /** By account: when its snoozes are next compared with the server's, by `elapsedMs`. */
+  nextSnoozeRepairAt: new Map<string, number>(),
   /** By conversation. */
   absentSnoozesAsked: new Map<string, Readonly<{ atMs: number; waitMs: number }>>(),
   /** The accounts whose snoozes are being compared with the server's. */
@@ -218,9 +220,6 @@ export type MailboxContext = MailboxSurroundings &
     /** The accounts that the current sweep leaves to the stream. */
     tickHeldAccountIds: ReadonlySet<string>
 
-    /** The accounts whose snoozes were compared with the server's since the start of the application. */
-    readonly snoozeStartupReconciled: Set<string>
-
     /** Cancelled sends that are drafts again. The server answers a repeated cancel like the first. */
     readonly retreatedScheduledActionIds: Set<string>
 
@@ -282,7 +281,6 @@ export const createMailboxContext = (
     lastLongPollHealthy: false,
     lastStreamCoveredSweepAt: 0,
     tickHeldAccountIds: new Set(),
-    snoozeStartupReconciled: new Set(),
     retreatedScheduledActionIds: new Set(),
     dbSizeRefreshInFlight: false,
   }

@@ -19,7 +19,7 @@ import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
 import { fetchAbsentSnoozes } from './snooze/absent-snoozes.ts'
 import { readFirstSnoozes } from './snooze/first-snoozes.ts'
-import { repairOverdueSnoozes, repairSnoozesAtStart } from './snooze/projection-repair.ts'
+import { repairOverdueSnoozes, repairSnoozesInTurn } from './snooze/projection-repair.ts'
 import { wakeAnsweredThreads } from './snooze/snooze.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
 import { refreshCountsQuietly } from './unread/count-polls.ts'
@@ -48,7 +48,7 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase, accountId }) => {
     log.debug(`sync_complete phase:${phase}`)
-    void repairSnoozesAtStart(mailbox, accountId)
+    void repairSnoozesInTurn(mailbox, accountId)
     void refreshCountsQuietly(mailbox)
   })
   try {

@@ -32,7 +32,7 @@ export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Acc
     forgetCalibrations(mailbox.unread, accountId)
     if (mailbox.accounts.has(accountId)) continue
     forgetDriftStreaks(mailbox.unread, accountId)
-    mailbox.snoozeStartupReconciled.delete(accountId)
+    mailbox.nextSnoozeRepairAt.delete(accountId)
     mailbox.unreadCorrections.dropAccount(accountId)
     mailbox.opsService
       ?.removeFiber(accountId)
@@ -58,7 +58,7 @@ export const unregisterAccount = (mailbox: MailboxContext, accountId: string): v
   forgetCalibrations(mailbox.unread, accountId)
   forgetDriftStreaks(mailbox.unread, accountId)
   // The server forgets the snoozes of a removed account, and this device would go on hiding them after its return.
-  mailbox.snoozeStartupReconciled.delete(accountId)
+  mailbox.nextSnoozeRepairAt.delete(accountId)
 }
 
 /** A new sign-in does not help against an organisation's block, so that one never asks for it. */

@@ -125,6 +125,44 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   expect(kept.find({ accountId }, threadId)).toMatchObject({ snoozedUntil: until })
 })
 
+test('an IMAP conversation returns that another device has brought back, also after a failed comparison', async () => {
+  switchSnooze(true)
+  const { accountId, backend, call, clock, connectOtherClient, mailbox, stores } = await openImapMailCalls()
+  const client = await connectOtherClient()
+  await client.append('INBOX', 'From: ben@mail.test\r\nSubject: Tea\r\nMessage-ID: <tea@t>\r\n\r\n.')
+  const { storage, syncManager } = stores()
+  const sync = () =>
+    syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true, rerunAfterInFlight: true })
+  const list = async () => (await storage.getEmailsForFolder(accountId, 'INBOX', { limit: 9 })).emails
+  await sync()
+  const [email] = await list()
+  const threadId = email?.threadId ?? ''
+  const snoozedUntil = new Date(Date.now() + 24 * HOUR_MS).toISOString()
+  const kept = backend.store.of(snoozes)
+  /** Only then is the time of the next one set. */
+  const untilCompared = () =>
+    waitFor('the end of the comparison', () => Number.isFinite(mailbox.nextSnoozeRepairAt.get(accountId)))
+  const snoozeAndBringBack = async () => {
+    await dataOf(call.snoozeThread({ accountId, platform: 'imap', threadId, snoozedUntil }))
+    const snooze = kept.find({ accountId }, threadId)
+    if (!snooze) throw new Error('It is not snoozed')
+    kept.cancel(snooze)
+  }
+
+  backend.faults.plan(ROUTE, { answer: refusal(500, 'snooze_reconcile_unavailable') })
+  await snoozeAndBringBack()
+  await sync()
+  await untilCompared()
+  for (const waitMs of [MINUTE_MS, HOUR_MS]) {
+    expect(await list()).toEqual([])
+    clock.advance(waitMs)
+    await sync()
+    await waitFor('the return', async () => (await list()).length === 1)
+    await untilCompared()
+    await snoozeAndBringBack()
+  }
+})
+
 test('a conversation whose return was told while this device slept comes back without a restart', async () => {
   switchSnooze(true)
   const { mail, pull, stores } = await openMailCalls()

@@ -50,40 +50,51 @@ type Changed = {
 type FailureReason = 'unavailable' | 'not_logged_in' | 'network' | 'other' | 'identity_mismatch'
 
 const OVERDUE_REPAIR_INTERVAL_MS = 60_000
+const RETRY_MS = 60_000
+const IMAP_REPAIR_INTERVAL_MS = 30 * 60_000
 
-/** Never fails. Does nothing while another one of the account runs. */
+/** Answers whether the server has told of all. Never fails. Does nothing while another one of the account runs. */
 export const _reconcileSnoozeProjection = async (
   mailbox: MailboxContext,
   account: SnoozeAccount,
   trigger: Trigger,
-): Promise<void> => {
+): Promise<boolean> => {
   const { log, snoozeReconcileInFlight: running } = mailbox
   const { accountId } = account
   if (running.has(accountId)) {
     log.info(`snooze reconcile skipped reason:in_flight account_id:${accountId} trigger:${trigger}`)
-    return
+    return false
   }
   running.add(accountId)
   try {
-    await _reconcileSnoozeProjectionLocked(mailbox, account, trigger)
+    return await _reconcileSnoozeProjectionLocked(mailbox, account, trigger)
   } finally {
     running.delete(accountId)
   }
 }
 
-/** Once in each run of the application, after the account's first sync, and again after it was removed. Never fails. */
-export const repairSnoozesAtStart = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
-  const { snoozeStartupReconciled: repaired, log } = mailbox
-  if (repaired.has(accountId)) return
-  repaired.add(accountId)
+/**
+ * After the account's first sync since the mailbox was opened, or the account added. An IMAP account hears from nobody else
+ * what another device has brought back, and so is compared now and then. Never fails.
+ */
+export const repairSnoozesInTurn = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  const { nextSnoozeRepairAt: nextAt, elapsedMs, log } = mailbox
+  if (elapsedMs() < (nextAt.get(accountId) ?? 0)) return
+  nextAt.set(accountId, Infinity)
   const platform = getAccountPlatform(mailbox, accountId)
   if (!platform) {
     log.warn(`startup snooze reconcile skipped reason:no_platform account_id:${accountId}`)
     return
   }
-  await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'startup').catch(error =>
-    log.warn(`startup snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`),
+  const isAnswered = await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'startup').catch(
+    error => {
+      log.warn(`startup snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`)
+      return false
+    },
   )
+  if (!nextAt.has(accountId)) return
+  if (!isAnswered) nextAt.set(accountId, elapsedMs() + RETRY_MS)
+  else if (isImapAccountId(accountId)) nextAt.set(accountId, elapsedMs() + IMAP_REPAIR_INTERVAL_MS)
 }
 
 /** The snoozed conversations to which somebody else has written since. */
@@ -130,14 +141,14 @@ const _reconcileSnoozeProjectionLocked = async (
   mailbox: MailboxContext,
   account: SnoozeAccount,
   trigger: Trigger,
-): Promise<void> => {
+): Promise<boolean> => {
   const { storage, log, now } = mailbox
   const { accountId, platform } = account
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
-  if (!storage || !(await mayHaveSnoozes())) return
+  if (!storage || !(await mayHaveSnoozes())) return true
   const repair: Repair = { ...account, mailbox, storage, isCurrent }
   const targets = await listTargets(repair)
-  if (targets.length === 0) return
+  if (targets.length === 0) return true
 
   const startedAt = now()
   const batches = Math.ceil(targets.length / SNOOZE_RECONCILE_MAX_THREAD_IDS)
@@ -164,6 +175,7 @@ const _reconcileSnoozeProjectionLocked = async (
   if (released + consumed > 0 && isCurrent()) _notifySnoozeListChanged(mailbox, accountId)
   if (dueIds.length > 0 && isCurrent() && mailbox.syncManager)
     _emit(mailbox.syncManager.context, 'snoozeResurfaced', { accountId, threadIds: dueIds })
+  return failures.length === 0
 }
 
 const listTargets = async ({
