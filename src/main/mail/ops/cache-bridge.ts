@@ -129,6 +129,7 @@ type MessageWrites = Readonly<{
   ): Promise<void>
   /** After mail was put back into the inbox: it is hidden, or stands on top, as its snooze has it. Never fails. */
   reassertSnoozes(accountId: string): Promise<void>
+  /** Fails without a network: the folder would look unread until that is back. */
   repairFolderReadOnFuse(accountId: string, folderId: string): Promise<void>
   onFolderReadConfirmed(accountId: string, folderId: string): void
   /** The to-do counted as done with a change of its mail, made at that time. */

@@ -1,6 +1,7 @@
 // No count has confirmed a folder read in time, and its mask is about to fall. The first page gets the server's read
 // state before that; the rest is left to a reconcile.
 
+import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { captureAccountCacheLease } from '../leases.ts'
@@ -10,9 +11,10 @@ import { reconcileNewestSegment } from './reconcile-newest.ts'
 
 const FOLDER_READ_FUSE_REPAIR_LIMIT = 100
 const FOLDER_READ_FUSE_REPAIR_TIMEOUT_MS = 15_000
+const WITHOUT_NETWORK: ReadonlySet<VURaziErrorCode> = new Set(['NetworkOffline', 'NetworkError'])
 const TOPIC = 'mark-folder-read fuse repair'
 
-/** Inserts no message, and never fails. */
+/** Inserts no message. Fails only without a network: the mask then stays until that is back. */
 export const _repairFolderReadOnFuse = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -33,7 +35,10 @@ export const _repairFolderReadOnFuse = async (
       includeBody: false,
       timeoutMs: FOLDER_READ_FUSE_REPAIR_TIMEOUT_MS,
     })
-    .catch(error => log.warn(`${TOPIC} fetch failed account_id:${accountId} reason:${messageOf(error)}`))
+    .catch(error => {
+      if (error instanceof VURaziError && WITHOUT_NETWORK.has(error.errorCode)) throw error
+      log.warn(`${TOPIC} fetch failed account_id:${accountId} reason:${messageOf(error)}`)
+    })
   if (!page)
     return MailTelemetry.markAllReadFuseRepair({ ...report, result: 'fetch_failed', patchedCount: 0 })
   if (!isCurrent()) return log.info(abandoned)

@@ -1,6 +1,8 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { ok, refusal } from '#local-backend/answers.ts'
+import { forceOffline } from '#main/foundation/offline-switch.ts'
+import { afterUse } from '#tests/support/after-use.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { MARK_ALL_READ_ROUTE, openBadges, openImapBadges } from '#tests/support/mailbox/open-badges.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -257,6 +259,12 @@ test('a job that never ends outlives a restart; at its fuse the first page is re
   server.withoutEvents(() => server.update(done, { unread: false }))
   using file = new DatabaseSync(folder.fileOf(), { timeout: 5000 })
   file.exec('UPDATE op_queue SET confirmed_at = confirmed_at - 300000')
+  // As after a sleep, when the time is up before the network is back.
+  forceOffline(true)
+  afterUse(() => forceOffline(false))
+  await folder.stores().opsService.sweepExpiredConfirmed()
+  expect([await folder.isMasked(), await folder.shownUnread()]).toEqual([true, []])
+  forceOffline(false)
   await folder.stores().opsService.sweepExpiredConfirmed()
   expect([await folder.isMasked(), await folder.shownUnread()]).toEqual([false, left.toReversed()])
 })

@@ -67,7 +67,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   const payload = parsePayload(op)
   const isFolderRead = op.opType === 'mark-folder-read'
   const readFolderId = filledText(payload?.apply.folderId)
-  if (isFolderRead) await finishUnconfirmedFolderRead(row, readFolderId)
+  if (isFolderRead && !(await finishUnconfirmedFolderRead(row, readFolderId))) return false
   if (!lease()) return false
   leaveOverruledMembers(row)
   if (payload && !isOverruled(row))
@@ -110,18 +110,24 @@ const leaveOverruledMembers = ({ context, cache, op }: SweptRow): void => {
     if (cache.hasFeedNewsSince(emailId, op.confirmedAt)) members?.delete(emailId)
 }
 
-/** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. */
-const finishUnconfirmedFolderRead = async (row: Omit<CacheWriter, 'payload'>, folderId?: string) => {
+/** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. False when it could not be. */
+const finishUnconfirmedFolderRead = async (
+  row: Omit<CacheWriter, 'payload'>,
+  folderId?: string,
+): Promise<boolean> => {
   const { context, cache, op } = row
   const { accountId } = op
   let residualCount = 0
   if (folderId) {
     const subject = `account_id:${accountId} folder_id:${folderId}`
-    await tryOrWarn(context.log, `fuse repair failed ${subject} msg:`, () =>
-      leasedCache(row).repairFolderReadOnFuse(accountId, folderId),
-    )
+    const isRepaired = await tryOrWarn(context.log, `fuse repair failed ${subject} msg:`, async () => {
+      await leasedCache(row).repairFolderReadOnFuse(accountId, folderId)
+      return true
+    })
+    if (!isRepaired) return false
     const count = () => cache.countFolderReadResidual(accountId, folderId)
     residualCount = (await tryOrWarn(context.log, `residual count failed ${subject} msg:`, count)) ?? -1
   }
   context.telemetry.markAllReadResidual({ folder: folderId, accountId, residualCount, fuseTriggered: true })
+  return true
 }
