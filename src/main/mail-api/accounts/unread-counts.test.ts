@@ -30,7 +30,7 @@ test('a mailbox with a session on this device has the device’s counts or none,
   const { api, backend, accountId, connectOtherClient } = await openDirectMail()
   await (await connectOtherClient()).append('INBOX', 'Subject: Hello\r\n\r\nText')
   const answer = ok({ counts: { [accountId]: { INBOX: 99 } }, computed_at: { [accountId]: 1000 } })
-  backend.faults.plan(COUNTS, { answer }, 3)
+  backend.faults.plan(COUNTS, { answer }, 2)
   expect(await api.getUnreadCounts()).toEqual({ [accountId]: { INBOX: 99 } })
 
   await api.listAccounts({ includeFolders: true })
@@ -38,8 +38,11 @@ test('a mailbox with a session on this device has the device’s counts or none,
   const counts = await api.getUnreadCounts()
   expect(counts[accountId]?.INBOX).toBe(1)
   expect(computedAtOf(counts)[accountId]).toBeGreaterThanOrEqual(askedAtMs)
+  backend.faults.plan(COUNTS, { answer: json({}, 503) })
+  expect((await api.getUnreadCounts())[accountId]?.INBOX).toBe(1)
 
   registerTerminalAuthFailure(accountId, 'needs_reauth')
+  backend.faults.plan(COUNTS, { answer })
   const blocked = await api.getUnreadCounts()
   expect([blocked, computedAtOf(blocked)]).toEqual([{}, {}])
 })

@@ -29,9 +29,12 @@ export const computedAtOf = (counts: UnreadCounts): Readonly<Record<string, numb
   computedAt.get(counts) ?? {}
 
 export const unreadCounts = ({ transport, direct }: MailApi) => ({
+  /** Without the backend only for the mailboxes that this device serves. Fails when there are none. */
   async getUnreadCounts(): Promise<UnreadCounts> {
     const query = direct.runtime() && { client_imap: true }
-    const answer = unwrapAnswer(await transport.get(ACTION, PATH, query), ACTION)
+    const request = transport.get(ACTION, PATH, query).then(client => unwrapAnswer(client, ACTION))
+    const [outcome] = await Promise.allSettled([request])
+    const answer = outcome.status === 'fulfilled' ? outcome.value : {}
     const counts = parseCounts(answer)
     const instants = new Map(Object.entries(parseComputedAt(answer)))
 
@@ -45,6 +48,7 @@ export const unreadCounts = ({ transport, direct }: MailApi) => ({
       instants.set(accountId, startedAt)
     }
     await Promise.all(direct.runtime()?.activeAccountIds().map(countAnew) ?? [])
+    if (outcome.status === 'rejected' && counts.size === 0) throw outcome.reason
 
     const result = Object.fromEntries(counts)
     computedAt.set(result, Object.fromEntries(instants))
