@@ -5,13 +5,15 @@ import type { Account } from '#shared/types/account.ts'
 import type { LocatedAccount } from '#shared/types/reading.ts'
 import { captureSessionLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
+import { followMove } from '../reading/moved-mail.ts'
 import { getAccountEmail, getAccountPlatform, listKnownAccounts } from './lookups.ts'
 
 /** From the cache alone. An address could not tell two accounts apart that share it. */
 export const locateEmailAccount = async (
   mailbox: MailboxContext,
-  emailId: string,
+  namedId: string,
 ): Promise<LocatedAccount | null> => {
+  const { emailId } = followMove(mailbox, { emailId: namedId })
   const [email] = (emailId && (await mailbox.storage?.getEmails([emailId]))) || []
   if (!email?.accountId) return null
   const { accountId } = email

@@ -10,6 +10,7 @@ import { createImapMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { OPEN, openReading, READ, type Reading, THREAD } from '#tests/support/mailbox/open-reading.ts'
 import { switchSnooze } from '#tests/support/snooze-gate.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { locateEmailAccount } from '../accounts/identity.ts'
 import { listFromRemote } from '../lists/remote-page.ts'
 import { listWindowRead } from '../lists/window-read.ts'
 import { respondCalendarInvite } from './invitations.ts'
@@ -480,6 +481,7 @@ test('whoever names an IMAP message as it was before the user moved it can still
 
   const params = { emailId, accountId, accountEmail: account.address, folderId: sourceFolder }
   await expect(readEmail(mailbox, params)).rejects.toThrow()
+  expect(await locateEmailAccount(mailbox, params.emailId)).toMatchObject({ accountId: params.accountId })
   const email = await readEmail(mailbox, { ...params, followsMoves: true })
   expect(email).toMatchObject({ subject: 'Plans', textBody: expect.stringContaining('See you at noon') })
   expect(email.id).not.toBe(emailId)
