@@ -31,6 +31,8 @@ export type SnapshotInput = Readonly<{
   selectionEnd?: number
   /** As the user sees it, without markup. Null without a caret. */
   textBeforeCursor: string | null
+  /** Where the caret stands in the body, if that is known better than by the text before it. */
+  cursorOffset?: number | undefined
   attachmentKeys?: readonly string[]
 }>
 
@@ -50,7 +52,7 @@ export const buildEditorSnapshot = (input: SnapshotInput): BuiltSnapshot => {
   const cursorOffset =
     textBeforeCursor === null
       ? null
-      : htmlCodePointOffsetForTextPrefix(bodyHtml, countCodePoints(textBeforeCursor))
+      : (input.cursorOffset ?? htmlCodePointOffsetForTextPrefix(bodyHtml, countCodePoints(textBeforeCursor)))
   const { selection, highlight } = findSelection(input, placed, cursorOffset)
   const selections = selection ? [selection] : []
   const anchors = cursorOffset === null ? [] : [placeCursor(placed, cursorOffset)]

@@ -73,6 +73,12 @@ test.for<[name: string, body: string, operation: DraftOperation, expected: strin
     { type: 'insert_at_anchor', target_id: 'caret', html: ' dear' },
     BODY.replace('👋', '👋 dear'),
   ],
+  [
+    'the start of a line',
+    BODY.replace('see', '|see'),
+    { type: 'insert_at_anchor', target_id: 'caret', html: 'I will ' },
+    BODY.replace('see', 'I will see'),
+  ],
 ])('a proposal changes what it names, and not a letter more: %s', async ([, body, operation, expected]) => {
   const { ask, propose, editor, session, accepted } = await openPanel(body)
   await ask('Change it')
@@ -83,6 +89,15 @@ test.for<[name: string, body: string, operation: DraftOperation, expected: strin
   await button('Accept').click()
   expect([session.isOpen, editor.innerHTML]).toEqual([false, expected])
   expect(accepted[0]?.v2?.undo.bodyHtml).toBe(BODY)
+})
+
+test('a text for an empty line stands on that line', async () => {
+  const lines = (text: string) => `<div>Hi Ida,</div><div><br></div><div><b>${text}<br></b></div>${SIGNATURE}`
+  const { ask, propose, editor } = await openPanel(lines('|'))
+  await ask('Thank her')
+  propose({ type: 'insert_at_anchor', target_id: 'caret', html: 'Thanks!' })
+  await button('Accept').click()
+  expect(editor.innerHTML).toBe(lines('Thanks!'))
 })
 
 test('subject and recipients show in the panel and leave the text alone', async () => {

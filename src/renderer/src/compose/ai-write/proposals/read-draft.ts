@@ -5,6 +5,7 @@ import { releaseWrittenLines } from '../../signatures/signature-placement.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
 import type { AiWriteAttachmentSource } from '../panel-contract.ts'
 import { aiWriteBodyTextKey } from '../session/clean-body.ts'
+import { readCuts, SPLIT_BEFORE } from '../session/join-halves.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 import { countCodePoints } from './code-points.ts'
 import type { BuiltSnapshot } from './contract.ts'
@@ -17,8 +18,10 @@ type MarkedBody = Pick<SnapshotInput, 'bodyHtml' | 'selectionText' | 'selectionS
 export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | null): BuiltSnapshot => {
   const { session, emailContext, attachmentContextSources } = inputs
   const { subject, to, cc, bcc } = emailContext
+  const body = readBody(session)
   return buildEditorSnapshot({
-    ...readBody(session),
+    ...body,
+    cursorOffset: session.hasTextSelection ? undefined : findPanel(session, body.bodyHtml),
     subject,
     to,
     cc,
@@ -65,6 +68,31 @@ const readBody = (session: AiWriteSession): MarkedBody => {
     selectionStart,
     selectionEnd: selectionStart + countCodePoints(selectionText),
   }
+}
+
+/**
+ * Its place in the body, in code points. The text before it does not tell on which line it stands: a new text would
+ * continue the greeting above an empty line.
+ */
+const findPanel = ({ state, serializeBody }: AiWriteSession, bodyHtml: string): number | undefined => {
+  if (state.kind === 'closed') return undefined
+  const { anchor, split } = state
+  const range = document.createRange()
+  range.selectNode(anchor)
+  let half = anchor.previousElementSibling
+  if (split && half?.hasAttribute(SPLIT_BEFORE)) {
+    for (let depth = readCuts(split.afterEl).start; depth > 0; depth--) {
+      const lastChild: Node | null = half.lastChild
+      // The user may have written on there.
+      if (!(lastChild instanceof Element) || lastChild.matches('br, img')) break
+      half = lastChild
+    }
+    range.setStart(half, half.childNodes.length)
+  }
+  const [startMarker, endMarker] = [createMarker('start'), createMarker('end')]
+  const [before, rest] = cutAt(serializeBody({ range, startMarker, endMarker }), startMarker)
+  // Words below the signature have been taken out of it.
+  return before + cutAt(rest, endMarker).join('') === bodyHtml ? countCodePoints(before) : undefined
 }
 
 const createMarker = (place: 'start' | 'end'): string => `ai-selection-${place}-${crypto.randomUUID()}`
