@@ -27,6 +27,7 @@ test.for([
   ['two\nwords', 'two words'],
   ['<b>two</b>\n  words \n more', '<b>two</b> words more'],
   ['<p>a</p>\n\n<p>b<br>\nc</p>\n', '<p>a</p><p>b<br>c</p>'],
+  ['<p>a</p>\n<pre>if b:\n  c\n</pre>\n<p>d</p>', '<p>a</p><pre>if b:\n  c\n</pre><p>d</p>'],
   ['Delegate  <p>a</p>', '<p>a</p>'],
   ['<REPLY_TYPE>direct</REPLY_TYPE>Directions', 'Directions'],
   ['a direct word<DRAFT_SUGGESTIONS>\n["b"]</DRAFT_SUGGESTIONS>', 'a direct word'],

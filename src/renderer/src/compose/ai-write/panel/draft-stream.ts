@@ -58,9 +58,10 @@ const extractMetadata = (text: string): Readonly<{ envelope: AiWriteEnvelope; re
   return { envelope, rest }
 }
 
-/** A line break in the source stands for a blank, but beside a paragraph or another block for nothing. */
+/** A line break in the source stands for a blank, beside a paragraph or another block for nothing, and in code for itself. */
 const turnBreaksIntoBlanks = (html: string): string =>
-  html.replace(/[\r\n][ \t\r\n]*/g, (run, start: number) => {
+  html.replace(/<pre\b.*?(?:<\/pre>|$)|[\r\n][ \t\r\n]*/gis, (run, start: number) => {
+    if (run.startsWith('<')) return run
     const isAtEdge = start === 0 || start + run.length === html.length
     const isBesideBlank = /\s/.test(html.charAt(start - 1))
     const tagBefore = html[start - 1] === '>' ? html.lastIndexOf('<', start) : -1
@@ -80,5 +81,4 @@ const sanitizeContent = (html: string): string =>
     .replace(/<REPLY_TYPE>(?:direct|delegate)<\/REPLY_TYPE>/g, '')
     .replace(/^(?:direct|delegate)(?:\s+|(?=<)|$)/i, '')
     .replace(/<DRAFT_SUGGESTIONS>.*?<\/DRAFT_SUGGESTIONS>/gs, '')
-    .replace(/[\r\n]/g, '')
     .replace(ENVELOPE_MARKERS, '')
