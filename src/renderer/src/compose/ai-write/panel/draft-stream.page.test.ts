@@ -29,6 +29,8 @@ test.for([
   ['<p>a</p>\n\n<p>b<br>\nc</p>\n', '<p>a</p><p>b<br>c</p>'],
   ['<p>a</p>\n<pre>if b:\n  c\n</pre>\n<p>d</p>', '<p>a</p><pre>if b:\n  c\n</pre><p>d</p>'],
   ['Delegate  <p>a</p>', '<p>a</p>'],
+  ['direct\nHello', 'Hello'],
+  ['Direct flights leave at nine.', 'Direct flights leave at nine.'],
   ['<REPLY_TYPE>direct</REPLY_TYPE>Directions', 'Directions'],
   ['a direct word<DRAFT_SUGGESTIONS>\n["b"]</DRAFT_SUGGESTIONS>', 'a direct word'],
   ['<subject>1</subject><subject>2</subject>', '<subject>2</subject>'],

@@ -79,6 +79,7 @@ const isLineTag = (html: string, index: number): boolean => {
 const sanitizeContent = (html: string): string =>
   html
     .replace(/<REPLY_TYPE>(?:direct|delegate)<\/REPLY_TYPE>/g, '')
-    .replace(/^(?:direct|delegate)(?:\s+|(?=<)|$)/i, '')
+    // "Direct flights" are the user's words.
+    .replace(/^(?i:direct|delegate)(?:\s+(?!\p{Ll})|(?=<)|$)/u, '')
     .replace(/<DRAFT_SUGGESTIONS>.*?<\/DRAFT_SUGGESTIONS>/gs, '')
     .replace(ENVELOPE_MARKERS, '')
