@@ -77,7 +77,7 @@ export const markReadBatchViaOps = async (
   batch: MarkReadBatchInput,
 ): Promise<void> => _requireOps(mailbox).markReadBatch(batch)
 
-/** Answers when the servers have, or when the time is up. */
+/** Answers when the servers have, or when the time is up. Without a network nobody waits for them. */
 export const moveToFolderBatchAwaitOutcome = async (
   mailbox: MailboxContext,
   { timeoutMs = MOVE_OUTCOME_TIMEOUT_MS, ...batch }: MoveBatch & Readonly<{ timeoutMs?: number | undefined }>,
@@ -95,7 +95,7 @@ export const moveToFolderBatchAwaitOutcome = async (
   try {
     const moves = await queueMoves(mailbox, batch)
     for (const { opId, cancelOut } of moves) if (!cancelOut && !verdicts.has(opId)) awaitedOpIds.add(opId)
-    if (awaitedOpIds.size > 0) {
+    if (awaitedOpIds.size > 0 && !_requireOps(mailbox).isOffline()) {
       const timer = setTimeout(stopWaiting, timeoutMs).unref()
       await allSettled
       clearTimeout(timer)

@@ -172,7 +172,8 @@ test('a move that is waited for tells of each message what has become of it', as
   const { accountId } = server
   const accountEmail = server.owner.address
   const [folderId, targetFolderId] = [server.folderId('inbox'), server.folderId('archive')]
-  const [moved, refused, slow, post] = [
+  const [moved, refused, slow, late, post] = [
+    server.deliver(),
     server.deliver(),
     server.deliver(),
     server.deliver(),
@@ -198,6 +199,9 @@ test('a move that is waited for tells of each message what has become of it', as
   const held = Promise.withResolvers<void>()
   backend.faults.plan(MOVE_ROUTE, { heldUntil: held.promise })
   expect(await move([slow.id], 1)).toEqual({ moved: [], failed: [], pending: [slow.id] })
+  stores().opsService.reportNavigator(false)
+  expect(await move([late.id], 2_000_000_000)).toEqual({ moved: [], failed: [], pending: [late.id] })
+  stores().opsService.reportNavigator(true)
   held.resolve()
   await untilSettled()
   expect(server.messages.find(({ id }) => id === slow.id)?.folderIds).toEqual([targetFolderId])
