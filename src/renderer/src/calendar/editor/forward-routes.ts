@@ -2,6 +2,7 @@
 
 import type { ForwardRoute, QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
+import { detectMeetingUrl, resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveEventPermissions } from '../event/event-permissions.ts'
@@ -46,12 +47,20 @@ export const openForward = (
       const copy = seedForDuplicate(event, tz, copyAccountId)
       // Whoever is invited already would get a second invitation to the same meeting.
       const guests = { attendees: [], optionalAttendees: [] }
-      return { kind: 'seed', seed: { ...copy, ...guests, forwardRoute, forwardCopy: true } }
+      const location = withMeetingLink(event)
+      return { kind: 'seed', seed: { ...copy, ...guests, location, forwardRoute, forwardCopy: true } }
     }
     case 'forward-disabled':
     case null:
       return null
   }
+}
+
+/** The meeting stays with its event. Only its link takes the new guests to the same call. */
+const withMeetingLink = (event: CalendarEvent): string | null => {
+  const { location = '' } = event
+  const link = detectMeetingUrl(location) ? undefined : resolveEventMeeting(event)?.meetingUrl
+  return [location, link].filter(Boolean).join(', ') || null
 }
 
 /** Also where the server cannot add them in place: it sends them the invitation then. */

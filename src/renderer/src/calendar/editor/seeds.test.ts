@@ -160,6 +160,19 @@ test('an event forwarded as a copy invites nobody a second time; a duplicate has
   expect(seedForDuplicate(event)).toMatchObject(duplicate)
 })
 
+test('an event forwarded as a copy takes the new guests to the same online meeting', () => {
+  const meetingUrl = 'https://meet.google.com/abc-defg-hij'
+  const event = exampleEvent({
+    ...INVITED,
+    location: 'Room 4',
+    meetingInfo: { isOnlineMeeting: true, meetingUrl },
+  })
+  const forward = (fields: Partial<CalendarEvent>) =>
+    openForward({ ...event, ...fields }, { inPlaceEnabled: false })
+  expect(forward({})).toMatchObject({ seed: { location: `Room 4, ${meetingUrl}` } })
+  expect(forward({ location: meetingUrl })).toMatchObject({ seed: { location: meetingUrl } })
+})
+
 test('colleagues whose calendars show are invited once, and never the user', () => {
   const overlay = (email: string, fields: Partial<ColleagueOverlay> = {}): ColleagueOverlay => ({
     email,
