@@ -101,6 +101,20 @@ test('of what belongs to a to-do, only what is whole is kept', () => {
   expect(readOne({ brief: { intro: '', sections: [{ title: 'Empty' }] } })?.brief).toBeNull()
 })
 
+test.each([
+  ['GMT+5:30', 'Asia/Kolkata'],
+  ['Pacific Standard Time', 'America/Los_Angeles'],
+  ['Europe/Paris', 'Europe/Paris'],
+  ['Mars', 'Mars'],
+  [' ', null],
+])('an event that a to-do proposes for the zone "%s" is in %s', (written, timezone) => {
+  const event = { schema_version: 1, type: 'schedule_calendar', title: 'Lunch', timezone: written }
+  const todo = readOne({
+    brief: { agent_can_do: [{ label: 'Add', prompt: 'Add it', structured_data: event }] },
+  })
+  expect(todo?.brief?.agentCanDo[0]?.structuredData).toMatchObject({ timezone })
+})
+
 test('categories keep the order of the user, and an answer without any is no answer', () => {
   const categories = [{ id: 'Work', name: ' Work ', collapse_view: true }, { id: '' }, { id: 'home' }]
   expect(normalizeTaxonomy({ categories, is_default: false })).toEqual({

@@ -2,7 +2,7 @@
 // not sent.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
-import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
+import { commonZoneName } from '#main/foundation/zone-names.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -217,6 +217,5 @@ const text = (value: unknown, fallback = ''): string => filledText(value) ?? fal
 
 const textOrNull = (value: unknown): string | null => filledText(value) ?? null
 
-/** The assistant also writes "GMT+8". */
-const timeZoneOrNull = (value: unknown): string | null =>
-  normalizeTimeZoneId(text(value)) || textOrNull(value)
+/** The assistant also writes "GMT+8", and "Pacific Standard Time" as Outlook does. */
+const timeZoneOrNull = (value: unknown): string | null => commonZoneName(text(value).trim()) || null
