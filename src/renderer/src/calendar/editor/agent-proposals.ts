@@ -14,7 +14,7 @@ import type { Card } from './rules/card-mode.ts'
 import { splitLocation } from './rules/location-field.ts'
 import { asksScope } from './rules/scopes.ts'
 import { toClockTime } from './rules/seeding.ts'
-import { laterOf } from './time-range.ts'
+import { addMinutes, endAfterStart, laterOf, minutesBetween } from './time-range.ts'
 
 export type Proposal<Field extends ReviewField = ReviewField> = Readonly<{
   field: Field
@@ -78,18 +78,28 @@ const descriptionIn = (
 const timesIn = (file: QorcalAction, own: ReviewValues['when']): ReviewValues['when'] | null => {
   const timeZone = file.timeZone ? normalizeTimeZoneId(file.timeZone) : own.timeZone
   if (!timeZone) return null
-  const allDay = file.allDay ?? own.allDay
+  const isTimeOfDay = (stated: string | null): boolean =>
+    stated !== null && !toClockTime(stated, timeZone).endsWith('T00:00')
+  // With a time of day, the event no longer lasts whole days.
+  const allDay = file.allDay ?? (own.allDay && ![file.startTime, file.endTime].some(isTimeOfDay))
   const read = (stated: string | null, before: string): string => {
     const clockTime = stated ? toClockTime(stated, timeZone) : before
     // Whole days have no zone, so the date counts as it is written.
     return allDay && clockTime ? `${(stated ?? before).slice(0, 10)}T00:00` : clockTime
   }
   const startLocal = read(file.startTime, own.startLocal)
-  const statedEnd = read(file.endTime, own.endLocal)
+  const statedEnd = read(file.endTime, file.startTime ? endFor(startLocal, allDay, own) : own.endLocal)
   const isPossible = startLocal && (allDay ? statedEnd >= startLocal : statedEnd > startLocal)
   if (!isPossible) return null
   // The file names the day after the last one, or the only day itself.
   const endLocal =
     allDay && file.endTime ? laterOf(`${addDays(statedEnd.slice(0, 10), -1)}T00:00`, startLocal) : statedEnd
   return { startLocal, endLocal, allDay, timeZone }
+}
+
+/** Of an event that gets a new start alone. It stays as long as it is. */
+const endFor = (startLocal: string, allDay: boolean, own: ReviewValues['when']): string => {
+  if (!startLocal || !own.startLocal) return own.endLocal
+  if (allDay === own.allDay) return addMinutes(startLocal, minutesBetween(own.startLocal, own.endLocal))
+  return allDay ? own.endLocal : endAfterStart(startLocal, '')
 }

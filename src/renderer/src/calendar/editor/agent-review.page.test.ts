@@ -152,6 +152,17 @@ test('a proposal that comes while the event is read waits for it', async () => {
 })
 
 test.for([
+  ['an event', {}, '10:30 PM'],
+  ['whole days', { allDay: true, startTime: '2024-05-06', endTime: '2024-05-08' }, '10:00 PM'],
+] as const)('%s of which only a new start is proposed end after that', async ([, times, end]) => {
+  const { propose } = await openReview(times)
+  await untilRead()
+  propose({ 'start-time': '2024-05-06T21:30' })
+  await expect.element(start).toHaveValue('9:30 PM')
+  await expect.element(page.getByRole('combobox', { name: 'End time' })).toHaveValue(end)
+})
+
+test.for([
   ['2024-06-05', '2024-06-04'],
   ['2024-06-03', '2024-06-03'],
 ])('whole days until %s end with %s', async ([end = '', lastDay]) => {
