@@ -67,6 +67,7 @@ test('a day and back: the event has the times that it had, unless it has moved t
   ])
   expect(toClockTimes(range('10', '12'), long, severalDays)).toEqual(long)
   expect(toClockTimes(range('10', '12'), long, oneDay)).toEqual(range('10T09:30', '10T10:00'))
+  expect(toClockTimes(range('08', '08'), short, severalDays)).toEqual(range('08T09:00', '08T09:30'))
 })
 
 test('ends are offered from the start on, also past midnight', () => {

@@ -81,7 +81,9 @@ export const toClockTimes = (range: TimeRange, before: TimeRange | null, { multi
   const day = dateOf(range.startLocal)
   const startLocal = before?.startLocal.startsWith(day) ? before.startLocal : `${day}T${MORNING}`
   const endLocal = before?.endLocal ?? ''
-  const isKept = endLocal.startsWith(day) || (multiDay && endLocal > startLocal)
+  // The user can have moved the event to earlier days meanwhile.
+  const isInRange = endLocal > startLocal && dateOf(endLocal) <= dateOf(range.endLocal)
+  const isKept = endLocal.startsWith(day) || (multiDay && isInRange)
   return { allDay: false, startLocal, endLocal: endAfterStart(startLocal, isKept ? endLocal : '') }
 }
 
