@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { RecurringScope } from '#shared/types/calendar-event.ts'
+import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { createCardState } from '../card-state.ts'
 import { buildConfirmPayload } from '../confirm-request.ts'
@@ -168,6 +168,18 @@ test('an event that is no time away after all is back in its calendar, unless th
   pickTarget(card, 'caldav:team')
   expect(lookAtTimeAway()).toEqual([GMAIL.id, 'team'])
   expect(lookAtTimeAway(`account:${OUTLOOK.id}|`)).toEqual([OUTLOOK.id, ''])
+})
+
+test.each<[stored: 'none' | 'new', shown: object]>([
+  ['none', { oooDeclineOn: false, oooDeclineMessage: expect.stringMatching(/./) }],
+  ['new', { oooDeclineOn: true, oooDeclineMessage: '' }],
+])('a time away without a message that declines "%s" opens with %j', (autoDecline, shown) => {
+  const outOfOffice = { autoDecline, declineMessage: null } as CalendarEvent['outOfOffice']
+  const event = exampleEvent({ eventType: 'out_of_office', outOfOffice })
+  const action = calendarEventToQorcal(event, 'modify', 'UTC')
+  const card = { ...openNewEvent(), state: createCardState(action, { isForm: true }) }
+  seedCard(card)
+  expect(card.state.edited).toMatchObject(shown)
 })
 
 test('closing a form loses what was written there, and no title that came with the type of the event', () => {

@@ -196,11 +196,16 @@ const recurrenceOf = (card: Card, action: QorcalAction): EditedEvent['recurrence
 /** Declining answers every organiser in the user's name, so it begins switched off. */
 const outOfOfficeFields = ({
   outOfOffice,
-}: QorcalAction): Pick<EditedEvent, 'oooDeclineOn' | 'oooMode' | 'oooDeclineMessage'> => ({
-  oooDeclineOn: outOfOffice?.autoDecline === 'new' || outOfOffice?.autoDecline === 'all',
-  oooMode: outOfOffice?.autoDecline === 'all' ? 'all' : 'new',
-  oooDeclineMessage: outOfOffice?.declineMessage ?? i18n.global.t('agent.qorcal.ooo.defaultMessage'),
-})
+}: QorcalAction): Pick<EditedEvent, 'oooDeclineOn' | 'oooMode' | 'oooDeclineMessage'> => {
+  const oooDeclineOn = outOfOffice?.autoDecline === 'new' || outOfOffice?.autoDecline === 'all'
+  // Who declines without a message has taken it out: it would look as if the organisers got this one.
+  const usualMessage = oooDeclineOn ? '' : i18n.global.t('agent.qorcal.ooo.defaultMessage')
+  return {
+    oooDeclineOn,
+    oooMode: outOfOffice?.autoDecline === 'all' ? 'all' : 'new',
+    oooDeclineMessage: outOfOffice?.declineMessage ?? usualMessage,
+  }
+}
 
 const timesOf = (
   card: Card,
