@@ -61,7 +61,8 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
     ...(isCreate
       ? {
           recurrence: edited.recurrence ?? null,
-          addOnlineMeeting: edited.addOnlineMeeting,
+          // The switch keeps what it says of the event, should that be no time away after all.
+          addOnlineMeeting: edited.addOnlineMeeting && !outOfOffice,
           colorId: edited.eventColorId,
           draftId: state.draftId,
           // The form of such a block shows none.

@@ -170,6 +170,20 @@ test('an event that is no time away after all is back in its calendar, unless th
   expect(lookAtTimeAway(`account:${OUTLOOK.id}|`)).toEqual([OUTLOOK.id, ''])
 })
 
+test('an event that is no time away after all has the online meeting that the user has added', () => {
+  const card = openNewEvent()
+  const isMeetingAsked = () => {
+    const rules = confirmRulesOf(card)
+    return rules && buildConfirmPayload(card.state, rules).addOnlineMeeting
+  }
+  Object.assign(card.state, { action: { ...card.state.action, typeMenu: true }, isMeetingTouched: true })
+  card.state.edited.addOnlineMeeting = true
+  selectEventType(card, 'out_of_office')
+  expect(isMeetingAsked()).toBe(false)
+  selectEventType(card, 'default')
+  expect(isMeetingAsked()).toBe(true)
+})
+
 test.each<[stored: 'none' | 'new', shown: object]>([
   ['none', { oooDeclineOn: false, oooDeclineMessage: expect.stringMatching(/./) }],
   ['new', { oooDeclineOn: true, oooDeclineMessage: '' }],

@@ -60,7 +60,6 @@ export const selectEventType = (card: Card, eventType: 'default' | 'out_of_offic
   edited.eventType = eventType
   if (eventType === 'out_of_office') {
     moveToAwayTarget(card)
-    edited.addOnlineMeeting = false
     edited.summary ||= defaultTitle()
     return
   }
