@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -58,6 +58,17 @@ test('a proposal that names no start moves no event, and its card knows no time 
   const rules = confirmRulesOf(card)
   expect(card.state.edited).toMatchObject({ startLocal: '', endLocal: '' })
   expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject({ startTime: null, endTime: null })
+})
+
+test('a proposal of an event without a time begins at the next full hour of its own zone', () => {
+  vi.useFakeTimers({ now: Date.parse('2024-05-06T09:20:00Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  const content =
+    '<qorcal-action>create</qorcal-action><qorcal-time-zone-name>Asia/Tokyo</qorcal-time-zone-name>'
+  expect(openProposal(content).state.edited).toMatchObject({
+    startLocal: '2024-05-06T19:00',
+    timeZone: 'Asia/Tokyo',
+  })
 })
 
 const FROM_10_TO_12 = { isAllDay: true, startTime: '2024-06-10', endTime: '2024-06-12' }

@@ -217,7 +217,7 @@ const timesOf = (
     return { startLocal: '', endLocal: '', allDay: action.allDay === true }
   const { isForm } = card.state
   const isAwayAllDay = isForm && action.eventType === 'out_of_office' && action.outOfOffice?.allDay === true
-  const fresh = emptyQorcalEventForCreate(card.calendar.referenceTz, null)
+  const fresh = emptyQorcalEventForCreate(zone, null)
   const start = toClockTime(action.startTime ?? fresh.startTime, zone)
   const end = toClockTime(action.endTime ?? (action.startTime ? null : fresh.endTime), zone)
   if (!action.allDay && !isAwayAllDay)
