@@ -7,7 +7,7 @@ const PAGES = {
   'GET /account/upgrade': ['Upgrade', 'Here you choose a plan.'],
   'GET /agents': ['Conversation', 'Here you go on with the agent, and see the files of a conversation.'],
   'GET /app/personal_tools': ['Your tools', 'Here you manage what your agent may use.'],
-  'GET /meeting-notes/{id}': ['Meeting notes', 'Here you read and share what was said in a meeting.'],
+  'GET /transcription/{id}': ['Meeting notes', 'Here you read and share what was said in a meeting.'],
   'GET /terms': ['Terms of service', 'What you and we agree on.'],
   'GET /privacy': ['Privacy', 'What we know about you, and why.'],
 } as const

@@ -32,7 +32,7 @@ test('each event has its notes, as far as they can be read', async () => {
         matchedBy: 'explicit',
         summaryPreview: null,
         audioDurationSec: null,
-        webUrl: expect.stringMatching(/\/meeting-notes\/t%2F1$/),
+        webUrl: expect.stringMatching(/\/transcription\/t%2F1$/),
       },
       { taskId: 't2', title: 'Plan', origin: 'bot', matchedBy: 'auto_time_overlap', audioDurationSec: 61.5 },
     ],

@@ -78,7 +78,7 @@ export class MeetingNotesApiService {
   #readNote(row: unknown): CalendarMeetingNote | null {
     const { environment } = this.#backend
     return parseCalendarMeetingNote(row, taskId =>
-      environment.getURL(`/meeting-notes/${encodeURIComponent(taskId)}`),
+      environment.getURL(`/transcription/${encodeURIComponent(taskId)}`),
     )
   }
 
