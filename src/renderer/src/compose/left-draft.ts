@@ -14,8 +14,9 @@ export const stillHoldsFiles = async (composer: Composer): Promise<boolean> => {
   const carried = listFiles().filter(isBeingCarried)
   if (carried.length > 0) await composer.untilUploadsEnd()
   const files = listFiles()
-  // A picture leaves the composer when it cannot be read.
-  const hasLeft = ({ clientId }: ComposeAttachmentRef) => !files.some(file => file.clientId === clientId)
+  // A picture leaves the composer when it cannot be read, and a file only when the user takes it out.
+  const hasLeft = ({ clientId, isInline }: ComposeAttachmentRef) =>
+    isInline === true && !files.some(file => file.clientId === clientId)
   return files.some(couldNotBeRead) || carried.some(hasLeft)
 }
 

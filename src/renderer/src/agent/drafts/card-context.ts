@@ -104,6 +104,8 @@ const createCardState = () => ({
   saveState: 'idle' as 'idle' | 'saving' | 'saved' | 'error',
   discarding: false,
   senderSwitching: false,
+  /** Whether the draft in the mailbox that the user has left last alone has a file of the message. */
+  formerHoldsFiles: null as Promise<boolean> | null,
   /** These two as the composer has last reported them. */
   uploading: false,
   canSend: false,

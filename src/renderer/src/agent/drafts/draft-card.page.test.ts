@@ -44,6 +44,8 @@ const showCard = (path: string, file = FILE, accounts = [GMAIL]) => {
   const saved: VedovudDraftParams[] = []
   const previews: AttachmentPreviewInit[] = []
   const deleted: string[] = []
+  /** The mailboxes in which a file was looked for. */
+  const asked: string[] = []
   const server = {
     save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED,
     read: (id: string): IpcResult<EmailRow> => ok(readDraft(id)),
@@ -63,10 +65,12 @@ const showCard = (path: string, file = FILE, accounts = [GMAIL]) => {
         previews.push(preview)
         return { success: true, data: true }
       },
-      fetchAttachmentBytes: ({ messageId }) =>
-        server.ids.includes(messageId) && !deleted.includes(messageId)
+      fetchAttachmentBytes({ accountId, messageId }) {
+        asked.push(accountId)
+        return server.ids.includes(messageId) && !deleted.includes(messageId)
           ? ok({ bytes: new Uint8Array(5) })
-          : { success: false, error: { message: 'HTTP_404' } },
+          : { success: false, error: { message: 'HTTP_404' } }
+      },
       deleteDraft({ emailId }) {
         deleted.push(emailId)
         return ok(true)
@@ -111,7 +115,7 @@ const showCard = (path: string, file = FILE, accounts = [GMAIL]) => {
     isOpen.value = true
   }
   const calls = { sent, written, reviews, saved, previews, deleted }
-  return { push, wouldQuitLoseWords, stored, ...calls, server, uploads, close, open }
+  return { push, wouldQuitLoseWords, stored, ...calls, server, uploads, asked, close, open }
 }
 
 const attach = (name: string): void => {
@@ -267,6 +271,30 @@ test('a draft of the agent stays in its mailbox while it alone has a picture tha
     .getByRole('dialog')
     .getByTitle(/outlook@/)
     .click()
+  await expect.poll(() => saved.at(-1)?.accountId).toBe(OUTLOOK.id)
+  expect(deleted).toEqual([])
+})
+
+test('a draft of the agent stays for its picture also when that could not be read during an earlier save', async () => {
+  const file = FILE.replace('ready.', 'ready. <img src="cid:logo@x">')
+  const { server, saved, written, deleted, asked } = showCard('out/Busy.vedovud', file, [GMAIL, OUTLOOK])
+  const logo = { id: 'a2', filename: 'logo.png', mimeType: 'image/png', size: 5, contentId: 'logo@x' }
+  const answer = { ...SAVED, attachments: [{ ...logo, isInline: true, storageUrl: null }] }
+  server.save = () => answer
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.length).toBe(1)
+  const held = Promise.withResolvers<typeof answer>()
+  server.save = () => held.promise
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => saved.length).toBe(2)
+  await page.getByRole('button', { name: /^From:/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByTitle(/outlook@/)
+    .click()
+  // The last place where it could be.
+  await expect.poll(() => asked).toContain(OUTLOOK.id)
+  held.resolve(answer)
   await expect.poll(() => saved.at(-1)?.accountId).toBe(OUTLOOK.id)
   expect(deleted).toEqual([])
 })

@@ -2,6 +2,7 @@
 
 import { nextTick } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
+import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -257,6 +258,8 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     async onSenderChange(): Promise<void> {
       if (state.senderSwitching || isClosed.value || state.discarding) return
       state.senderSwitching = true
+      // Now: a picture that cannot be read can be gone before an earlier save ends.
+      state.formerHoldsFiles = composer.value ? stillHoldsFiles(composer.value) : null
       const switchMailbox = async () => {
         // The composer has signed for the new sender by then.
         await nextTick()

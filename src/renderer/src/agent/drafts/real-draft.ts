@@ -51,7 +51,12 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
 
   const remove = async ({ accountId, messageId, draftId }: VedovudDraftBinding): Promise<void> => {
     if (!messageId) throw new Error('Saved draft has no message identity')
-    if (!state.discarding && composer.value && (await stillHoldsFiles(composer.value))) return
+    const { formerHoldsFiles } = state
+    state.formerHoldsFiles = null
+    if (!state.discarding) {
+      if (await formerHoldsFiles) return
+      if (composer.value && (await stillHoldsFiles(composer.value))) return
+    }
     await quiesceDeletes([messageId])
     try {
       await mail.deleteDraft({ accountId, emailId: messageId, draftId })

@@ -774,6 +774,23 @@ test('a changed sender moves the draft to its own mailbox, once its files are re
   expect(main.toastTexts()).toEqual([])
 })
 
+test('a draft leaves its former mailbox also when the user takes out a file that is still being read', async () => {
+  const { workspace, compose, write, upload, gmail, outlook, untilQueueRests } = await openComposing()
+  await compose('new')
+  write('Moved')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  const plan = { filename: 'plan.txt', mimeType: 'text/plain', size: 4, clientId: 'plan' }
+  const endReading = upload(plan)
+  const originMessageId = workspace.state.composerEmailId
+  const attachments = [{ ...plan, originMessageId, status: 'uploading' as const }]
+  write('Moved', { accountId: outlook.accountId, attachments })
+  await workspace.onComposerSenderChange(outlook.accountId)
+  endReading()
+  write('Moved', { attachments: [] })
+  await expect.poll(() => [gmail, outlook].map(({ messages }) => messages.length)).toEqual([0, 1])
+})
+
 test('a draft stays beside that of the new sender when a file in it could not be read', async () => {
   const { workspace, compose, write, gmail, outlook, untilQueueRests } = await openComposing()
   await compose('new')
