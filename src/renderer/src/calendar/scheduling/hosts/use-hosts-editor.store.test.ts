@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
-import { effectScope, nextTick } from 'vue'
+import { effectScope, nextTick, shallowRef } from 'vue'
 import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
+import type { SchedulingEventType } from '#shared/types/scheduling.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import { useInvites } from '../cohosting/use-invites.ts'
 import { useHostsEditor } from './use-hosts-editor.ts'
@@ -28,27 +29,52 @@ const openOlderFlow = async () => {
 
 // The first one: a window hears of the network through the bridge that it has begun with.
 test('a live link that was paused for a new host comes back when the network went before the invitation', async () => {
-  const { createLink, setUp, backend, api, tellNetworkState } = await openOlderFlow()
+  const { createLink, setUp, refuse, backend, api, tellNetworkState } = await openOlderFlow()
   const { id } = await createLink({ assignmentMode: 'collective' })
-  const link = await api.getSchedulingEventType(id)
+  const link = shallowRef(await api.getSchedulingEventType(id))
+  const onUpdated = (updated: SchedulingEventType) => {
+    link.value = updated
+  }
   const editor = setUp(() =>
-    useHostsEditor({ eventType: () => link, disabled: () => false, onUpdated() {}, onBusy() {} }),
+    useHostsEditor({ eventType: () => link.value, disabled: () => false, onUpdated, onBusy() {} }),
   )
   await expect.poll(() => editor.refreshing).toBe(false)
-  editor.email = 'ada@guest.example'
-  const inviting = editor.inviteHost(true)
-  await backend.requests.waitFor(CHANGE_LINK)
-  backend.faults.plan(INVITE, { answer: json({ status: 1 }, 409) })
-  backend.faults.plan(READ_LINK, { answer: json({ status: 1 }, 409) })
-  await inviting
+  const inviteInVain = async (): Promise<void> => {
+    editor.email = 'ada@guest.example'
+    const changeCount = backend.requests.to(CHANGE_LINK).length
+    const inviting = editor.inviteHost(true)
+    await backend.requests.waitFor(CHANGE_LINK, changeCount + 1)
+    refuse(INVITE)
+    refuse(READ_LINK)
+    await inviting
+  }
+  const readStatusAfterOutage = async (): Promise<string> => {
+    for (const state of ['offline', 'online'] as const) {
+      tellNetworkState(state)
+      await nextTick()
+    }
+    await expect.poll(() => editor.mutating).toBe(false)
+    return (await api.getSchedulingEventType(id)).status
+  }
+
+  await inviteInVain()
   expect((await api.getSchedulingEventType(id)).status).toBe('inactive')
-  tellNetworkState('offline')
-  await nextTick()
-  tellNetworkState('online')
-  await expect
-    .poll(() => [editor.mutating, editor.current?.status, editor.actionError])
-    .toEqual([false, 'active', ''])
-  expect(editor.email).toBe('ada@guest.example')
+  refuse(CHANGE_LINK)
+  expect(await readStatusAfterOutage()).toBe('inactive')
+  expect(await readStatusAfterOutage()).toBe('active')
+  expect([editor.current?.status, editor.actionError, editor.email]).toEqual([
+    'active',
+    '',
+    'ada@guest.example',
+  ])
+
+  // What the user decides about it later on holds.
+  await inviteInVain()
+  for (const status of ['active', 'inactive'] as const) {
+    link.value = await api.updateSchedulingEventType(id, { status })
+    await nextTick()
+  }
+  expect(await readStatusAfterOutage()).toBe('inactive')
 })
 
 test('a live link is paused before somebody is invited to host it', async () => {

@@ -129,17 +129,19 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     return code ?? null
   }
 
-  /** Nobody could be asked yet whether it has reached the server all the same. */
+  /** Nobody could be asked yet whether it has reached the server all the same, or its link is still paused for it. */
   let unsettled: FailedInvitation | null = null
 
   /** Answers whether it has. Otherwise a live link comes back. */
   const settle = async (invitation: FailedInvitation, isCurrent: () => boolean): Promise<boolean> => {
     const { address, link: before } = invitation
     const link = await reread(before.id, isCurrent)
-    unsettled = link ? null : invitation
+    const isPausedInVain = link !== null && before.status === 'active' && !collectiveConsentError(link)
+    const isSettled = isPausedInVain
+      ? (await changeStatus(link.id, 'active', isCurrent)) === null
+      : link !== null
+    if (isCurrent()) unsettled = isSettled ? null : invitation
     if (!link) return false
-    if (before.status === 'active' && !collectiveConsentError(link))
-      await changeStatus(link.id, 'active', isCurrent)
     const isNew = ({ dorov_id }: SchedulingHost): boolean =>
       before.hosts?.every(host => host.dorov_id !== dorov_id) ?? false
     const isInvited = link.hosts?.some(host => host.status === 'pending' && isNew(host)) ?? false
@@ -226,9 +228,10 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     link => {
       const isOther = link?.id !== current.value?.id
       current.value = link
+      // Whoever has published it since may pause it for good.
+      if (isOther || link?.status === 'active') unsettled = null
       if (!isOther) return
       begin()
-      unsettled = null
       refreshing.value = false
       email.value = ''
       role.value = 'required'
