@@ -134,7 +134,7 @@ export type AgentPromptComposer = Readonly<{
   readUnsent(): UnsentPrompt
   /** The files that are still being uploaded, once they are. The composer may have gone by then. */
   readLate(): Promise<Pick<UnsentPrompt, 'images' | 'files'>>
-  /** While another prompt leaves from here. The result puts back the files that are still being uploaded. */
+  /** While another prompt leaves from here. The result puts back the files that are not uploaded yet. */
   setUploadsAside(): () => void
   /** The user has sent it, and it waits for its files or its channel. */
   isLeaving(): boolean

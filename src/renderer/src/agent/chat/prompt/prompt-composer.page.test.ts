@@ -106,12 +106,15 @@ beforeEach(() => {
 })
 
 // The first one: a page hears of the network through the bridge that it has begun with.
-test('a picture that was pasted without a network is uploaded once the servers answer', async () => {
-  await open()
+test('a picture that was pasted without a network is uploaded once the servers answer, also when a request about a to-do has left meanwhile', async () => {
+  const { composer } = await open()
   await paste('plan.png')
   uploads.get('plan.png')?.({ success: false, error: { message: 'offline' } })
   await expect.element(page.getByRole('img', { name: 'Could not be uploaded' })).toBeVisible()
   uploads.clear()
+  const home = useHomePrompt({ composer: shallowRef(composer), submit() {}, isForTeam: () => false })
+  await home.seedFromTodo(exampleTodo(), { boxText: 'Decline', autoSubmit: true })
+  expect(submitted.splice(0)).toMatchObject([{ text: 'Decline', images: [] }])
   bridge.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.poll(() => uploads.has('plan.png')).toBe(true)
   finish('plan.png')

@@ -153,10 +153,12 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     },
 
     setUploadsAside(): () => void {
-      const running = attachments.value.filter(({ uploading }) => uploading)
-      attachments.value = attachments.value.filter(({ uploading }) => !uploading)
+      const { missing = [], uploaded = [] } = Object.groupBy(attachments.value, ({ uploading, failed }) =>
+        uploading || failed ? 'missing' : 'uploaded',
+      )
+      attachments.value = uploaded
       return () => {
-        attachments.value = [...attachments.value, ...running]
+        attachments.value = [...attachments.value, ...missing]
       }
     },
 
