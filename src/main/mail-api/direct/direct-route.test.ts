@@ -141,6 +141,8 @@ test('mail that only the backend reaches is looked up there, and what nobody can
   mailbox.remove(gone)
   const confirm = () => api.confirmAbsentFromFolder(accountId, 'INBOX', [gone, present])
   expect(await confirm()).toEqual([gone])
+  const [asked] = backend.requests.to('POST /api/vu-zodar/emails/read')
+  expect(asked?.json()).toMatchObject({ email: mailbox.owner.address })
   backend.faults.plan('POST /api/vu-zodar/emails/read', { answer: refusal(500, 'provider_unavailable') }, 2)
   await expect(confirm()).rejects.toMatchObject({ httpStatus: 500 })
   await api.logoutNativeMail()

@@ -1,3 +1,4 @@
+import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
 import { MESSAGE_GONE_CODE } from '../gates/message-gates.ts'
 import type { MailApi } from '../mail-api.ts'
 import { MailApiError } from '../mail-api-error.ts'
@@ -25,9 +26,10 @@ export const absentMessages = (
       throw new MailApiError({ message: `${action}: no mailbox is open`, code: 'provider_unavailable' })
 
     // The backend has no such question. An id is that of a message in its folder, so one that it can't read has left.
+    const accountEmail = accountEmailFromAccountId(accountId)
     const absent: string[] = []
     for (const emailId of emailIds) {
-      const isThere = await readEmail({ emailId, accountId, accountEmail: '', folderId }).then(
+      const isThere = await readEmail({ emailId, accountId, accountEmail, folderId }).then(
         () => true,
         error => {
           if (error instanceof MailApiError && error.code === MESSAGE_GONE_CODE) return false
