@@ -1,3 +1,4 @@
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { json, ok } from '#local-backend/answers.ts'
 import { accountTroubles } from '#local-backend/mail/accounts.ts'
@@ -7,7 +8,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openWithoutStream } from '#tests/support/mailbox/listed-mail.ts'
 import { createImapMailbox, createMailbox, openMailbox, USER } from '#tests/support/mailbox/open-mailbox.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
-import { upsertDraft } from '../drafts/draft-writes.ts'
+import { deleteDraftViaOps, upsertDraft } from '../drafts/draft-writes.ts'
 import { _findPersistedAccountId } from './hydration.ts'
 import { refreshAccounts } from './listing.ts'
 import { _withAccountsPreservedDuringRefresh } from './refresh.ts'
@@ -318,4 +319,37 @@ test('a draft that was written before the folders of its mailbox were known lies
   await service.refreshAccountsFromServer(FORCED)
   for (const [accountId, draftsId] of draftsIds)
     await expect.poll(() => findDraft(accountId)).toEqual([draftsId])
+})
+
+test('a draft that is discarded while another one is uploaded keeps no third one out of Drafts', async () => {
+  const world = await createMailbox({ ...QUIET, messagesPerMailbox: 0 })
+  const { service, mailbox, mail, query, backend, fileOf } = world
+  await openWithoutStream(world)
+  const outlook = mail.of('outlook')
+  const { accountId } = outlook
+  const accountEmail = service.requireAccountEmail(accountId)
+  const accounts = service.listKnownAccounts()
+  service.registerAccounts(
+    accounts.map(known => (known.id === accountId ? { ...known, folders: undefined } : known)),
+  )
+  const upload = Promise.withResolvers<void>()
+  backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  const ids: string[] = []
+  for (const subject of ['Uploaded', 'Discarded', 'Left'])
+    ids.push((await upsertDraft(mailbox, composeData({ subject, accountId, accountEmail }))).emailId)
+  const [, discardedId = ''] = ids
+  await backend.requests.waitFor(SAVE_ROUTE, 1)
+  {
+    // The newest is filed first.
+    using file = new DatabaseSync(fileOf(), { timeout: 5000 })
+    for (const [index, id] of ids.toReversed().entries())
+      file.prepare('UPDATE email_folders SET date_ts = ? WHERE email_id = ?').run(index + 1, id)
+  }
+
+  await service.refreshAccountsFromServer(FORCED)
+  await deleteDraftViaOps(mailbox, { accountId, emailId: discardedId })
+  upload.resolve()
+  const findLeft = () =>
+    query(`SELECT folder_id FROM email_folders JOIN emails ON id = email_id WHERE subject = 'Left'`)
+  await expect.poll(findLeft).toEqual([outlook.folderId('drafts')])
 })

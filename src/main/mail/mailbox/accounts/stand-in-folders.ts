@@ -1,4 +1,4 @@
-import { hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
+import { findFolderById, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { presentEmailId } from '../drafts/present-email-id.ts'
@@ -7,7 +7,7 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 
-/** At Gmail these are the folders themselves. */
+/** At Gmail these are the folders themselves, and an IMAP server may have one of that name too. */
 const STAND_INS = [
   ['DRAFT', 'drafts'],
   ['SENT', 'sent'],
@@ -28,14 +28,16 @@ export const fileWrittenMail = async (
     try {
       for (const [standIn, key] of STAND_INS) {
         const folderId = findFolderIdByKey(mailbox, accountId, key)
-        if (!folderId || folderId === standIn) continue
+        if (!folderId || findFolderById(account, standIn)) continue
         const all = [Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER] as const
         const emailIds = await storage.getFolderEmailIdsBetween(accountId, standIn, ...all)
         for (const emailId of emailIds) {
           // An upload that is on its way gives the draft another id.
           await mailbox.opsService?.untilDraftRests(emailId)
-          if (isCurrent())
-            await storage.setEmailFolders(presentEmailId(mailbox, emailId), accountId, [folderId])
+          const presentId = presentEmailId(mailbox, emailId)
+          // It may have been discarded meanwhile, or be a sent message by now.
+          if (isCurrent() && (await storage.isEmailInFolder(presentId, accountId, standIn)))
+            await storage.setEmailFolders(presentId, accountId, [folderId])
         }
         if (emailIds.length > 0 && isCurrent()) _emitAccountEmails(mailbox, accountId, folderId)
       }
