@@ -271,7 +271,8 @@ test('only an answer about this very mailbox gives back what the server no longe
   ] as const
   for (const [fault, reason] of failures) {
     backend.faults.plan(ROUTE, fault)
-    await repair()
+    // Otherwise it would be asked again each minute.
+    expect(await repair()).toBe(reason === 'identity_mismatch')
     expect(outcomes.at(-1)).toMatchObject({ name: 'failed', reason, failed_batches: 1, released: 0 })
     expect(await listed()).toEqual([badge])
   }

@@ -53,7 +53,7 @@ const OVERDUE_REPAIR_INTERVAL_MS = 60_000
 const RETRY_MS = 60_000
 const IMAP_REPAIR_INTERVAL_MS = 30 * 60_000
 
-/** Answers whether the server has told of all. Never fails. Does nothing while another one of the account runs. */
+/** False when another attempt may tell more. Never fails. Does nothing while another one of the account runs. */
 export const _reconcileSnoozeProjection = async (
   mailbox: MailboxContext,
   account: SnoozeAccount,
@@ -175,7 +175,8 @@ const _reconcileSnoozeProjectionLocked = async (
   if (released + consumed > 0 && isCurrent()) _notifySnoozeListChanged(mailbox, accountId)
   if (dueIds.length > 0 && isCurrent() && mailbox.syncManager)
     _emit(mailbox.syncManager.context, 'snoozeResurfaced', { accountId, threadIds: dueIds })
-  return failures.length === 0
+  // An answer for another mailbox will be the same the next time.
+  return failures.every(each => each === 'identity_mismatch')
 }
 
 const listTargets = async ({
