@@ -1,4 +1,5 @@
 import { getDocumentPart } from '#renderer/core/html/dom-access.ts'
+import { decodeCharacters } from '#shared/text/html-characters.ts'
 import type { CalendarInvitation, EmailRow } from '#shared/types/email.ts'
 
 type Bodies = Pick<EmailRow, 'htmlBody' | 'textBody'>
@@ -20,8 +21,14 @@ export const findFurtherDescription = (email: InviteEmail): Bodies | null => {
   const { calendarInvitation: invitation } = email
   if (!invitation || !hasText(email) || isAnswer(invitation)) return null
   const description = descriptionOf(invitation)
-  const words = wordsOf(description)
-  return words && !wordsOf(email).includes(words) ? description : null
+  const written = decodeCharacters(`${email.htmlBody ?? ''}\n${email.textBody ?? ''}`)
+  const isRepeated =
+    wordsOf(email).includes(wordsOf(description)) &&
+    addedAddressesOf(description).every(
+      // Some companies wrap the links of their mail in others.
+      address => written.includes(address) || written.includes(encodeURIComponent(address.toWellFormed())),
+    )
+  return isRepeated ? null : description
 }
 
 const hasText = ({ htmlBody, textBody }: Bodies): boolean => Boolean(htmlBody?.trim() || textBody?.trim())
@@ -38,6 +45,15 @@ const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(m
  * They also break their lines at different places.
  */
 const ADDED_SIGNS = /<(?:https?|mailto|tel):[^<>]*>|\[(?:https?|cid):[^[\]]*\]|[\s_*]+/gi
+
+/** The message can lack one of them: that of the meeting, where somebody has written nothing else. */
+const addedAddressesOf = ({ htmlBody, textBody }: Bodies): readonly string[] =>
+  htmlBody?.trim()
+    ? []
+    : Array.from(
+        (textBody ?? '').matchAll(/[<[](https?:[^<>[\]]*?)\/?[>\]]/gi),
+        ([, address = '']) => address,
+      )
 
 const wordsOf = ({ htmlBody, textBody }: Bodies): string => {
   const text = htmlBody?.trim()

@@ -404,15 +404,20 @@ test('the description shows once: for the body, below the card, or not at all', 
   show({ htmlBody: '<p>Bring the samples</p><img name="body">' })
   await expect.poll(bodyTexts).toEqual(['Bring the samples'])
   // Some programs write the HTML of an invitation as plain text into its description.
-  const plain = 'Bring the samples<https://lab.test/>\n________\n[cid:map@lab]\n  *   Thanks'
+  const plain =
+    'Bring the samples<https://lab.test/>\n________\n[cid:map@lab]\n  *   Thanks<https://lab.test/a?b&c>'
   const link = '<a href="https://lab.test/">samples</a>'
   show({
-    htmlBody: `<p>Bring the ${link}</p><hr><img src="cid:map@lab"><ul><li>Thanks</li></ul>`,
+    htmlBody: `<p>Bring the ${link}</p><hr><img src="cid:map@lab"><ul><li><a href="https://safe.test/?url=https%3A%2F%2Flab.test%2Fa%3Fb%26c">Thanks</a></li></ul>`,
     calendarInvitation: invitation({ description: plain }),
   })
   await expect
     .poll(() => bodyTexts().map(text => text?.replace(/Image/, '')))
     .toEqual(['Bring the samplesThanks'])
+  // The message lacks this one, and nobody would find the meeting.
+  const lonely = '<https://meet.lab.test/boats>'
+  show({ htmlBody: '<p>Hello</p>', calendarInvitation: invitation({ description: lonely }) })
+  await expect.poll(bodyTexts).toEqual([lonely, 'Hello'])
   show({ textBody: '', htmlBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
   await expect.poll(() => bodyTexts().join('')).toBe('')
 })
