@@ -302,6 +302,9 @@ test('the preview of an HTML message shows its words, not the addresses of its p
   ]
   const { snippet } = await decode({ source: part('text/html', html.join('')) })
   expect(snippet.trim()).toBe('Your order [1] is on its way. desk@shop.test, 030')
+
+  const alert = 'Backup of [root@db1] has failed'
+  expect((await decode({ source: part('text/plain', alert) })).snippet.trim()).toBe(alert)
 })
 
 test('the text of an HTML message has its headings as they are written, and no rule of dashes', async () => {
