@@ -282,6 +282,21 @@ test('two mailboxes whose own server is down keep no body of the others away', a
   expect(bodiless()).toEqual([])
 })
 
+test('a backend that is down keeps no body away that an IMAP server gives', async () => {
+  const { add, serve, run, clock, bodiless } = openPrefetch()
+  const unreachable = ['a', 'b', 'c']
+  for (const thread of unreachable) add(ADA, thread)
+  for (const thread of ['i1', 'i2', 'i3', 'i4']) add('imap-cy', thread)
+  serve(({ accountId }, members) => (accountId === ADA ? Promise.reject(timeout) : members))
+  await run(MINUTE)
+  expect(bodiless()).toEqual(unreachable)
+
+  await clock.advance(5 * MINUTE)
+  serve(answerAll)
+  await clock.advance(3 * MINUTE)
+  expect(bodiless()).toEqual([])
+})
+
 test('one conversation that keeps timing out rests after three tries, then gets one try for each rest', async () => {
   const { add, serve, run, fetches, bodiless } = openPrefetch({ throttleMs: 0 })
   add(ADA, 'huge')

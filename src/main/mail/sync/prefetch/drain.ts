@@ -112,12 +112,12 @@ const fetchAndSettle = async (
   switch (await processCandidate(prefetch, candidate)) {
     case 'ok':
     case 'reject':
-      noteServerAnswer(prefetch, progress)
+      noteServerAnswer(prefetch, progress, candidate)
       progress.processedThreads++
       await takeThrottlePause(prefetch)
       return null
     case 'auth-blocked':
-      noteServerAnswer(prefetch, progress)
+      noteServerAnswer(prefetch, progress, candidate)
       prefetch.authParkedUntil.set(candidate.accountId, prefetch.clock.elapsedMs() + AUTH_PARK_MS)
       return null
     case 'network-failed':
@@ -146,9 +146,16 @@ const fetchAndSettle = async (
   }
 }
 
-const noteServerAnswer = ({ outageThreads }: PrefetchContext, progress: Progress): void => {
-  for (const threadId of outageThreads) progress.suspectThreads.add(threadId)
-  outageThreads.clear()
+const noteServerAnswer = (
+  { outageThreads }: PrefetchContext,
+  progress: Progress,
+  { accountId }: PrefetchCandidate,
+): void => {
+  // The server of an IMAP account also answers while the backend is away.
+  if (!isImapAccountId(accountId)) {
+    for (const threadId of outageThreads) progress.suspectThreads.add(threadId)
+    outageThreads.clear()
+  }
   progress.hasReachedServer = true
   progress.failureStreak = []
 }
