@@ -110,6 +110,17 @@ test('a click joins the running read, tells of a message that is gone, and is st
   expect([await click, await settled, store.threadAttachments]).toEqual([{ disposition: 'stale' }, false, []])
 })
 
+test('a click whose answer comes with the network opens the file', async () => {
+  const { store, main, rows, show } = await openThreadWithFiles(['a.pdf', 'b.pdf'])
+  const held = main.holdNext('readEmail')
+  await show(rows[0])
+  await held.answered
+  const clicks = store.threadAttachments.slice(1).map(entry => store.hydrateThreadEntryForOpen(entry))
+  store.completeThreadAttachments()
+  held.release()
+  expect(await Promise.all(clicks)).toMatchObject([{ disposition: 'opened' }])
+})
+
 test('the file of a draft that has not reached the server is pending, not lost', async () => {
   const { store, main, world, rows, show } = await openThreadWithFiles(['a.pdf', 'b.pdf'])
   const draft = await world.storage.getEmail(rows[1]?.id ?? '')

@@ -109,9 +109,10 @@ export const threadAttachments = (store: EmailContext) => {
 
   const completeMember = async (strip: Strip, member: EmailRow): Promise<MemberRead> => {
     const read = await readMemberOnce(member)
-    if (work.strip === strip && read.full?.attachments) {
-      strip.members.set(member.id, { ...member, ...read.full })
-      state.threadAttachments = collectThreadAttachments(strip.members.values())
+    const present = work.strip
+    if (isOfSameThread(present, strip) && read.full?.attachments) {
+      present.members.set(member.id, { ...member, ...read.full })
+      state.threadAttachments = collectThreadAttachments(present.members.values())
     }
     return read
   }
@@ -132,9 +133,10 @@ export const threadAttachments = (store: EmailContext) => {
     const member = strip?.accountId === wanted.accountId && strip.members.get(wanted.messageId)
     if (!strip || !member) return { disposition: 'stale' }
     const { reason } = await completeMember(strip, member)
-    if (work.strip !== strip) return { disposition: 'stale' }
+    const present = work.strip
+    if (!isOfSameThread(present, strip)) return { disposition: 'stale' }
 
-    const { attachments = [], isDraft } = strip.members.get(member.id) ?? member
+    const { attachments = [], isDraft } = present.members.get(member.id) ?? member
     const entry = recoverThreadEntry(state.threadAttachments, wanted)
     if (entry && hasProviderId(entry.attachment))
       return {
@@ -180,6 +182,10 @@ export const threadAttachments = (store: EmailContext) => {
     },
   }
 }
+
+/** A load that has begun anew, as when the network returns, takes nothing from a click that waits for its file. */
+const isOfSameThread = (present: Strip | null, strip: Strip): present is Strip =>
+  present?.threadId === strip.threadId && present.accountId === strip.accountId
 
 const keyOf = ({ accountId, id }: EmailRow): string => `${accountId}\0${id}`
 
