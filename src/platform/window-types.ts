@@ -29,8 +29,10 @@ export type WindowOptions = Readonly<{
 export type EditingCommand =
   'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
 
+type Picture = Readonly<{ picture: Uint8Array; type?: string }>
+
 /** A picture in any format that a page can show arrives as PNG. */
-export type ClipboardContent = Readonly<{ text: string }> | Readonly<{ picture: Uint8Array; type?: string }>
+export type ClipboardContent = Readonly<{ text: string }> | Picture
 
 /** A page that is wider is scaled down. The quality ends at 100. */
 export type PictureOptions = Readonly<{ largestWidth: number; quality: number }>
@@ -51,8 +53,8 @@ export type MenuRequest = Readonly<{
   suggestions: readonly string[]
   /** One step for "undo". */
   replaceWord(suggestion: string): Promise<void>
-  /** As the page shows it. */
-  copyPicture(): Promise<void>
+  /** As the page has loaded it. Rejects when it is not to be had. */
+  readPicture(): Promise<Picture>
 }>
 
 export type WindowEvents = {

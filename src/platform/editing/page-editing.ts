@@ -116,7 +116,7 @@ export const openPageEditing = async (
   }
 
   /** As the browser has loaded it, and without asking its server again. */
-  const readPicture = async (frame: ProtocolSession, url: string): Promise<ClipboardContent> => {
+  const readPicture = async (frame: ProtocolSession, url: string) => {
     const { frameTree } = await frame.send('Page.getResourceTree')
     const found = findResource(frameTree, url)
     if (!found) throw new Error('The page has no such picture')
@@ -152,7 +152,7 @@ export const openPageEditing = async (
             if (await call({ executionContextId }, selectWord, [], frame))
               await page.send('Input.insertText', { text })
           },
-          copyPicture: async () => writeClipboard(await readPicture(frame, pictureAddress ?? '')),
+          readPicture: () => readPicture(frame, pictureAddress ?? ''),
         })
       }
       // The page has gone meanwhile, and its menu with it.

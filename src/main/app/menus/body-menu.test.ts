@@ -18,7 +18,7 @@ const CLICK: MenuRequest = {
   canCopy: false,
   suggestions: [],
   replaceWord: async () => undefined,
-  copyPicture: async () => undefined,
+  readPicture: () => Promise.reject(new Error('no picture')),
 }
 const PICTURE = 'https://example.com/a.png'
 const WEB = 'HTTPS://example.com/a b'

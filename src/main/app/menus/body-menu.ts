@@ -50,7 +50,7 @@ export const popupBodyContextMenu = async (
   const address = request.pictureAddress ?? ''
   const composeLink = surface === 'editable' ? await getComposeLinkMenuState(window, x, y) : null
   const items = buildBodyContextMenuTemplate(request, composeLink, {
-    saveImage: () => saveBodyImage(window, address, sources),
+    saveImage: () => saveBodyImage(window, request, address, sources),
     copyImage: () => copyBodyImage(window, request, address, sources),
     copyLink: target => copyLinkText(window, target),
     replaceMisspelling: suggestion => request.replaceWord(suggestion),

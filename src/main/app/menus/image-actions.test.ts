@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { setTracker } from '#main/foundation/tracking/facade.ts'
@@ -83,24 +83,38 @@ test('a picture is saved whole where the user says, and copied as it is shown wh
   afterUse(() => setTracker(undefined))
   const { window, told } = createTestWindow()
   const folder = temporaryFolder()
-  await saveBodyImage(window, INLINE, sources(folder))
+  const shown = { picture: Buffer.from('RIFF'), type: 'image/webp' }
+  const request = {
+    async readPicture() {
+      told.push('read from the page')
+      return shown
+    },
+  }
+  await saveBodyImage(window, request, INLINE, sources(folder))
   expect(readFileSync(join(folder, 'image.png'))).toEqual(PNG)
-  await saveBodyImage(window, INLINE, sources(join(folder, 'missing')))
-  await saveBodyImage(window, INLINE, sources(null))
+  await saveBodyImage(window, request, INLINE, sources(join(folder, 'missing')))
+  await saveBodyImage(window, request, INLINE, sources(null))
   expect(existsSync(join(folder, 'missing'))).toBe(false)
+  expect(told).toEqual([])
+  for (const address of ['http://127.0.0.1:1/without-a-network.png', 'vedovud-agent-file://file/chart']) {
+    await saveBodyImage(window, request, address, sources(folder))
+    expect(readFileSync(join(folder, 'image.webp'))).toEqual(shown.picture)
+    rmSync(join(folder, 'image.webp'))
+  }
+  told.length = 0
 
-  const request = { copyPicture: async () => void told.push('copy from the page') }
   await copyBodyImage(window, request, INLINE, sources())
   await copyBodyImage(window, request, `${origin}/gone.png`, sources())
-  await copyBodyImage(
-    { ...window, writeClipboard: () => Promise.reject(new Error()) },
-    request,
-    INLINE,
-    sources(),
-  )
-  expect(told).toEqual(['copy picture', 'copy from the page', 'copy from the page'])
+  let copies = 0
+  const writeClipboard = async () => {
+    if (copies++ === 0) throw new Error('No picture')
+  }
+  await copyBodyImage({ ...window, writeClipboard }, request, INLINE, sources())
+  expect(told).toEqual(['copy picture', 'read from the page', 'copy picture', 'read from the page'])
   expect(events).toEqual([
     ['mail_body_image_saved', { scheme: 'attachment' }],
+    ['mail_body_image_saved', { scheme: 'page' }],
+    ['mail_body_image_saved', { scheme: 'page' }],
     ['mail_body_image_copied', { scheme: 'vedovud-attachment' }],
     ['mail_body_image_copied', { scheme: 'http' }],
     ['mail_body_image_copied', { scheme: 'vedovud-attachment' }],

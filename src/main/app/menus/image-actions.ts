@@ -18,7 +18,7 @@ export type ResolvedImage = Readonly<{
   bytes: Uint8Array
   /** With its dot. */
   ext: string
-  scheme: 'attachment' | 'data' | 'remote'
+  scheme: 'attachment' | 'data' | 'remote' | 'page'
 }>
 
 const TAG = '[BodyMenu]'
@@ -45,12 +45,14 @@ const log = getLogger('main')
 
 export const saveBodyImage = async (
   window: PlatformWindow,
+  request: Pick<MenuRequest, 'readPicture'>,
   address: string,
   sources: ImageSources,
 ): Promise<void> => {
   const scheme = schemeOf(address)
   try {
-    const image = await resolveImageBytes(address, sources)
+    const found = await resolveImageBytes(address, sources).catch(() => null)
+    const image = found ?? (await readShownImage(request))
     if (!image) return log.warn(`${TAG} save skipped reason:unresolved scheme:${scheme}`)
     const dialog = { title: t('main.contextMenu.saveImage'), fileName: `image${image.ext}` }
     const path = await sources.fileDialogs.chooseSavePath(dialog, window)
@@ -64,7 +66,7 @@ export const saveBodyImage = async (
 
 export const copyBodyImage = async (
   window: PlatformWindow,
-  request: Pick<MenuRequest, 'copyPicture'>,
+  request: Pick<MenuRequest, 'readPicture'>,
   address: string,
   sources: AttachmentSources,
 ): Promise<void> => {
@@ -74,11 +76,21 @@ export const copyBodyImage = async (
     return false
   })
   try {
-    if (!copied) await request.copyPicture()
+    if (!copied) await window.writeClipboard(await request.readPicture())
     trackEvent('mail_body_image_copied', { scheme })
   } catch (error) {
     log.warn(`${TAG} copy failed scheme:${scheme}`, error)
   }
+}
+
+/** The page has it without a network too, and some pictures only the page can load. */
+const readShownImage = async ({
+  readPicture,
+}: Pick<MenuRequest, 'readPicture'>): Promise<ResolvedImage | null> => {
+  const shown = await readPicture().catch(() => null)
+  if (!shown) return null
+  const { picture: bytes, type = '' } = shown
+  return { bytes, ext: EXTENSIONS[type] ?? sniffImageExt(bytes), scheme: 'page' }
 }
 
 const copyBytes = async (
