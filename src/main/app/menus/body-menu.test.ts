@@ -23,6 +23,7 @@ const CLICK: MenuRequest = {
 const PICTURE = 'https://example.com/a.png'
 const WEB = 'HTTPS://example.com/a b'
 const EDITING = 'undo -redo | -cut -copy paste pasteAndMatchStyle | selectAll'
+const WRITING = EDITING.replace('-redo', 'redo')
 
 const openMenu = (clicked: Partial<MenuRequest>, anchorHref?: string | null) => {
   const done: unknown[] = []
@@ -54,8 +55,9 @@ test.each<[string, Partial<MenuRequest>, string, (string | null)?]>([
   ['a linked picture', { pictureAddress: PICTURE, link: WEB }, 'saveImage copyImage | copyLink'],
   ['a field', { isEditable: true, hasSelectedText: true, link: WEB }, EDITING],
   ['a misspelled word', { isEditable: true, suggestions: ['the', 'ten'] }, `the ten | ${EDITING}`],
-  ['a letter', { isEditable: true, suggestions: ['the'] }, `addHyperlink | the | ${EDITING}`, null],
-  ['a link in it', { isEditable: true }, `editLink removeLink | ${EDITING}`, WEB],
+  ['a letter', { isEditable: true, suggestions: ['the'] }, `addHyperlink | the | ${WRITING}`, null],
+  ['a link in it', { isEditable: true }, `editLink removeLink | ${WRITING}`, WEB],
+  ['a text of the assistant', { isEditable: true, canUndo: false }, `addHyperlink | ${WRITING}`, null],
   ['a link', { link: WEB }, 'copyLink | -copy'],
   ['a selection', { hasSelectedText: true, canCopy: true }, 'copy'],
   ['a link into the page', { link: '/settings' }, ''],

@@ -89,6 +89,8 @@ export const buildBodyContextMenuTemplate = (
     disabled: !isEnabled,
   })
   const copy = command('copy', 'copy', request.canCopy)
+  // The browser does not know all that the composer takes back, such as an accepted text of the assistant.
+  const hasOwnSteps = composeLink !== null
 
   switch (resolveBodyContextMenuSurface(request)) {
     case 'image':
@@ -103,7 +105,10 @@ export const buildBodyContextMenuTemplate = (
           ...item(`suggestion${place}`, 'spelling', () => actions.replaceMisspelling(label)),
           label,
         })),
-        [command('undo', 'undo', request.canUndo), command('redo', 'redo', request.canRedo)],
+        [
+          command('undo', 'undo', hasOwnSteps || request.canUndo),
+          command('redo', 'redo', hasOwnSteps || request.canRedo),
+        ],
         [
           command('cut', 'cut', request.canCopy),
           copy,
