@@ -5,6 +5,7 @@ import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import {
   LOGIN_SUCCESS,
+  type LoginEntryMode,
   type LoginRequest,
   type LoginResult,
   type PublicSession,
@@ -121,6 +122,15 @@ test('each sign-in button sends its provider, and stays disabled until the sign-
     await expect.element(button(name)).toHaveFocus()
   }
   expect(requests).toEqual([{ provider: 'google' }, { provider: 'apple' }, { provider: 'azure' }])
+})
+
+test('offers the present way to sign in once the network is there', async () => {
+  let mode: LoginEntryMode = 'legacy'
+  await openLogin({ getLoginEntryMode: () => ({ success: true, data: mode }) })
+  await expect.element(button('Continue with Google')).toBeVisible()
+  mode = 'select'
+  dispatchEvent(new Event('online'))
+  await expect.element(button('Sign in')).toBeVisible()
 })
 
 test('a company address needs its dot, and is sent without the blanks round it', async () => {

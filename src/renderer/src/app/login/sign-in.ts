@@ -1,5 +1,6 @@
 // What the login screen knows and does. The main process signs in through the browser; this asks it and listens.
 
+import { useEventListener } from '@vueuse/core'
 import { onMounted, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
 import { useRoute, useRouter } from 'vue-router'
@@ -134,6 +135,9 @@ export const useSignIn = () => {
   listenToMain(main =>
     main.auth?.onLoginEndpointChanged(() => void Promise.all([loadEndpoints(), loadEntryMode()])),
   )
+
+  // Without a network only what was last known could be offered.
+  useEventListener('online', () => void loadEntryMode())
 
   onMounted(async () => {
     const { reason, ...query } = route.query
