@@ -85,7 +85,8 @@ export const watchMenuRequests = (): void => {
   const textOf = ({ value, data }: PageElement): string => value ?? data ?? ''
 
   const findWord = (field: PageElement, { clientX, clientY }: Click): Word | undefined => {
-    if (!field.spellcheck || field.type === 'password') return undefined
+    // An address is no text, and nothing in its field can be selected.
+    if (!field.spellcheck || field.type === 'password' || field.type === 'email') return undefined
     const caret = Document.prototype.caretPositionFromPoint.call(frame.document, clientX, clientY)
     if (!caret) return undefined
     const { offsetNode: node, offset } = caret

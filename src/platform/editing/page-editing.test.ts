@@ -17,7 +17,7 @@ const MAIL = `<img name="getSelection"><form><input name="matches"><input name="
 <a href="mailto:anna@example.com"><img id="picture" src="vedovud-attachment://inline/red"></a></form><p>Dear Ben</p>`
 
 const PAGE = `<!doctype html><style>* { font: 20px monospace; margin: 0 }</style>
-<input id="field" value="hello wrld there"><input id="secret" type="password" value="hello wrld">
+<input id="field" value="hello wrld there"><input id="secret" type="password" value="hello wrld"><input id="address" type="email" value="hello.wrld@example.com">
 <div id="letter" contenteditable>My txet is here</div><button id="own">Menu</button><p id="plain">Plain</p>
 <iframe sandbox="allow-same-origin" srcdoc="${MAIL.replaceAll('"', '&quot;')}" style="border: 5px solid; height: 200px"></iframe>
 <script>
@@ -103,7 +103,7 @@ test('a misspelled word is replaced in one step, in a field and in a letter', as
   await letter.replaceWord('text')
   await expect.poll(() => page.textContent('#letter')).toBe('My text is here')
   expect((await rightClick('#letter', 50)).suggestions).toEqual([])
-  expect((await rightClick('#secret', 90)).suggestions).toEqual([])
+  for (const field of ['#secret', '#address']) expect((await rightClick(field, 90)).suggestions).toEqual([])
 })
 
 test('an editor with an undo of its own hears of the menu as of the keys', async () => {
