@@ -264,7 +264,7 @@ test('a file of a message is downloaded once, one that belongs to none is read b
 })
 
 test('a picture that was read by its address is there without a network, for its own user', async () => {
-  const { handlers, window, api, attachmentCache } = await openFiles()
+  const { handlers, window, api, attachmentCache, opened } = await openFiles()
   const file = { filename: 'logo.png', mimeType: 'image/png', fileBytes: Buffer.from('logo') }
   const { storageUrl } = await api.uploadAttachment(file)
   const read = () =>
@@ -275,6 +275,9 @@ test('a picture that was read by its address is there without a network, for its
   afterUse(() => forceOffline(false))
   const kept = await read()
   expect(kept.success && Buffer.from(kept.data.bytes).toString()).toBe('logo')
+  const stored = { accountId: '', messageId: '', attachmentId: '', filename: file.filename, storageUrl }
+  await handlers.openAttachmentExternally(window, stored)
+  expect(opened.map(path => readFileSync(path, 'utf8'))).toEqual(['logo'])
   attachmentCache.openForUser('grace')
   expect(await read()).toMatchObject({ success: false })
 })

@@ -1,7 +1,7 @@
 // Files of messages, for windows, the user's disk and other programs.
 
 import { existsSync } from 'node:fs'
-import { readAttachment } from '#main/app/files/attachment-bytes.ts'
+import { type AttachmentSources, readAttachment } from '#main/app/files/attachment-bytes.ts'
 import type { ImageConverter } from '#main/app/files/image-conversion.ts'
 import { fetchImage } from '#main/app/files/image-fetch.ts'
 import { type LaunchNeeds, launchFile } from '#main/app/files/launch-file.ts'
@@ -44,19 +44,8 @@ const OPEN_FAILED = 'mail.preview.openExternalFailed'
 export const attachmentHandlers = (services: AttachmentServices) => {
   const { emailApi, mailService, attachmentCache, imageConverter, stagedFiles, fileDialogs } = services
   const { launching, calendarApi } = services
-  const sources = {
-    calendarApi,
-    emailApi,
-    attachmentCache,
-    getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
-    findGroupPost: (messageId: string, attachmentId: string) =>
-      findGroupPost(mailService.context, messageId, attachmentId),
-  }
-  const stage = async (file: AttachmentRequest): Promise<string> =>
-    stagedFiles.write(file, await readAttachment(sources, file, 'open_external', 'openAttachment'))
-
   /** A signature brings its logo into every message, also into one that is written without a network. */
-  const readStored = async (storageUrl: string, filename: string): Promise<Uint8Array> => {
+  const readStored = async (storageUrl: string, filename?: string): Promise<Uint8Array> => {
     const { context } = mailService
     const { userId } = context
     try {
@@ -71,6 +60,21 @@ export const attachmentHandlers = (services: AttachmentServices) => {
       throw error
     }
   }
+
+  const downloads: AttachmentSources['emailApi'] = {
+    downloadAttachment: file => emailApi.downloadAttachment(file),
+    downloadAttachmentFromStorageUrl: readStored,
+  }
+  const sources = {
+    calendarApi,
+    emailApi: downloads,
+    attachmentCache,
+    getAccountPlatform: (accountId: string) => mailService.getAccountPlatform(accountId),
+    findGroupPost: (messageId: string, attachmentId: string) =>
+      findGroupPost(mailService.context, messageId, attachmentId),
+  }
+  const stage = async (file: AttachmentRequest): Promise<string> =>
+    stagedFiles.write(file, await readAttachment(sources, file, 'open_external', 'openAttachment'))
 
   /** To be saved. Nothing shows while a large file comes, and people ask for it again. */
   const comingFiles = new Set<string>()
