@@ -1,7 +1,7 @@
 // The thread of the team chat in which an agent of a team runs one conversation: the requests that go there, and how their
 // failures are to be taken.
 
-import { isTransientError } from '#main/foundation/http/errors.ts'
+import { isTransientError, VURaziError } from '#main/foundation/http/errors.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
@@ -51,7 +51,7 @@ export class AgentThread {
   /** Answers the id of the work that the prompt has begun. */
   async send(ask: AgentAsk, clientMessageId: string): Promise<string> {
     const { ownerId, agentId } = this.#target
-    const { inboxId } = await this.#service.sendChat({
+    const message = {
       ownerId,
       channelId: this.#channelId,
       text: ask.prompt,
@@ -62,7 +62,9 @@ export class AgentThread {
         sessionState: recordOf(ask.sessionState),
         inputParts: buildParts(ask).filter(({ type }) => type !== 'text'),
       },
-    })
+    }
+    // The server knows the message by its id, and takes it once.
+    const { inboxId } = await repeatWhenLost(() => this.#service.sendChat(message))
     if (!inboxId) throw new Error('Vedovud agent dispatch acknowledgement is unavailable')
     return inboxId
   }
@@ -74,6 +76,17 @@ export class AgentThread {
   /** Without a piece of work, that of the latest one. `known` is one whose history need not come again. */
   read(inboxId: string | undefined, known: string | undefined): Promise<DezarudWorkspaceSnapshot> {
     return this.#service.workspaceSnapshot(this.#target, this.#projectId, inboxId, known)
+  }
+}
+
+/** For what may go out twice: nobody knows whether a request without an answer has arrived. */
+const repeatWhenLost = async <Result>(request: () => Promise<Result>): Promise<Result> => {
+  try {
+    return await request()
+  } catch (error) {
+    const isLost = error instanceof VURaziError && ['ENETWORK', 'ETIMEDOUT'].includes(error.code)
+    if (isLost) return request()
+    throw error
   }
 }
 

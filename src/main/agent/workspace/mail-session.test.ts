@@ -156,11 +156,23 @@ test('prompts that follow each other quickly all reach the agent, in order, also
   expect(texts()).toEqual(['one', 'two', 'three'])
 })
 
+test('a prompt whose answer is lost begins its turn all the same, and only once', async () => {
+  const { backend, open, projectId } = await openConversation()
+  const { session, heard, attach, until } = open()
+  await attach()
+  backend.faults.plan(SEND, { drop: 'after-effect' })
+  session.ask({ prompt: 'anything', clientMessageId: 'message-1' })
+  await until('ended completed')
+  expect(heard).toContain('start message-1')
+  const { posts } = backend.store.of(teamChat).channel(`thread_${projectId}_${target.agentId}`)
+  expect(posts.filter(({ muid }) => muid)).toHaveLength(1)
+})
+
 test('prompts that were on their way when the application was killed reach the agent, and only once', async () => {
   const { backend, open, projectId } = await openConversation()
   const killed = open()
   await killed.attach()
-  backend.faults.plan(SEND, { drop: 'after-effect' })
+  backend.faults.plan(SEND, { drop: 'after-effect' }, 2)
   killed.session.ask({ prompt: 'one' })
   killed.session.ask({ prompt: 'two' })
   await killed.until('error')
