@@ -70,7 +70,10 @@ export class AgentThread {
   }
 
   async act(inboxId: string, action: WireRecord): Promise<void> {
-    await this.#service.workspaceAction(this.#target, this.#projectId, { inbox_id: inboxId, ...action })
+    const body = { inbox_id: inboxId, ...action }
+    const post = () => this.#service.workspaceAction(this.#target, this.#projectId, body)
+    // An answer that comes twice would be refused.
+    await (action.action === 'stop' ? repeatWhenLost(post) : post())
   }
 
   /** Without a piece of work, that of the latest one. `known` is one whose history need not come again. */

@@ -255,6 +255,16 @@ test('who cancels and leaves while the prompt is on its way still stops the agen
   expect(() => session.ask({ prompt: 'more' })).toThrow('Vedovud conversation is closed')
 })
 
+test('a stop that is lost on its way reaches the agent all the same', async () => {
+  const { backend, open, agents, projectId } = await openConversation()
+  const { session, attach, until } = open()
+  await attach()
+  await until(`ack ${session.ask({ prompt: 'question' })}`)
+  backend.faults.plan(ACTION, { drop: 'before-effect' })
+  await session.abortAndClose()
+  await waitFor('the agent to stop', () => agents.find(projectId, target.agentId)?.isBusy === false)
+})
+
 test('a conversation that is opened again joins the run, and tells when the last one has failed', async () => {
   const { open, agents, projectId } = await openConversation()
   const first = open()
