@@ -128,10 +128,10 @@ export const createRecovery = (neighbours: Neighbours) => {
       // An agent of a team repeats a message only once it is at it, and has all of them when it has taken the last.
       const hasAll = executionTarget !== null && isTurnAccepted
       const known = openSends.filter(({ isHandedOver }) => hasAll && isHandedOver)
-      conversation.removeMessages(known.map(({ id }) => id))
       const lost = openSends.filter(send => !known.includes(send))
       const unsent = takeBack(lost, injectQueue.takeForStop)
       reset()
+      state.stoppedSends = known
       return joinUnsent(unsent)
     },
 

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { json } from '#local-backend/answers.ts'
 import { teamAgents } from '#local-backend/team-chat/team-agents.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
+const HISTORY = 'GET /api/project'
 const target = {
   ownerId: 'ada',
   agentId: 'agent_studio_computer',
@@ -70,17 +72,27 @@ test('a view that takes the conversation back while the agent works also has wha
   expect(team.lines()).toEqual(other.lines())
 })
 
-test('a stop gives no message back that a team agent has already, and shows it once', async () => {
-  const { open } = await openConversations()
+test.each([
+  ['', 200],
+  [', also when the history cannot be read', 503],
+])('a stop gives no message back that a team agent has already, and shows it once%s', async (_, status) => {
+  const { backend, open } = await openConversations()
   const team = open({ dezarudTarget: () => target })
   team.startNew('question')
   await waitFor('the question', () => team.messages.value[1]?.toolCalls[0])
   team.send('question, again')
   team.send('question, at last')
   await waitFor('the last one', () => team.lines().filter(line => line.includes('[question]')).length === 2)
+  const { length } = backend.requests.to(HISTORY)
+  if (status !== 200) backend.faults.plan(HISTORY, { answer: json({}, status) })
   expect(team.cancel()).toBe('')
-  const isOfUser = (line: string) => line.startsWith('user')
-  await waitFor('all of them', () => team.lines().filter(isOfUser).length === 3)
+  await backend.requests.waitFor(HISTORY, length + 1)
+  await waitFor('the agent', () => team.status.value === 'ready')
+  expect(team.lines().filter(line => line.startsWith('user'))).toEqual([
+    'user: question',
+    'user: question, again',
+    'user: question, at last',
+  ])
   expect(team.returned).toEqual([])
 })
 
