@@ -102,6 +102,18 @@ test.each(['preserve', 'overwrite'] as const)(
   },
 )
 
+test('a list that does not name them leaves a draft its ids and the message that it answers', () => {
+  const ids = { messageId: '<1@post.example>', draftId: 'd1', replyToMessageId: 'm0' }
+  const draft = { ...MESSAGE, accountId: 'gmail-ada', platform: 'gmail', isDraft: true }
+  put({ ...draft, ...ids })
+  put({ ...draft, snippet: 'Oil for the lamp' })
+  expect(rowToEmail(stored())).toMatchObject({ ...ids, snippet: 'Oil for the lamp' })
+  put({ ...draft, replyToMessageId: null })
+  expect(rowToEmail(stored())).toMatchObject({ ...ids, replyToMessageId: null })
+  put({ ...draft, ...ids, messageId: null }, null, { extrasMode: 'overwrite' })
+  expect(stored().message_id).toBeNull()
+})
+
 test('a message that the server repeats can be skipped, one with any news cannot', () => {
   put({ ...MESSAGE, textBody: 'Oil' }, ['INBOX'])
   const canSkip = (news: object = {}, folders: readonly string[] | null = ['INBOX', 'INBOX'], options = {}) =>

@@ -129,6 +129,17 @@ export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]
     JSON.stringify([...new Set(emailIds)]),
   )
 
+/** Lists and change feeds do not always name them. Only an explicit null takes away what is known. */
+const keepUntoldIds = (email: NormalisedEmail, stored: EmailTableRow): NormalisedEmail => ({
+  ...email,
+  messageId: email.messageId || stored.message_id,
+  ...(email.isDraft === true && {
+    draftId: email.draftId === undefined ? stored.draft_id : email.draftId,
+    replyToMessageId:
+      email.replyToMessageId === undefined ? stored.reply_to_message_id : email.replyToMessageId,
+  }),
+})
+
 /** What the stored row knows and the record does not. */
 const fillFromStoredRow = (
   email: NormalisedEmail,
@@ -183,7 +194,8 @@ export const _putEmail = (
   const stored = isRowKnown ? (existingRow ?? undefined) : storedEmailRow(store, id)
   const isEmptied = extrasMode === 'overwrite' && isEmptiedDraft(received)
   const body = bodyOf(received) ?? (isEmptied ? { html: null, text: null } : null)
-  const email = fillFromStoredRow(received, accountId, body !== null, stored)
+  const told = stored && extrasMode === 'preserve' ? keepUntoldIds(received, stored) : received
+  const email = fillFromStoredRow(told, accountId, body !== null, stored)
   const now = new Date(store.now()).toISOString()
   const date = email.date ?? now
   const before = hasCounters(store) ? _readCounterRowState(store, id) : undefined
