@@ -72,3 +72,31 @@ test('an older page of the archive files Gmail mail without any label, also when
     GMAIL_SYNTHETIC_ARCHIVE_ID,
   ])
 })
+
+test.each(['an older page', 'a first sync'] as const)(
+  'a draft that is saved while %s of Drafts is on its way keeps its new recipients and text',
+  async pull => {
+    const { mailbox, clock, server, syncManager, storage } = await openAccount('outlook')
+    const drafts = folderOf(mailbox, server.accountId, 'drafts')
+    const draft = server.withoutEvents(() => server.deliver({ folderIds: [drafts.folderId], unread: false }))
+    const { api } = mailbox
+    const { listEmails } = api
+    vi.spyOn(api, 'listEmails').mockImplementation(async request => {
+      const page = await listEmails(request)
+      const email = page.emails.find(({ id }) => id === draft.id)
+      if (email) {
+        const saved = { ...email, to: ['ann@post.example'], htmlBody: '<p>Newest</p>' }
+        await storage.setEmail(saved, [drafts.folderId], { extrasMode: 'overwrite' })
+        await storage.confirmDraftUpsert(null, draft.id, null)
+        clock.advance(60_000)
+      }
+      return page
+    })
+    if (pull === 'an older page') await listFromRemote(mailbox, drafts)
+    else await syncManager.updateFolder(drafts.accountId, drafts.folderId, NOW)
+    expect(await storage.getEmail(draft.id)).toMatchObject({
+      to: ['ann@post.example'],
+      htmlBody: '<p>Newest</p>',
+    })
+  },
+)

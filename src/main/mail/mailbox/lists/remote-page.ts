@@ -8,7 +8,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
-import { watchFeed } from '../../sync/changes/feed-watch.ts'
+import { stampDrafts, watchFeed } from '../../sync/changes/feed-watch.ts'
 import { findPageFloorMs } from '../../sync/pull/page-loop.ts'
 import { _clearMessageGoneFor } from '../../sync/sync-accounts.ts'
 import { _resolveGroupDisplayName } from '../accounts/identity.ts'
@@ -61,8 +61,10 @@ export const listFromRemote = async (
 
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   using feed = watchFeed(mailbox.syncManager?.context)
+  const askedAt = mailbox.now()
   const listed = await fetchPage(mailbox, request)
-  const fetched = { ...listed, emails: listed.emails.flatMap(email => feed.revise(email) ?? []) }
+  const emailsNow = stampDrafts(listed.emails, askedAt).flatMap(email => feed.revise(email) ?? [])
+  const fetched = { ...listed, emails: emailsNow }
   if (isCurrent()) await storePage(mailbox, request, fetched, isCurrent)
   const { total, syncToken } = fetched
   if (!isCurrent()) return { emails: [], total, hasMore: false, syncToken, pageToken: null }

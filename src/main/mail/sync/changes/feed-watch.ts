@@ -45,6 +45,13 @@ export const reviseOpenPages = (sync: SyncContext, emailId: string, revision: Fe
   for (const revisions of sync.feedWatches) revisions.getOrInsert(emailId, []).push(revision)
 }
 
+/** A draft that is saved here while its page is on its way is newer than the page. */
+export const stampDrafts = <Email extends ParsedEmail>(
+  emails: readonly Email[],
+  askedAt: number,
+): readonly Email[] =>
+  emails.map(email => (email.isDraft ? { ...email, cachedAt: new Date(askedAt).toISOString() } : email))
+
 /** For whoever would write an older change once more. Nobody does after ten minutes. */
 export const noteFeedNews = (
   { feedNews, now }: SyncContext,

@@ -6,7 +6,7 @@ import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { type FeedWatch, reviseItems, watchFeed } from '../changes/feed-watch.ts'
+import { type FeedWatch, reviseItems, stampDrafts, watchFeed } from '../changes/feed-watch.ts'
 import { placeUserMove } from '../changes/user-moves.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { isTrackedFolder, resolveInboxId } from '../outlook/folder-keys.ts'
@@ -168,6 +168,7 @@ async function* requestPages(
   let keptCount = 0
   for (const [index, limit] of limits.entries()) {
     assertWritable(sync, lease)
+    const askedAt = sync.now()
     let page: EmailListPage
     try {
       page = await sync.emailApi.listEmails({ ...params, limit, pageToken })
@@ -185,7 +186,7 @@ async function* requestPages(
       return
     }
     assertWritable(sync, lease)
-    yield page
+    yield { ...page, emails: stampDrafts(page.emails, askedAt) }
     if (page.emails.length === 0 || !page.hasMore || !page.pageToken) return
     keptCount += page.emails.length
     pageToken = page.pageToken
@@ -202,7 +203,7 @@ const completeEmail = (
   accountEmail: _requireAccountEmail(sync, accountId),
   provider: email.platform || account.platform || progress.platform || 'gmail',
   folderId: email.folderId || folderId,
-  cachedAt: new Date(sync.now()).toISOString(),
+  cachedAt: email.cachedAt ?? new Date(sync.now()).toISOString(),
 })
 
 const findNewThreadKeys = async (
