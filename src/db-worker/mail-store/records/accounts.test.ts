@@ -134,6 +134,20 @@ test.each([
   )
 })
 
+test('a conversation can be put off again after its mailbox was removed and added', () => {
+  const { mail } = opened
+  const put = (threadId: string, state: 'snoozed' | 'resurfaced', day: number, version: number) => {
+    const [snoozedAt, snoozedUntil] = [`2026-01-0${day}T08:00:00.000Z`, `2026-01-0${day + 1}T08:00:00.000Z`]
+    const times = { snoozedAt, snoozedUntil, resurfacedAt: null, effectiveSortAt: null }
+    return mail.upsertThreadSnooze({ accountId: 'a', threadId, state, version, ...times })
+  }
+  put('returned', 'resurfaced', 1, 3)
+  put('hidden', 'snoozed', 1, 3)
+  mail.deleteAccount('a')
+  expect(put('returned', 'snoozed', 5, 1)).toBe(1)
+  expect(mail.listThreadSnoozeIds('a', 'snoozed').toSorted()).toEqual(['hidden', 'returned'])
+})
+
 test('a failed send holds up no clearing while its account is removed', () => {
   const { mail, insert } = opened
   mail.setAccounts([{ id: 'a' }, { id: 'b' }])

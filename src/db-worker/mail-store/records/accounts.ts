@@ -140,6 +140,9 @@ export const accounts = (store: StoreContext) => ({
       }
       for (const table of SYNC_TABLES) deleteFrom(table, 'account_id = ?')
       deleteFrom('calendar_events', OF_ITS_CALENDARS)
+      // The server counts anew for a mailbox that is added again, and its next snooze would pass for old news. What is
+      // still hidden is compared with the server then.
+      deleteFrom('thread_snooze', `account_id = ? AND state = 'resurfaced'`)
     })
     _invalidateBaseCounts(store, accountId)
     // It still holds all mail of the account. What no server has was taken out of it when it was put aside.
