@@ -100,3 +100,34 @@ test.each(['an older page', 'a first sync'] as const)(
     })
   },
 )
+
+test('a draft that is saved while the change feed tells of its last save keeps its newest text', async () => {
+  const { mailbox, clock, server, syncManager, storage } = await openAccount('outlook')
+  const drafts = folderOf(mailbox, server.accountId, 'drafts')
+  const draft = server.withoutEvents(() => server.deliver({ folderIds: [drafts.folderId], unread: false }))
+  const update = () => {
+    markFolderDueNow(syncManager.context, drafts.accountId, 'drafts')
+    return syncManager.updateFolder(drafts.accountId, drafts.folderId, NOW)
+  }
+  await update()
+  server.deliver({ ...draft, subject: 'Saved before' })
+  const { api } = mailbox
+  const { fetchChanges } = api
+  let isTold = false
+  vi.spyOn(api, 'fetchChanges').mockImplementation(async request => {
+    const page = await fetchChanges(request)
+    const email = page.added.find(({ id }) => id === draft.id)
+    if (!email) return page
+    // Without a network from now on, nothing tells of the last save.
+    if (isTold) return { ...page, added: [] }
+    isTold = true
+    const saved = { ...email, subject: 'Saved last' }
+    await storage.setEmail(saved, [drafts.folderId], { extrasMode: 'overwrite' })
+    await storage.confirmDraftUpsert(null, draft.id, null)
+    clock.advance(60_000)
+    return page
+  })
+  await update()
+  expect(isTold).toBe(true)
+  expect(await storage.getEmail(draft.id)).toMatchObject({ subject: 'Saved last' })
+})

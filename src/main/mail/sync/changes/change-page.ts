@@ -161,7 +161,7 @@ const completeAddedMail = (
       accountEmail: _requireAccountEmail(sync, accountId),
       provider: platform,
       platform,
-      cachedAt: new Date(sync.now()).toISOString(),
+      cachedAt: record.cachedAt ?? new Date(sync.now()).toISOString(),
     }
     if (computeEmailFolders(email).length > 0) return email
     _log(sync, 'warn', `added mail without a folder dropped account_id:${accountId} email_id:${email.id}`)

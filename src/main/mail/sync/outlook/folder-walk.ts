@@ -5,6 +5,7 @@ import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { _fetchFullEmails } from '../body-fetch.ts'
 import { applyChangePage, type ChangeRun, countChanges } from '../changes/change-page.ts'
+import { stampDrafts } from '../changes/feed-watch.ts'
 import { _applySnoozeEvents } from '../snooze-events.ts'
 import { toFolderKey } from '../sync-accounts.ts'
 import { _log } from '../sync-events.ts'
@@ -70,6 +71,7 @@ const walkPages = async (
     assertWritable(sync, lease)
     const { link: historyId, pageToken } = position
     const limit = sync.config.changesPageSize
+    const askedAt = sync.now()
     const page = await sync.emailApi.fetchChanges({ accountId, historyId, pageToken, limit, signal })
     if (pageToken && page.pageToken === pageToken) {
       warn('loop detected', `pages:${pages} action:drop_page_token`)
@@ -80,7 +82,7 @@ const walkPages = async (
     const count = countChanges(page)
     if (previous && toPageKey(page) === toPageKey(previous)) {
       // The same messages may really have changed twice.
-      if (!hasSameChanges(page, previous)) await applyFolderPage(sync, run, key, page)
+      if (!hasSameChanges(page, previous)) await applyFolderPage(sync, run, key, page, askedAt)
       run.changes += count
       warn(
         'duplicate page — advancing cursor past it',
@@ -91,7 +93,7 @@ const walkPages = async (
       return
     }
 
-    await applyFolderPage(sync, run, key, page)
+    await applyFolderPage(sync, run, key, page, askedAt)
     if (count > 0) previous = page
     changes += count
     run.changes += count
@@ -105,11 +107,19 @@ const walkPages = async (
   }
 }
 
-const applyFolderPage = async (sync: SyncContext, run: DeltaRun, key: string, page: ChangesPage) => {
+const applyFolderPage = async (
+  sync: SyncContext,
+  run: DeltaRun,
+  key: string,
+  page: ChangesPage,
+  askedAt: number,
+) => {
   const folderId = resolveFolderId(sync, run.accountId, key)
+  const readAt = sync.now()
   const readWhole = await readIncomplete(sync, run.accountId, folderId, key, page)
   const readIds = new Set(readWhole.map(({ id }) => id))
-  const added = [...page.added, ...readWhole].map(email => ({
+  const told = [...stampDrafts(page.added, askedAt), ...stampDrafts(readWhole, readAt)]
+  const added = told.map(email => ({
     ...email,
     platform: 'outlook',
     folderId: email.folderId || folderId,
