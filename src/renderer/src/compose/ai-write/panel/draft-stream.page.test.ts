@@ -29,7 +29,7 @@ test.for([
   ['<p>a</p>\n\n<p>b<br>\nc</p>\n', '<p>a</p><p>b<br>c</p>'],
   ['<p>a</p>\n<pre>if b:\n  c\n</pre>\n<p>d</p>', '<p>a</p><pre>if b:\n  c\n</pre><p>d</p>'],
   ['Delegate  <p>a</p>', '<p>a</p>'],
-  ['direct\nHello', 'Hello'],
+  ['direct\nhi Ida', 'hi Ida'],
   ['Direct flights leave at nine.', 'Direct flights leave at nine.'],
   ['<REPLY_TYPE>direct</REPLY_TYPE>Directions', 'Directions'],
   ['a direct word<DRAFT_SUGGESTIONS>\n["b"]</DRAFT_SUGGESTIONS>', 'a direct word'],

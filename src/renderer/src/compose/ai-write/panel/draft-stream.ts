@@ -42,7 +42,7 @@ export const readAnswer = (text: string, isWhole: boolean): AiWriteAnswer => {
       recipientsUpdated: marked.has('RECIPIENTS'),
       subjectUpdated: marked.has('SUBJECT'),
     }),
-    html: sanitizeContent(turnBreaksIntoBlanks(rest)),
+    html: turnBreaksIntoBlanks(sanitizeContent(rest)),
   }
 }
 
@@ -79,7 +79,7 @@ const isLineTag = (html: string, index: number): boolean => {
 const sanitizeContent = (html: string): string =>
   html
     .replace(/<REPLY_TYPE>(?:direct|delegate)<\/REPLY_TYPE>/g, '')
-    // "Direct flights" are the user's words.
-    .replace(/^(?i:direct|delegate)(?:\s+(?!\p{Ll})|(?=<)|$)/u, '')
+    // "Direct flights" begins a sentence. On a line of its own, the word is a remark.
+    .replace(/^\s*(?i:direct|delegate)(?:\s*[\r\n]|\s+(?![\s\p{Ll}])|(?=<)|$)/u, '')
     .replace(/<DRAFT_SUGGESTIONS>.*?<\/DRAFT_SUGGESTIONS>/gs, '')
     .replace(ENVELOPE_MARKERS, '')
