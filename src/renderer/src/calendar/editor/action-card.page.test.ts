@@ -10,6 +10,7 @@ import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { ACCOUNT, edit, openCard, ZONE } from '#tests/support/page/calendar-card.ts'
 import { useAutoOnlineMeeting } from '../auto-online-meeting.ts'
+import { openForward } from './forward-routes.ts'
 import { calendarEventToQorcal, createSeed, seedForAddGuests } from './seeds.ts'
 
 const CREATE = createSeed('2024-05-06T10:00', '2024-05-06T10:30', ZONE, 'gmail-a')
@@ -408,6 +409,19 @@ test.for([
     await expect.poll(() => server.confirmed).toMatchObject([{ location, addOnlineMeeting: false }])
   },
 )
+
+test('the guests of a forwarded copy come to its meeting, also to one of an unknown provider', async () => {
+  addMeetingsByThemselves()
+  const location = 'https://calls.example/planning'
+  const meetingInfo = { isOnlineMeeting: true, meetingUrl: location } as const
+  const original = exampleEvent({ location, meetingInfo })
+  const forward = openForward(original, { inPlaceEnabled: false, copyAccountId: 'gmail-a' })
+  const { server } = await openCard(forward?.kind === 'seed' ? { event: forward.seed } : {})
+  await page.getByRole('combobox', { name: 'Add guests' }).fill('zoe@example.com')
+  await userEvent.keyboard('{Enter}')
+  await create.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ location, addOnlineMeeting: false }])
+})
 
 test('an event is not saved at its old time while the new one cannot be read', async () => {
   const { server } = await openCard({ event: edit() })

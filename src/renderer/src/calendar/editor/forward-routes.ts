@@ -47,8 +47,8 @@ export const openForward = (
       const copy = seedForDuplicate(event, tz, copyAccountId)
       // Whoever is invited already would get a second invitation to the same meeting.
       const guests = { attendees: [], optionalAttendees: [] }
-      const location = withMeetingLink(event)
-      return { kind: 'seed', seed: { ...copy, ...guests, location, forwardRoute, forwardCopy: true } }
+      const meeting = meetingOfCopy(event)
+      return { kind: 'seed', seed: { ...copy, ...guests, ...meeting, forwardRoute, forwardCopy: true } }
     }
     case 'forward-disabled':
     case null:
@@ -57,10 +57,16 @@ export const openForward = (
 }
 
 /** The meeting stays with its event. Only its link takes the new guests to the same call. */
-const withMeetingLink = (event: CalendarEvent): string | null => {
+const meetingOfCopy = (event: CalendarEvent): Pick<QorcalAction, 'location' | 'onlineMeeting'> => {
   const { location = '' } = event
-  const link = detectMeetingUrl(location) ? undefined : resolveEventMeeting(event)?.meetingUrl
-  return [location, link].filter(Boolean).join(', ') || null
+  const link = resolveEventMeeting(event)?.meetingUrl ?? ''
+  // Some providers' links are known only from the server.
+  const hasLink = detectMeetingUrl(location) !== null || location.includes(link)
+  return {
+    location: (hasLink ? location : [location, link].filter(Boolean).join(', ')) || null,
+    // Null would let the form add another one by itself.
+    onlineMeeting: link ? false : null,
+  }
 }
 
 /** Also where the server cannot add them in place: it sends them the invitation then. */
