@@ -14,7 +14,7 @@ import type { Card } from './rules/card-mode.ts'
 import { splitLocation } from './rules/location-field.ts'
 import { asksScope } from './rules/scopes.ts'
 import { toClockTime } from './rules/seeding.ts'
-import { addMinutes, endAfterStart, laterOf, minutesBetween } from './time-range.ts'
+import { addMinutes, endAfterStart, laterOf, minutesBetween, toWholeDays } from './time-range.ts'
 
 export type Proposal<Field extends ReviewField = ReviewField> = Readonly<{
   field: Field
@@ -100,6 +100,7 @@ const timesIn = (file: QorcalAction, own: ReviewValues['when']): ReviewValues['w
 /** Of an event that gets a new start alone. It stays as long as it is. */
 const endFor = (startLocal: string, allDay: boolean, own: ReviewValues['when']): string => {
   if (!startLocal || !own.startLocal) return own.endLocal
-  if (allDay === own.allDay) return addMinutes(startLocal, minutesBetween(own.startLocal, own.endLocal))
-  return allDay ? own.endLocal : endAfterStart(startLocal, '')
+  if (own.allDay && !allDay) return endAfterStart(startLocal, '')
+  const before = allDay ? toWholeDays(own, { multiDay: true }) : own
+  return addMinutes(startLocal, minutesBetween(before.startLocal, before.endLocal))
 }

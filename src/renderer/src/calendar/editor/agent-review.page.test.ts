@@ -163,6 +163,17 @@ test.for([
 })
 
 test.for([
+  ['2024-05-03', '2024-05-06', '2024-05-03'],
+  ['2024-05-08', '2024-05-07', '2024-05-09'],
+])('whole days from %s for an event until %s end with %s', async ([firstDay = '', end, lastDay]) => {
+  const { propose, server } = await openReview({ endTime: `${end}T11:00:00Z` })
+  await untilRead()
+  propose({ 'all-day': 'true', 'start-time': firstDay })
+  await save.click()
+  await expect.poll(() => server.confirmed).toMatchObject([{ startTime: firstDay, endTime: lastDay }])
+})
+
+test.for([
   ['2024-06-05', '2024-06-04'],
   ['2024-06-03', '2024-06-03'],
 ])('whole days until %s end with %s', async ([end = '', lastDay]) => {
