@@ -66,7 +66,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     const contentOf = (id: string) => state.messages.find(message => message.id === id)?.content
     if (contentOf(messageId)) return
     const isIt = ({ id, isHandedOver }: OpenSend) => isHandedOver && contentOf(id) === words
-    const bubbleId = [...state.openSends, ...state.stoppedSends].find(isIt)?.id
+    const bubbleId = [...state.stoppedSends, ...state.openSends].find(isIt)?.id
     if (bubbleId !== undefined) nameBubble(bubbleId, messageId)
   }
 

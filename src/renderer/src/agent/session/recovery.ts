@@ -131,7 +131,7 @@ export const createRecovery = (neighbours: Neighbours) => {
       const lost = openSends.filter(send => !known.includes(send))
       const unsent = takeBack(lost, injectQueue.takeForStop)
       reset()
-      state.stoppedSends = known
+      state.stoppedSends = [...state.stoppedSends, ...known]
       return joinUnsent(unsent)
     },
 

@@ -53,7 +53,7 @@ const createFirstState = () => ({
   disposed: false,
 
   openSends: [] as readonly OpenSend[],
-  /** Of a turn that was stopped. The agent has them, and names them with the history. */
+  /** Of turns that were stopped. The agent has them, and names them with the history. */
   stoppedSends: [] as readonly OpenSend[],
   /** They have no bubble yet: a draft of the conversation is being saved. */
   heldSends: [] as readonly SendSnapshot[],

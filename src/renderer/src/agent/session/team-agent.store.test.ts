@@ -96,6 +96,25 @@ test.each([
   expect(team.returned).toEqual([])
 })
 
+test('a message of an earlier stop still shows once when its history comes after the next stop', async () => {
+  const { backend, open } = await openConversations()
+  const team = open({ dezarudTarget: () => target })
+  const readQuestions = () => team.messages.value.filter(({ toolCalls }) => toolCalls[0])
+  const texts = ['question', 'question, again', 'question, at last', 'question, anew']
+  team.startNew('question')
+  await waitFor('the question', () => readQuestions().length === 1)
+  for (const text of texts.slice(1, 3)) team.send(text)
+  await waitFor('the last one', () => readQuestions().length === 2)
+  backend.faults.plan(HISTORY, { answer: json({}, 503) })
+  team.cancel()
+  await waitFor('the agent', () => team.status.value === 'ready')
+  team.send('question, anew')
+  await waitFor('the new one', () => readQuestions().length === 3)
+  team.cancel()
+  await waitFor('the history', () => readQuestions().length === 4)
+  expect(team.lines().filter(line => line.startsWith('user'))).toEqual(texts.map(text => `user: ${text}`))
+})
+
 test('a team agent that is away refuses the prompt, in words for the user', async () => {
   const { backend, open } = await openConversations()
   backend.store.of(teamAgents).statuses.set(target.agentId, 'offline')
