@@ -21,13 +21,8 @@ export const findFurtherDescription = (email: InviteEmail): Bodies | null => {
   const { calendarInvitation: invitation } = email
   if (!invitation || !hasText(email) || isAnswer(invitation)) return null
   const description = descriptionOf(invitation)
-  const written = decodeCharacters(`${email.htmlBody ?? ''}\n${email.textBody ?? ''}`)
-  const isRepeated =
-    wordsOf(email).includes(wordsOf(description)) &&
-    addedAddressesOf(description).every(
-      // Some companies wrap the links of their mail in others.
-      address => written.includes(address) || written.includes(encodeURIComponent(address.toWellFormed())),
-    )
+  const words = wordsOf(description)
+  const isRepeated = words ? wordsOf(email).includes(words) : hasAddressesOf(description, email)
   return isRepeated ? null : description
 }
 
@@ -46,14 +41,14 @@ const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(m
  */
 const ADDED_SIGNS = /<(?:https?|mailto|tel):[^<>]*>|\[(?:https?|cid):[^[\]]*\]|[\s_*]+/gi
 
-/** The message can lack one of them: that of the meeting, where somebody has written nothing else. */
-const addedAddressesOf = ({ htmlBody, textBody }: Bodies): readonly string[] =>
-  htmlBody?.trim()
-    ? []
-    : Array.from(
-        (textBody ?? '').matchAll(/[<[](https?:[^<>[\]]*?)\/?[>\]]/gi),
-        ([, address = '']) => address,
-      )
+/** A description can have nothing but the way into the meeting. Some companies wrap the links of their mail in others. */
+const hasAddressesOf = ({ htmlBody: html, textBody: text }: Bodies, email: Bodies): boolean => {
+  const written = decodeCharacters(`${email.htmlBody ?? ''}\n${email.textBody ?? ''}`)
+  const addresses = html?.trim() ? [] : (text ?? '').matchAll(/[<[](https?:[^<>[\]]*?)\/?[>\]]/gi)
+  return Array.from(addresses, ([, address = '']) => address).every(
+    address => written.includes(address) || written.includes(encodeURIComponent(address.toWellFormed())),
+  )
+}
 
 const wordsOf = ({ htmlBody, textBody }: Bodies): string => {
   const text = htmlBody?.trim()

@@ -408,7 +408,7 @@ test('the description shows once: for the body, below the card, or not at all', 
     'Bring the samples<https://lab.test/>\n________\n[cid:map@lab]\n  *   Thanks<https://lab.test/a?b&c>'
   const link = '<a href="https://lab.test/">samples</a>'
   show({
-    htmlBody: `<p>Bring the ${link}</p><hr><img src="cid:map@lab"><ul><li><a href="https://safe.test/?url=https%3A%2F%2Flab.test%2Fa%3Fb%26c">Thanks</a></li></ul>`,
+    htmlBody: `<p>Bring the ${link}</p><hr><img src="cid:map@lab"><ul><li><a href="https://safe.test/s/Ab1">Thanks</a></li></ul>`,
     calendarInvitation: invitation({ description: plain }),
   })
   await expect
@@ -418,6 +418,9 @@ test('the description shows once: for the body, below the card, or not at all', 
   const lonely = '<https://meet.lab.test/boats>'
   show({ htmlBody: '<p>Hello</p>', calendarInvitation: invitation({ description: lonely }) })
   await expect.poll(bodyTexts).toEqual([lonely, 'Hello'])
+  const wrapped = `https://safe.test/?url=${encodeURIComponent('https://meet.lab.test/boats')}`
+  show({ htmlBody: `<p>Hello</p><a href="${wrapped}">Join</a>` })
+  await expect.poll(bodyTexts).toEqual(['HelloJoin'])
   show({ textBody: '', htmlBody: '', calendarInvitation: invitation({ description, method: 'REPLY' }) })
   await expect.poll(() => bodyTexts().join('')).toBe('')
 })
