@@ -101,6 +101,21 @@ test.for([
   },
 )
 
+test.for([
+  ['it was sent', () => markDraftTerminal(PROJECT, DRAFT.path, 'sent')],
+  ['this device has the newer text', () => writeVedovudTerminalContent(SCOPE, [FIRST_TEXT], 'newer')],
+] as const)(
+  'without its project, a draft does not open from a step as if nothing had become of it: %s',
+  async ([, change]) => {
+    const { shell, main, window, openStep } = await openFiles({})
+    main.intercept('homeProjectFiles', () => ({ success: false, error: { message: 'offline' } }))
+    change()
+    openStep(`/workspace/${DRAFT.path}`, FIRST_TEXT)
+    await expect.poll(window.toastTexts).toEqual(['“Answer.vedovud” could not be opened'])
+    expect(shell.paneFile).toBeNull()
+  },
+)
+
 test('an address that leads to an older text of a draft is not used while its project cannot be asked', async () => {
   const { shell, main, deliver } = await openFiles({})
   deliver(DRAFT.path, FIRST_TEXT)

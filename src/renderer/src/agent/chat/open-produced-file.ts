@@ -13,6 +13,7 @@ import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { ProducedFile } from '../cards/delivered-file.ts'
 import { deckFile } from '../decks/deck-file.ts'
+import { readVedovudTerminalContent } from '../drafts/draft-binding.ts'
 import { isOutdatedText } from '../drafts/end-states.ts'
 import { draftKindOf, isTextType, previewType } from '../files/file-kind.ts'
 import type { OpenOutcome } from '../files/open-delivered-file.ts'
@@ -79,7 +80,13 @@ export const createFileActions = (
     if (outcome === 'opened' || outcome === 'superseded') return undefined
     if (!kind || !content || outcome !== 'unavailable') return outcome
     // Saved or sent from here, it would undo what the user has written since, or leave a second time.
-    if (isOutdatedText({ projectId: textProjectId ?? '', path: path ?? '' }, content)) return outcome
+    const isOutdated = (projectPath: string): boolean => {
+      const scope = { projectId: projectId.value ?? '', path: projectPath }
+      if (isOutdatedText(scope, content)) return true
+      // What this device keeps in its place shows only with the project.
+      return !textProjectId && readVedovudTerminalContent(scope, content) !== null
+    }
+    if (possibleProjectPaths(path ?? '').some(isOutdated)) return outcome
     // The text as the agent wrote it.
     showFile(omitUndefined({ name, path, projectId: textProjectId ?? undefined, kind, content }))
     return undefined
@@ -138,6 +145,10 @@ export const createFileActions = (
 /** A step shows the file as it was then, if it knows the text. What a tool tells of a picture or PDF is none. */
 const hasOwnText = ({ name, content }: AgentPaneFile): boolean =>
   content !== undefined && isTextType(previewType(name)) && !draftKindOf(name)
+
+/** The agent's own path begins outside of the project, and where that begins, only its files could tell. */
+const possibleProjectPaths = (path: string): readonly string[] =>
+  path.startsWith('/') ? path.split('/').map((_, depth, parts) => parts.slice(depth).join('/')) : [path]
 
 /** Its name and path may tell of the user, and the log can leave the machine. */
 const reportFailure = (file: ProducedFile, reason: Failure): void => {
