@@ -246,6 +246,8 @@ export type UndoTarget = Readonly<{
   reverses: readonly EnqueueInput[] | null
   /** The removal has left the queue, but is known to have reached the server, or may have. */
   reverseIfMissing: boolean
+  /** The mail provider has failed at it, and may have made it first. Its row does not tell. */
+  isUncertain?: boolean
   restore?: UndoRestoreRequest
 }>
 

@@ -34,6 +34,7 @@ const UNDONE: readonly (readonly [string, Values | null, Partial<UndoTarget>, st
     ['dead after an attempt', { status: 'dead', attempt_count: 1 }, {}, 'reversed', ['not-spam queued -']],
     ['waiting for another attempt', { attempt_count: 1 }, {}, 'reversed', ['not-spam queued -']],
     ['perhaps sent', maybeApplied, {}, 'reversed', ['not-spam queued -']],
+    ['perhaps made, with no way back', {}, { isUncertain: true, reverses: null }, 'discarded', []],
     ['confirmed', { status: 'confirmed' }, {}, 'reversed', ['not-spam queued -']],
     ['on its way', { status: 'running' }, {}, 'reversed', ['archive running -', 'not-spam queued -']],
     [

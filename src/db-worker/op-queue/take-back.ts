@@ -107,10 +107,10 @@ export const attachUndoRestorer = (
 ): void => queue.setUndoRestorer(request => mail.restoreForUndo(request))
 
 const takeBackOne = (store: StoreContext, target: UndoTarget, now: number): UndoOutcome => {
-  const { opId, reverses, reverseIfMissing } = target
+  const { opId, reverses, reverseIfMissing, isUncertain } = target
   const row = selectOps(store, `live.id = ? AND NOT (${IS_RETIRED_SQL})`, opId)[0] ?? null
   if (!row && !(reverseIfMissing && reverses)) return { opId, outcome: 'missing', row }
-  if (row && !hasReachedServer(row)) {
+  if (row && !hasReachedServer(row) && !(isUncertain && reverses)) {
     removeOp(store, opId)
     return { opId, outcome: 'discarded', row }
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
-import { refusal } from '#local-backend/answers.ts'
+import { json, refusal } from '#local-backend/answers.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
@@ -91,6 +91,23 @@ test.for(['gmail', 'outlook'] as const)('an archive is undone in every state: %s
   ])
   expect(mail.bridgeCalls.filter(([name]) => name === 'recordRetiredRemoval')).toHaveLength(1)
 })
+
+test.for(['gmail', 'outlook'] as const)(
+  'an archive that the provider made before it failed is undone there too: %s',
+  async provider => {
+    const mail = await openProviderMail(provider)
+    const { inbox, trash } = mail.folders
+    const outage = json({ error_code: 'provider_outage', provider }, 503)
+    mail.backend.faults.plan(ARCHIVE, { answer: outage })
+    const undo = await archiveNew(mail, 'made')
+    await waitFor('the failure', async () => (await mail.queue.listOutbox())[0]?.lastError)
+    await mail.moveOnServer('made', mail.folders.archive ?? trash)
+    expect(await undo()).toEqual(REVERSED)
+    expect(await mail.shownIn(inbox, 'made')).not.toBeNull()
+    await sweep(mail)
+    expect(await placesOf(mail, 'made')).toEqual({ server: [inbox], cache: [inbox] })
+  },
+)
 
 test.for(['gmail', 'outlook'] as const)(
   'an archive that replaces a way back to the inbox is undone there and on the server: %s',

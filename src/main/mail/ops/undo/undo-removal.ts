@@ -119,6 +119,7 @@ const targetOf = (
   opId,
   reverses: plan?.reverses ?? null,
   reverseIfMissing: verdict === 'confirmed' || verdict === 'uncertain',
+  isUncertain: verdict === 'uncertain',
   restore: plan?.restore && isAccountCurrent(plan.restore.accountId) ? plan.restore : undefined,
 })
 
