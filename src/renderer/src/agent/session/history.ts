@@ -139,19 +139,20 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
 
     /**
      * Adds what was said in another view, which has taken over the connection. It comes back here when `isWanted`, as asked
-     * after that: a turn still runs, and the user is still looking.
+     * after that: a turn still runs, and the user is still looking. Answers whether it could not be read.
      */
-    async catchUp(isWanted = (): boolean => false): Promise<void> {
+    async catchUp(isWanted = (): boolean => false): Promise<boolean> {
       const { projectId, started, executionBlocked, failedSend } = state
-      if (projectId === null || started || executionBlocked || failedSend) return
+      if (projectId === null || started || executionBlocked || failedSend) return false
       const isCurrent = conversation.fence()
       const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId }))
-      if (!isCurrent() || state.started) return
+      if (!isCurrent() || state.started) return false
       if (answer.success) folding.appendHistory(answer.data.messages)
-      if (!isWanted()) return
+      if (!isWanted()) return !answer.success
       // A view that closes before it is connected leaves the agent at its work. That of a team may have been stopped.
       if (state.executionTarget === null) state.busy = true
       await retryConnection()
+      return !answer.success
     },
 
     /** Looks again at a conversation whose agent works on by itself. */
