@@ -106,7 +106,7 @@ test('agents that cannot be read are asked for again, and the default one stays'
   await expect.element(toggle).toHaveFocus()
 })
 
-test('an agent that can go offline is looked after while the menu is closed, also after a sign-in', async () => {
+test('an agent that can go offline is looked after while the menu is closed, also after a sign-in and when the user is back', async () => {
   const { state, directory, askForAgents, push } = await showPicker({ selected: DESK })
   expect(askForAgents).not.toHaveBeenCalled()
   const { answer } = directory
@@ -117,6 +117,11 @@ test('an agent that can go offline is looked after while the menu is closed, als
   directory.answer = answer
   push('userCenter', 'onInfoArrived', undefined)
   await expect.element(toggle).toMatchTextContent(/Offline/)
+
+  const agents = [{ ...OFFICE, status: 'online' }]
+  directory.answer = { success: true, data: { ownerId: 'ada', agents } }
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(toggle).toHaveTextContent('Site office')
 })
 
 test('a sign-out takes the agents along, and an answer that comes later too', async () => {
