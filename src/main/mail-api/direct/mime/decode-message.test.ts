@@ -299,9 +299,10 @@ test('the preview of an HTML message shows its words, not the addresses of its p
     '<a href="https://shop.test/1"><img src="https://shop.test/a.png"><img src="cid:logo"></a>',
     '<p>Your <a href="https://shop.test/2">order</a> [1] is on its way.</p>',
     '<a href="mailto:desk@shop.test">desk@shop.test</a>, <a href="tel:+4930">030</a>',
+    '<p><a href="mailto:desk@shop.test?subject=Order">Ask us</a> anything</p>',
   ]
   const { snippet } = await decode({ source: part('text/html', html.join('')) })
-  expect(snippet.trim()).toBe('Your order [1] is on its way. desk@shop.test, 030')
+  expect(snippet.trim()).toBe('Your order [1] is on its way. desk@shop.test, 030 Ask us anything')
 
   const alert = 'Backup of [root@db1] has failed'
   expect((await decode({ source: part('text/plain', alert) })).snippet.trim()).toBe(alert)

@@ -134,16 +134,11 @@ const buildEmail = (
 
 /** Text that was made of HTML names the address of a picture or a link in brackets, and that of a linked picture after it. */
 const ADDRESSES = /(?:\[(?:(?:https?|cid|data|mailto|tel):|www\.)[^[\]\s]*\])+(?:https?:\/\/\S+)?/gi
-const MAIL_ADDRESS = / \[([^[\]\s@?]+@[^[\]\s?]+)[^[\]\s]*\]/g
 
 const previewOf = (text: string): string =>
   text
     .replace(ADDRESSES, '')
     .replace(/\s+/g, ' ')
-    // Only behind itself: "[root@server]" can be a word of the message.
-    .replace(MAIL_ADDRESS, (written, address: string, start: number, whole: string) =>
-      whole.endsWith(address, start) ? '' : written,
-    )
     // That of an address stood between the word and its comma.
     .replace(/ ([.,;])(?= |$)/g, '$1')
 

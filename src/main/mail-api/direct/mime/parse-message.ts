@@ -101,6 +101,8 @@ const simplifyHtml = (part: ParsedPart): void => {
       // It would write headings in capitals, and a rule as 80 dashes, which fill the preview.
       .replace(/<(\/?)h[1-6]\b/gi, '<$1p')
       .replace(/<hr\b/gi, '<br')
+      // It drops one "mailto:". Without another one, a link would look like a word of the message, such as "[root@server]".
+      .replace(/\bhref\s*=\s*["']?mailto:/gi, '$&mailto:')
   part.children?.forEach(simplifyHtml)
 }
 
