@@ -883,6 +883,43 @@ test('a file that was attached in Drafts is there when the card opens again', as
   }
 })
 
+test('a file that only Drafts has stays there when the card, opened without an answer, gets another one', async () => {
+  const { card, type, written, server, errors, saved, openAgain } = await openCard()
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  const pdf = { id: 'a1', mimeType: 'application/pdf', size: 9, contentId: null }
+  const inDrafts = (filename: string): Partial<EmailRow> => ({
+    to: ['bo@x.example'],
+    subject: 'Samples',
+    htmlBody: '<p>One.</p>',
+    attachments: [{ ...pdf, filename, isInlineFromApi: false }],
+  })
+  server.inDrafts = inDrafts('Offer.pdf')
+  const openNext = async () => {
+    const next = openAgain()
+    await next.setUp()
+    next.composer = card.composer
+    next.onBaselineReady()
+    await next.waitForSaves()
+    return next
+  }
+  // The file of the agent gets the text, and cannot name the attachment.
+  await openNext()
+  errors.draft = { message: 'offline' }
+  const next = await openNext()
+  delete errors.draft
+  written.attachments = [{ ...pdf, filename: 'Plan.pdf', storageUrl: 'https://x.example/plan' }]
+  await next.saveDraft()
+  expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
+  // By now the card has a draft of its own, which holds just what it shows.
+  server.inDrafts = inDrafts('Plan.pdf')
+  errors.draft = { message: 'offline' }
+  const last = await openNext()
+  delete errors.draft
+  await last.saveDraft()
+  expect(saved.at(-1)?.draftId).toBe('d1')
+})
+
 test('words that neither Drafts nor the card has from the other stay in two drafts', async () => {
   const { card, type, writeInDrafts, saved } = await openCard()
   type('<p>One.</p>')

@@ -1,10 +1,12 @@
 // Prepares the card: its mailbox, the quoted message, and the draft that an earlier card of this file has saved.
 
+import { forwardedNameOf } from '#renderer/compose/file-identity.ts'
 import { containsReferenceQuote, type QuoteMode } from '#renderer/compose/quote-block.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { lacksFiles, readFilesOf } from '#renderer/mail/quoted-files.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
+import { isShownInDraft } from '#renderer/mail/thread-files.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -113,12 +115,23 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     }
   }
 
+  /** Whether it has files that the card has never shown. */
+  const holdsMore = ({ attachments, htmlBody }: EmailRow): boolean => {
+    const shown = [
+      ...(state.originMail?.attachments ?? []),
+      ...(card.composer.value?.snapshot().attachments ?? []),
+    ]
+    const names = [...shown.map(forwardedNameOf), ...(parsed?.attachments ?? []).map(({ name }) => name)]
+    return (attachments ?? []).some(file => !isShownInDraft(file, htmlBody) && !names.includes(file.filename))
+  }
+
   /** Whether the card goes on with it. */
   const isSameDraft = (draft: EmailRow): boolean => {
     const isNew = actions.noticeWords(draft)
     // When the user has gone on in Drafts, neither that nor a newer text of the file may replace the other.
     const isFileKnown = !card.isUnsavedText && stored?.textDigest === digestText(inputs.content)
-    if (state.ready || !isFileKnown) return !isNew && !stored?.isUnseen
+    if (state.ready || !isFileKnown)
+      return !isNew && !stored?.isUnseen && !(state.isOwnText && holdsMore(draft))
     // The file cannot name what was attached there, and the next save would take it away.
     if (isNew || draft.attachments?.length)
       card.showMailboxDraft({ ...draft, accountId: stored?.accountId ?? draft.accountId }, isNew)
