@@ -159,6 +159,21 @@ test.for(['reply', 'replyAll', 'forward'] as const)(
   },
 )
 
+test.for(['reply', 'forward'] as const)(
+  '%s: a screenshot between the quoted lines makes a draft without a word',
+  mode => {
+    const message = { ...UNTOUCHED[mode], attachments: mode === 'forward' ? inherited : [] }
+    const shot = {
+      ...file({ filename: 'shot.png', contentId: 'shot' }),
+      isInline: true,
+      storageUrl: 'https://x.test/s',
+    }
+    const body = message.body.replace('Look', 'Look<img src="cid:shot">')
+    expect(composerIsUnedited(message)).toBe(true)
+    expect(composerIsUnedited({ ...message, body, attachments: [...message.attachments, shot] })).toBe(false)
+  },
+)
+
 test('an answer that was opened in another time zone makes no draft, unless something was written in its header', async () => {
   const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
   onTestFinished(async () => void (await travelTo('')))

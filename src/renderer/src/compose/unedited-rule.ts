@@ -164,8 +164,11 @@ export const isQuoteEdited = ({
   body,
 }: Pick<ComposedMessage, 'mode' | 'originMail' | 'body'>): boolean => {
   if (!body || !originMail || mode === 'new' || mode === 'draft') return false
-  const text = textOf(findQuote(body))
+  const quote = findQuote(body)
   const given = findQuote(buildQuoteContent({ ...originMail, attachments: [] }, { mode }))
+  // A screenshot can be the whole answer.
+  if (countPictures(quote) > countPictures(given)) return true
+  const text = textOf(quote)
   const quoted = textOf(given?.lastElementChild)
   if (text === '' || !text.endsWith(quoted)) return text !== ''
   const header = text.slice(0, text.length - quoted.length)
@@ -202,6 +205,8 @@ const isSignatureEdited = ({ body, signatures }: ComposedMessage): boolean => {
 
 const findQuote = (html: string): Element | undefined =>
   selectAll(parseCanonicalInert(html), OWN_CONTAINER_SELECTOR)[0]
+
+const countPictures = (quote: Element | undefined): number => (quote ? selectAll(quote, 'img').length : 0)
 
 /** Without blanks and unseen characters, of which the editor rewrites some. */
 const textOf = (element: Element | null | undefined): string => {
