@@ -17,6 +17,8 @@ import { measureSendingMs } from './send-confirmation.ts'
 
 type ReadAccount = Readonly<{ accountId: string; accountEmail: string }>
 
+const NEWEST_MESSAGES = 200
+
 const _NDR_FROM_RE = /(?:postmaster|mailer-daemon|microsoftexchange[\da-f]*)@/i
 const _NDR_SUBJECT_RE = /^(?:undeliverable|delivery has failed|delivery status notification)/i
 
@@ -42,6 +44,13 @@ export const _inspectPossibleNdrs = async (
         announceBounce(mailbox, send, suspect.id)
     }
   }
+}
+
+/** Before its sends are given up: the text of a report may have been out of reach when that came. */
+export const inspectStoredReports = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+  if (!isOutlookAccountId(accountId)) return
+  const recent = await mailbox.storage?.listRecentEmails({ accountId, sinceMs: 0, limit: NEWEST_MESSAGES })
+  await _inspectPossibleNdrs(mailbox, { accountId, emails: recent?.map(({ email }) => email) ?? [] })
 }
 
 /** A wrong suspicion costs one read: only a report with the send's Message-ID counts. */

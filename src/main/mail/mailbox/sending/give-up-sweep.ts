@@ -9,6 +9,7 @@ import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails, _emitOutboxFolder } from '../window-events.ts'
+import { inspectStoredReports } from './bounces.ts'
 import { _handleSendConfirmCandidates, measureSendingMs } from './send-confirmation.ts'
 
 const _SEND_GIVE_UP_MS = 10 * 60_000
@@ -48,9 +49,14 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
     .filter(({ id, accountId }) =>
       waitingSends.every(send => send.emailId !== id || send.accountId !== accountId),
     )
-  const unanswered = await findAccountsOutOfReach(mailbox, new Set(overdue.map(({ accountId }) => accountId)))
+  const overdueIds = new Set(overdue.map(({ accountId }) => accountId))
+  const unanswered = await findAccountsOutOfReach(mailbox, overdueIds)
   if (overdue.length > 0)
     await _handleSendConfirmCandidates(mailbox, await storage.listSendConfirmCandidates())
+  for (const accountId of overdueIds.difference(unanswered))
+    await inspectStoredReports(mailbox, accountId).catch(error =>
+      log.warn(`NDR inspection failed reason:${messageOf(error)}`),
+    )
 
   const changedAccountIds = new Set<string>()
   for (const { id, accountId, ageMs } of overdue) {

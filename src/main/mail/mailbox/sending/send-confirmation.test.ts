@@ -114,6 +114,27 @@ test('a bounce finds a draft whose Message-ID no sync has read', async () => {
   expect(await world.shown('drafts')).toEqual(['Report send_failed'])
 })
 
+test('a bounce whose text could not be read when it came is read again before the send is given up', async () => {
+  const world = await openSilentSend()
+  const { mailbox, box, draft, emailId, clock } = world
+  const { api } = mailbox
+  const asked: string[] = []
+  const readEmail: typeof api.readEmail = async query => {
+    if (query.emailId === emailId) return api.readEmail(query)
+    asked.push(query.emailId)
+    throw new Error('The server is busy')
+  }
+  Object.assign(mailbox, { api: { ...api, readEmail } })
+  const { id } = deliverBounce(box, draft)
+  await waitFor('the attempt', () => asked.includes(id))
+  await world.untilSettled()
+  expect(listSending(world)).toEqual(['Report'])
+  Object.assign(mailbox, { api })
+  clock.advance(10 * MINUTE_MS)
+  await _sweepSendTimeouts(mailbox)
+  expect([await world.shown('drafts'), world.failureNotices.length]).toEqual([['Report send_failed'], 1])
+})
+
 test('the bounce of another message changes nothing, and two of this one are one failure', async () => {
   const world = await openSilentSend()
   const { box, draft, accountId } = world
