@@ -92,6 +92,12 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         return
       }
       if (!editor.value || event.isComposing || isInsideAiWriteAnchor(event.target as Node)) return
+      // Nobody sees this character: to erase it alone would seem to do nothing.
+      if (
+        event.inputType === 'deleteContentBackward' &&
+        isBehindPlainTextMark(editor.value, aiWrite.isOpen())
+      )
+        document.execCommand('delete')
       if (aiWrite.isOpen()) {
         // The browser would move the user's line into the answer, with which it would go.
         const isAtPanel =
@@ -102,9 +108,6 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         if (isAtPanel || isHistoryWrong) event.preventDefault()
         return
       }
-      // Nobody sees this character: to erase it alone would seem to do nothing.
-      if (event.inputType === 'deleteContentBackward' && isBehindPlainTextMark(editor.value))
-        document.execCommand('delete')
       const step = HISTORY_INPUTS[event.inputType]
       const isDone = step ? applyOwnHistory(step) : deleteSeparator(editor.value, event.inputType)
       if (isDone) event.preventDefault()
@@ -118,10 +121,17 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
   }
 }
 
-const isBehindPlainTextMark = (body: HTMLElement): boolean => {
+const isBehindPlainTextMark = (body: HTMLElement, isAssistantOpen: boolean): boolean => {
   const caret = captureRangeIn(body)
   if (!caret?.collapsed || !(caret.startContainer instanceof Text)) return false
-  return caret.startContainer.data[caret.startOffset - 1] === PLAIN_TEXT_MARK
+  const { startContainer: text, startOffset: offset } = caret
+  if (text.data[offset - 1] !== PLAIN_TEXT_MARK) return false
+  if (!isAssistantOpen || offset > 1) return true
+  // Without a letter in between, the browser would go on into the panel.
+  const before = text.previousSibling
+  if (!before?.textContent) return false
+  const erased = { startContainer: before, startOffset: 0, endContainer: text, endOffset: offset }
+  return !reachesIntoAiWrite(new StaticRange(erased), body)
 }
 
 const asksForAssistant = (event: KeyboardEvent, body: HTMLElement): boolean => {

@@ -49,7 +49,8 @@ const openComposer = async (html: string, width = 1000) => {
     getSelection()?.addRange(range)
   }
   select(html)
-  return { body, select, snapshot: () => composer.value?.snapshot().body ?? '' }
+  const openAssistant = () => composer.value?.openAiWrite('shortcut')
+  return { body, select, openAssistant, snapshot: () => composer.value?.snapshot().body ?? '' }
 }
 
 const formatted = (style: string) => `<div>a <span style="${style}">b</span> c</div>`
@@ -197,6 +198,29 @@ test('behind cleared formatting each Backspace erases a letter', async () => {
   expect(body.textContent).toBe('a')
   await undo()
   expect(body.textContent.replace('\uFEFF', '')).toBe('abx')
+})
+
+test('behind cleared formatting each Backspace erases a letter also while the assistant is open', async () => {
+  const { body, openAssistant } = await openComposer('<div>Hello[]</div><div><b>ab</b></div>')
+  openAssistant()
+  await expect
+    .element(page.getByRole('textbox', { name: 'What should it say?' }), { timeout: 3000 })
+    .toHaveFocus()
+  const clearAtEndOf = async (line: Element | null) => {
+    body.focus()
+    getSelection()?.selectAllChildren(line ?? body)
+    getSelection()?.collapseToEnd()
+    await button('Clear formatting').click()
+  }
+  await clearAtEndOf(body.querySelector('b'))
+  await userEvent.keyboard('x{Backspace}{Backspace}')
+  expect(body.lastElementChild?.textContent).toBe('a')
+  // An empty line stays: the browser would join it with the panel.
+  await userEvent.keyboard('{Backspace}')
+  await clearAtEndOf(body.lastElementChild)
+  const lines = body.childElementCount
+  await userEvent.keyboard('{Backspace}')
+  expect(body.childElementCount).toBe(lines)
 })
 
 test("the user's own keys format the text while the composer has the focus", async () => {
