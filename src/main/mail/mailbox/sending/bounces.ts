@@ -24,14 +24,15 @@ const _NDR_SUBJECT_RE = /^(?:undeliverable|delivery has failed|delivery status n
 
 export const _inspectPossibleNdrs = async (
   mailbox: MailboxContext,
-  { accountId, emails }: Pick<NewEmailsEvent, 'accountId' | 'emails'>,
+  { accountId, emails, sendId }: Pick<NewEmailsEvent, 'accountId' | 'emails'> & Readonly<{ sendId?: string }>,
 ): Promise<void> => {
   if (!isOutlookAccountId(accountId)) return
   const suspects = emails.filter(isBounceSuspect)
   const storage = leaseStorage(mailbox, accountId)
   const accountEmail = getAccountEmail(mailbox, accountId)
   if (suspects.length === 0 || !storage || !accountEmail) return
-  const sends = await storage().listSendingEmails(accountId)
+  const sending = await storage().listSendingEmails(accountId)
+  const sends = sending.filter(({ id }) => sendId === undefined || id === sendId)
   if (sends.length === 0) return
 
   const account = { accountId, accountEmail }
@@ -46,11 +47,17 @@ export const _inspectPossibleNdrs = async (
   }
 }
 
-/** Before its sends are given up: the text of a report may have been out of reach when that came. */
-export const inspectStoredReports = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+/**
+ * Before a send is given up: the text of its report may have been out of reach when that came. An older report names the
+ * same Message-ID when the draft has come back before.
+ */
+export const inspectStoredReports = async (
+  mailbox: MailboxContext,
+  { id: sendId, accountId, sinceMs }: Readonly<{ id: string; accountId: string; sinceMs: number }>,
+): Promise<void> => {
   if (!isOutlookAccountId(accountId)) return
-  const recent = await mailbox.storage?.listRecentEmails({ accountId, sinceMs: 0, limit: NEWEST_MESSAGES })
-  await _inspectPossibleNdrs(mailbox, { accountId, emails: recent?.map(({ email }) => email) ?? [] })
+  const recent = await mailbox.storage?.listRecentEmails({ accountId, sinceMs, limit: NEWEST_MESSAGES })
+  await _inspectPossibleNdrs(mailbox, { accountId, sendId, emails: recent?.map(({ email }) => email) ?? [] })
 }
 
 /** A wrong suspicion costs one read: only a report with the send's Message-ID counts. */

@@ -49,12 +49,11 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
     .filter(({ id, accountId }) =>
       waitingSends.every(send => send.emailId !== id || send.accountId !== accountId),
     )
-  const overdueIds = new Set(overdue.map(({ accountId }) => accountId))
-  const unanswered = await findAccountsOutOfReach(mailbox, overdueIds)
+  const unanswered = await findAccountsOutOfReach(mailbox, new Set(overdue.map(({ accountId }) => accountId)))
   if (overdue.length > 0)
     await _handleSendConfirmCandidates(mailbox, await storage.listSendConfirmCandidates())
-  for (const accountId of overdueIds.difference(unanswered))
-    await inspectStoredReports(mailbox, accountId).catch(error =>
+  for (const { id, accountId, ageMs } of overdue.filter(send => !unanswered.has(send.accountId)))
+    await inspectStoredReports(mailbox, { id, accountId, sinceMs: nowMs - ageMs }).catch(error =>
       log.warn(`NDR inspection failed reason:${messageOf(error)}`),
     )
 

@@ -135,6 +135,25 @@ test('a bounce whose text could not be read when it came is read again before th
   expect([await world.shown('drafts'), world.failureNotices.length]).toEqual([['Report send_failed'], 1])
 })
 
+test('what came back once and is sent again does not come back by its old report', async () => {
+  const world = await openSilentSend()
+  const { mailbox, box, draft, emailId, clock, failureNotices } = world
+  deliverBounce(box, draft)
+  await waitFor('the notice', () => failureNotices.length > 0)
+  await world.send('Other', await world.upload('Other'))
+  await world.untilSettled()
+  clock.advance(9 * MINUTE_MS)
+  await world.send('Report', emailId)
+  await world.untilSettled()
+
+  clock.advance(2 * MINUTE_MS)
+  await _sweepSendTimeouts(mailbox)
+  expect([await world.shown('drafts'), listSending(world)]).toEqual([['Other'], ['Report']])
+  clock.advance(9 * MINUTE_MS)
+  await _sweepSendTimeouts(mailbox)
+  expect([(await world.shown('drafts')).toSorted(), failureNotices.length]).toEqual([['Other', 'Report'], 1])
+})
+
 test('the bounce of another message changes nothing, and two of this one are one failure', async () => {
   const world = await openSilentSend()
   const { box, draft, accountId } = world
