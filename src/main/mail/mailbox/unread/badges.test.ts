@@ -301,21 +301,27 @@ test('an Outlook folder that was empty at first shows all its mail, also when th
   expect(emails).toHaveLength(120)
 })
 
-test('an Outlook folder that has got more than a page since the last look shows all of it, without a gap', async () => {
+test.each(['new', 'moved'])('more than a page of %s mail leaves an Outlook folder no gap', async kind => {
   const { mail, mailbox, pull, service, stores } = await openBadges()
   const server = mail.of('outlook')
   const { accountId } = server
   const folderId = 'rules'
   server.addFolder({ id: folderId, name: 'Rules', wellKnownName: null, parentId: null })
   await service.refreshAccountsFromServer({ force: true })
-  const file = (count: number, daysAgo: number) =>
+  const file = (count: number, daysAgo: number, place = folderId) =>
     Array.from({ length: count }, (_, index) => {
       const date = Date.now() - daysAgo * 86_400_000 - index * 1000
-      return server.deliver({ folderIds: [folderId], date, attachments: [] }).id
+      return server.deliver({ folderIds: [place], date, attachments: [] }).id
     })
   const before = file(5, 20)
   await pull(accountId, folderId)
-  const since = file(150, 10)
+  const inboxId = server.folderId('inbox')
+  const since = file(150, 10, kind === 'new' ? folderId : inboxId)
+  if (kind === 'moved') {
+    await listFromRemote(mailbox, { accountId, folderId: inboxId, limit: 150, includeBody: false })
+    // By another device.
+    for (const id of since) server.update(id, { folderIds: [folderId] })
+  }
   await pull(accountId, folderId)
   const { storage } = stores()
   const list = async () =>

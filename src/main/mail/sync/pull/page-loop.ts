@@ -235,6 +235,7 @@ const writePage = async (
   const { accountId, folderId, progress, lease } = pull
   const { emails } = page
   const startedAt = sync.now()
+  const isCutOff = hasNoFeed === true && page.hasMore && (await isOldestNew(sync, pull, page))
   const listed = await _buildSnapshotItems(sync, accountId, emails)
   assertWritable(sync, lease)
   const items = reviseItems(
@@ -266,9 +267,6 @@ const writePage = async (
   if (mode === 'bootstrap') {
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
   }
-  const isOldestNew = emails.some(({ id, date }) => insertedIds.includes(id) && Date.parse(date) === oldestMs)
-  // Between that and the mail of the last look there may be more. The list ends there, and the server's next page follows.
-  const isCutOff = hasNoFeed && page.hasMore && isOldestNew
   // Without a floor the list goes all the way down. Only a page with a gap below it may cut it off: a draft of this device
   // can be older than its server's copy.
   const leavesGap = isCutOff || (!continuesList && page.hasMore)
@@ -277,6 +275,21 @@ const writePage = async (
   if (isCutOff)
     await sync.storage.saveFolderCursor(accountId, folderId, { syncedOldestDateTs: oldestMs, hasMore: true })
   else await sync.storage.pullDownSyncedOldestDate(accountId, folderId, oldestMs)
+}
+
+/**
+ * To the folder: another device may have moved it there. Between that and the mail of the last look there may be more, so
+ * the list ends there, and the server's next page follows.
+ */
+const isOldestNew = async (
+  { storage }: SyncContext,
+  { accountId, folderId }: FolderRef,
+  page: EmailListPage,
+): Promise<boolean> => {
+  const oldestMs = findPageFloorMs(page)
+  const oldestIds = page.emails.filter(({ date }) => Date.parse(date) === oldestMs).map(({ id }) => id)
+  const foldersById = await storage.getFoldersForEmails(accountId, oldestIds)
+  return oldestIds.some(id => !foldersById.get(id)?.includes(folderId))
 }
 
 const readFloorMs = async ({ storage }: SyncContext, { accountId, folderId }: FolderRef) =>
