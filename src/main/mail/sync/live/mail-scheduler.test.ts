@@ -104,6 +104,13 @@ test('a degraded backend is swept again after its back-off, also when the clock 
   expect(await callsWithin(30)).toEqual(SWEEP)
 })
 
+test('once the network is back, also what only the backend reaches is asked at once, beside a local mailbox', async () => {
+  const { scheduler, callsWithin } = startScheduler({ localAccountIds: () => new Set(['b']) })
+  scheduler.setServerDegraded(true)
+  scheduler.catchUpAfterOutage()
+  expect(await callsWithin(0)).toEqual(['a/inbox awaited', 'b/inbox awaited'])
+})
+
 test('a shown folder that the change stream covers is asked for again only every three minutes', async () => {
   const { scheduler, callsWithin } = startScheduler({ isAccountHeldThisTick: id => id === 'a' })
   scheduler.setActiveFolder('a', 'sent')

@@ -168,6 +168,8 @@ export class MailScheduler {
   /** At once, also beside a sweep that is on its way: a single mailbox can keep that one waiting for half a minute. */
   catchUpAfterOutage(): void {
     if (!this.#isStarted || this.#mode === 'paused') return
+    // The failures were the network's. Beside a local mailbox, the others would wait until the backend has proved itself.
+    this.setServerDegraded(false)
     void this.#logFailure(SWEEP_TASK, () => this.#runSweepTick(AFTER_AN_OUTAGE))
   }
 
