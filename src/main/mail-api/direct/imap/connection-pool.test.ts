@@ -180,6 +180,21 @@ test('once the network is back only the connection of the user stays, and new on
   expect(running()).toEqual(['long', 'next'])
 })
 
+test('once the network is back nobody waits for a login that was lost with it', async () => {
+  const { pool, connect, start, running } = openPool()
+  const lost = Promise.withResolvers<never>()
+  connect.mockReturnValueOnce(lost.promise)
+  await start('foreground', ['read'])
+  expect(running()).toEqual([])
+  pool.dropFree()
+  await vi.advanceTimersByTimeAsync(LOGIN_MS)
+  expect(running()).toEqual(['read'])
+
+  lost.reject(new Error('No network'))
+  await start('foreground', ['next'])
+  expect(running()).toEqual(['read', 'next'])
+})
+
 test('a wait ends when it is cancelled, lasts 10 s, or finds 64 before it; the operation never runs then', async () => {
   const { pool, clients, start, finish, failures } = openPool(1)
   const cancellation = new AbortController()

@@ -70,7 +70,8 @@ export class MailConnectionPool<Client extends PooledClient> {
   readonly #connections = new Set<Connection<Client>>()
   /** In the order of arrival. */
   readonly #waiters = new Set<Waiter<Client>>()
-  #isConnecting = false
+  /** The login that is on its way. A new one is a new value. */
+  #login: symbol | undefined
   #isClosed = false
   #retryAtMs = -Infinity
   #lastFailure: Error = poolError('mailbox_busy')
@@ -115,6 +116,7 @@ export class MailConnectionPool<Client extends PooledClient> {
    */
   dropFree(): void {
     if (!isThrottle(this.#lastFailure)) this.#retryAtMs = -Infinity
+    this.#login = undefined
     for (const connection of this.#connections) if (connection.lentAs !== 'foreground') this.#drop(connection)
     this.#drain()
   }
@@ -129,7 +131,7 @@ export class MailConnectionPool<Client extends PooledClient> {
   stats(): PoolStats {
     return {
       live: this.#connections.size,
-      connecting: this.#isConnecting ? 1 : 0,
+      connecting: this.#login ? 1 : 0,
       queued: this.#waiters.size,
       created: this.#created,
       reused: this.#reused,
@@ -207,10 +209,11 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   async #addConnection(): Promise<void> {
-    this.#isConnecting = true
+    const login = Symbol('login')
+    this.#login = login
     try {
       const client = await this.#connect()
-      if (this.#isClosed) return client.close()
+      if (this.#isClosed || this.#connections.size === this.#capacity) return client.close()
       this.#created++
       this.#connections.add({
         client,
@@ -220,11 +223,12 @@ export class MailConnectionPool<Client extends PooledClient> {
         lastUsedMs: performance.now(),
       })
     } catch (error) {
+      if (this.#login !== login) return
       this.#lastFailure = error instanceof Error ? error : new Error('Mailbox connection failed')
       const delayMs = isThrottle(this.#lastFailure) ? THROTTLED_RETRY_DELAY_MS : RETRY_DELAY_MS
       this.#retryAtMs = performance.now() + delayMs
     } finally {
-      this.#isConnecting = false
+      if (this.#login === login) this.#login = undefined
       this.#drain()
     }
   }
@@ -254,7 +258,7 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   #mayConnect(): boolean {
-    return !this.#isConnecting && this.#connections.size < this.#capacity && !this.#isHoldingBack()
+    return !this.#login && this.#connections.size < this.#capacity && !this.#isHoldingBack()
   }
 
   #isHoldingBack(): boolean {
