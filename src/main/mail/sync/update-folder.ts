@@ -1,5 +1,5 @@
-// The one entry for bringing a folder up to date. It throttles repeated pulls, keeps one writer for each key, and
-// brackets every run with two events.
+// The one entry for bringing a folder up to date. It throttles repeated pulls, keeps one writer for each key, and tells
+// of the end of every run, and of its beginning unless it only waits for news.
 
 import { runUpdateFolder } from './choose-pull.ts'
 import { _isImapAccount, findProgress, readImapCursor, toFolderKey } from './sync-accounts.ts'
