@@ -120,9 +120,14 @@ test('an address that leads to an older text of a draft is not used while its pr
   const { shell, main, deliver } = await openFiles({})
   deliver(DRAFT.path, FIRST_TEXT)
   await shell.refreshChatFiles(PROJECT)
+  await shell.openBrowser(PROJECT)
+  const listed = shell.paneFiles.find(({ path }) => path === DRAFT.path)
+  if (!listed) throw new Error('The list lacks the draft')
   deliver(DRAFT.path, 'newer')
   main.intercept('homeProjectFiles', () => ({ success: false, error: { message: 'offline' } }))
   expect([await shell.openProducedFile(DRAFT), shell.paneFile]).toEqual(['unavailable', null])
+  await shell.selectBrowseFile(listed)
+  expect(shell.paneFile?.content).toBe('')
 })
 
 test('the notice that a file could not be opened goes when it is opened again', async () => {

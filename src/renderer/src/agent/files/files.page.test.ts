@@ -8,12 +8,14 @@ import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
+import { readVedovudTerminalContent, writeVedovudTerminalContent } from '../drafts/draft-binding.ts'
 import { useOpenDrafts } from '../drafts/open-drafts.ts'
 import { trackWriteBack } from '../drafts/write-backs.ts'
 import { downloadAgentFile, isAgentFileDownloaded } from './download-file.ts'
 import { fetchAgentFileBytes } from './fetch-file.ts'
 import FilePane from './file-pane.vue'
 import FilePlaceholder from './file-placeholder.vue'
+import FileViewer from './file-viewer.vue'
 
 const FILE = { name: 'out/Plan.zip', projectId: 'p1', downloadUrl: 'https://storage.example/old' }
 
@@ -110,6 +112,15 @@ test('a file is saved once, and anew when it has changed or its copy is gone', a
     'agent_file_download_started',
     'agent_file_download_succeeded true',
   ])
+})
+
+test('what only this device has of a draft stays here when the file cannot be read', async () => {
+  openProject()
+  const scope = { projectId: 'p1', path: 'out/Answer.vedovud' }
+  writeVedovudTerminalContent(scope, ['as the agent wrote it'], 'newer')
+  showComponent(FileViewer, { file: { ...scope, name: scope.path, content: '' } })
+  await expect.poll(() => document.querySelector('.empty, .raw')).not.toBeNull()
+  expect(readVedovudTerminalContent(scope, 'as the agent wrote it')).toBe('newer')
 })
 
 test('a draft is saved with what the user has just written in it', async () => {

@@ -75,12 +75,13 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ file }) => ({ envelope: file._emailEnvelope }),
   },
   {
-    suits: ({ type }) => type === 'vedovud',
+    // With another text than the file's, the card would forget what only this device has of it.
+    suits: ({ type, content }) => type === 'vedovud' && content !== '',
     component: defineAsyncComponent(() => import('../drafts/draft-card.vue')),
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
   },
   {
-    suits: ({ type }) => type === 'qorcal',
+    suits: ({ type, content }) => type === 'qorcal' && content !== '',
     component: QorcalCard,
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
   },

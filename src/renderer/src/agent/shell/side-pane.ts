@@ -149,7 +149,7 @@ export const sidePane = ({
       const mayBeOutdated = hasOldAddress || isDraft({ name })
       const freshUrl = mayBeOutdated && !isOvertaken() ? await findFreshUrl() : undefined
       const text = await fetchFileText({
-        downloadUrl: freshUrl || downloadUrl,
+        downloadUrl: freshUrl || (isDraft({ name }) ? '' : downloadUrl),
         findFreshUrl,
         isStale: isOvertaken,
       })
