@@ -143,11 +143,13 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
   const scope: VedovudFileScope = { projectId: inputs.projectId ?? '', path: inputs.path ?? '' }
   // The project can lag behind what this window has written.
   const text = readVedovudTerminalContent(scope, inputs.content) ?? inputs.content
-  const parsed = parseVedovudFile(
-    text,
-    getLocalFileOrigins(),
-    readFromMain(main => main.app?.getStorageHosts()),
-  )
+  const parse = (content: string): VedovudDraft | null =>
+    parseVedovudFile(
+      content,
+      getLocalFileOrigins(),
+      readFromMain(main => main.app?.getStorageHosts()),
+    )
+  const parsed = parse(text)
   const state = shallowReactive(createCardState())
   const composer = shallowRef<DraftComposer | null>(null)
   const openDrafts = useOpenDrafts()
@@ -164,6 +166,7 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     scope,
     /** Null when the text is no draft. */
     parsed,
+    parse,
     /** Words of an earlier card that were not saved. */
     isUnsavedText: text !== inputs.content,
     quoteIntent: quoteIntentOf(parsed),

@@ -920,6 +920,26 @@ test('a file that only Drafts has stays there when the card, opened without an a
   expect(saved.at(-1)?.draftId).toBe('d1')
 })
 
+test('a file that was taken out before a save failed leaves no second draft behind', async () => {
+  const { card, type, written, server, errors, saved, openAgain } = await openCard()
+  const plan = { id: 'a1', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 9, contentId: null }
+  written.attachments = [{ ...plan, storageUrl: 'private://plan' }]
+  type('<p>One.</p>')
+  await card.saveDraft({ manual: false })
+  const attachments = [{ ...plan, isInlineFromApi: false }]
+  server.inDrafts = { to: ['bo@x.example'], subject: 'Samples', htmlBody: '<p>One.</p>', attachments }
+  errors.save = { message: 'offline' }
+  written.attachments = []
+  await card.saveDraft()
+  delete errors.save
+  const next = openAgain()
+  await next.setUp()
+  next.composer = card.composer
+  next.onBaselineReady()
+  await next.waitForSaves()
+  expect(saved.at(-1)).toMatchObject({ draftId: 'd1', attachments: [] })
+})
+
 test('words that neither Drafts nor the card has from the other stay in two drafts', async () => {
   const { card, type, writeInDrafts, saved } = await openCard()
   type('<p>One.</p>')

@@ -121,7 +121,9 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
       ...(state.originMail?.attachments ?? []),
       ...(card.composer.value?.snapshot().attachments ?? []),
     ]
-    const names = [...shown.map(forwardedNameOf), ...(parsed?.attachments ?? []).map(({ name }) => name)]
+    // The project's text can still name a file that the user has taken out since.
+    const listed = [parsed, card.parse(inputs.content)].flatMap(text => text?.attachments ?? [])
+    const names = [...shown.map(forwardedNameOf), ...listed.map(({ name }) => name)]
     return (attachments ?? []).some(file => !isShownInDraft(file, htmlBody) && !names.includes(file.filename))
   }
 
