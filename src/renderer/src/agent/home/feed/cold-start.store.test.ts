@@ -86,13 +86,20 @@ test('the bar only grows, and the to-dos appear with the new list', async () => 
   expect([home.showColdStartSuccess, takeCalls()]).toEqual([false, []])
 })
 
-test('whoever has the assistant learn anew keeps their to-dos', async () => {
-  const { home, wait } = openColdStart({ ...RUNNING, personaState: 'generating', step: 'persona' })
+test('whoever has the assistant learn anew keeps their to-dos, also while it tries on their mail what it has learned', async () => {
+  const { home, server, push, wait } = openColdStart({ ...RUNNING, personaState: 'generating' })
   home.shell.setTodos([exampleTodo({ updatedAt: '2026-03-11T11:00:00Z' })])
-  await useEmailBrainStore().rebuild()
+  const brain = useEmailBrainStore()
+  brain.attach()
+  await brain.rebuild()
   await home.init()
   await wait(10)
   expect([home.coldStartSuppressesTodos, home.todosFeedState]).toEqual([false, 'ready'])
+
+  server.coldStart = RUNNING
+  push('emailBrainRebuildState', { rebuilding: false, phase: 'ready', percent: 100, error: null })
+  await home.init()
+  expect([brain.rebuilding, home.coldStartSuppressesTodos]).toEqual([false, false])
 })
 
 test('a list that never comes does not keep the old one hidden', async () => {

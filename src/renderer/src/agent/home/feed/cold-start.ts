@@ -33,10 +33,12 @@ export const coldStart = (feed: FeedContext) => {
   const coldStartActive = computed(() => !state.coldStartFailed && isRunning(state.coldStart))
 
   /** The user has the assistant learn anew, which the server reports alike. The to-dos that there are still hold. */
-  const isLearningAnew = (): boolean => brain.rebuilding && shell.todos.length > 0
+  const isLearningAnew = (snapshot: ColdStartSnapshot): boolean =>
+    // A rebuild ends with the persona, and the server then goes through the mail once more.
+    isRunning(snapshot) && brain.rebuildPhase !== null && shell.todos.length > 0
 
   const applyColdStart = (snapshot: ColdStartSnapshot): void => {
-    state.coldStart = isLearningAnew() ? null : snapshot
+    state.coldStart = isLearningAnew(snapshot) ? null : snapshot
     state.coldStartStatusPending = false
     state.coldStartFailed = hasFailed(snapshot)
     if (coldStartActive.value) progress.startProgress()
