@@ -559,11 +559,13 @@ test('a question from the home keeps its e-mail also when it is stopped together
   await expect.element(page.getByRole('button', { name: 'Remove Tides' })).toBeVisible()
 })
 
+const TEAM_AGENT = { ownerId: 'ada', agentId: 'studio', serverId: 'srv', serverSlug: 'ellison' }
+
 test('what an agent of a team has got already does not come back when the user stops it', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
-  const executionTarget = { ownerId: 'ada', agentId: 'studio', serverId: 'srv', serverSlug: 'ellison' }
-  const inputs = { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides'), executionTarget }
+  const seedEmailAttachment = emailOf('Tides')
+  const inputs = { seed: 'Is it urgent?', seedEmailAttachment, executionTarget: TEAM_AGENT }
   showComponent({ setup: () => () => h(ChatView, inputs) })
   await expect.poll(() => started.calls).toHaveLength(1)
   const { reqId = '' } = started.calls[0]?.[0] ?? {}
@@ -575,19 +577,26 @@ test('what an agent of a team has got already does not come back when the user s
   await expect.element(page.getByRole('button', { name: 'Remove Tides' })).not.toBeInTheDocument()
 })
 
-test('an e-mail that was sent without a word comes back when the agent is stopped before it has it', async () => {
-  const started = recordCalls<[AgentStartRequest]>()
-  openPageBridge({ nativeAgent: { start: started.answer } })
-  showComponent({ setup: () => () => h(ChatView, { embedded: true, attachEmail: emailOf('Tides') }) })
-  const chip = page.getByRole('button', { name: 'Remove Tides' })
-  await expect.element(chip).toBeVisible()
-  await page.getByRole('textbox').click()
-  await userEvent.keyboard('{Enter}')
-  await expect.poll(() => started.calls).toHaveLength(1)
-  await expect.element(chip).not.toBeInTheDocument()
-  await page.getByRole('button', { name: 'Stop' }).click()
-  await expect.element(chip).toBeVisible()
-})
+test.each([
+  ['the agent', null],
+  ['an agent of a team', TEAM_AGENT],
+])(
+  'an e-mail that was sent without a word comes back when %s is stopped before it has it',
+  async (_, executionTarget) => {
+    const started = recordCalls<[AgentStartRequest]>()
+    openPageBridge({ nativeAgent: { start: started.answer } })
+    const inputs = { embedded: true, attachEmail: emailOf('Tides'), executionTarget }
+    showComponent({ setup: () => () => h(ChatView, inputs) })
+    const chip = page.getByRole('button', { name: 'Remove Tides' })
+    await expect.element(chip).toBeVisible()
+    await page.getByRole('textbox').click()
+    await userEvent.keyboard('{Enter}')
+    await expect.poll(() => started.calls).toHaveLength(1)
+    await expect.element(chip).not.toBeInTheDocument()
+    await page.getByRole('button', { name: 'Stop' }).click()
+    await expect.element(chip).toBeVisible()
+  },
+)
 
 /** The agent has proposed a change of a rule there. */
 const openRuleChat = (inputs: Readonly<{ attachEmail?: ReturnType<typeof emailOf> }> = {}) => {
