@@ -37,6 +37,21 @@ test('a reminder and a removal show at once, and only their rows change', async 
   ])
 })
 
+test('a moved event stays where it is when its reminder is saved before the lists show the move', async () => {
+  const { calendar, main } = await openCalendar()
+  const listed = exampleEvent({ etag: '1' })
+  main.calendar.intercept('listEvents', async () => ({ success: true, data: { events: [listed] } }))
+  await calendar.init()
+  const moved = { startTime: '2024-05-07T10:00:00Z', endTime: '2024-05-07T11:00:00Z' }
+  calendar.mergeMutationEvent({ ...listed, ...moved, etag: '2', reminder: { mode: 'default' } })
+  await calendar.fetchEvents()
+  calendar.patchEventReminder(listed, { mode: 'none' })
+  const shown = { ...moved, reminder: { mode: 'none' } }
+  expect(calendar.events).toMatchObject([shown])
+  await calendar.fetchEvents()
+  expect(calendar.events).toMatchObject([shown])
+})
+
 test('what was confirmed of one date gives way to a later change of its series', async () => {
   const { calendar } = await openWeek({
     title: 'Tea',

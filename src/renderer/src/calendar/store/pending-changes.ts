@@ -114,7 +114,13 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       const key = calendarEventKey(row)
       const change = { reminder, ...(reminderSource && { reminderSource }) }
       pending.reminders = new Map(pending.reminders).set(key, change)
-      actions.forgetConfirmedEvents(confirmed => calendarEventKey(confirmed) === key)
+      const confirmed = pending.confirmedEvents.get(key)
+      // Without it, a list that lags behind would take back the user's last change, such as a new time.
+      if (confirmed)
+        pending.confirmedEvents = new Map(pending.confirmedEvents).set(key, {
+          ...confirmed,
+          event: { ...confirmed.event, ...change },
+        })
       showPendingChanges()
     },
 
