@@ -22,7 +22,7 @@ export const findFurtherDescription = (email: InviteEmail): Bodies | null => {
   if (!invitation || !hasText(email) || isAnswer(invitation)) return null
   const description = descriptionOf(invitation)
   const words = wordsOf(description)
-  const isRepeated = words ? wordsOf(email).includes(words) : hasAddressesOf(description, email)
+  const isRepeated = words ? holdsText(wordsOf(email), words) : hasAddressesOf(description, email)
   return isRepeated ? null : description
 }
 
@@ -41,13 +41,25 @@ const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(m
  */
 const ADDED_SIGNS = /<(?:https?|mailto|tel):[^<>]*>|\[(?:https?|cid):[^[\]]*\]|[\s_*]+/gi
 
+/** Each of them is looked for in the whole message. */
+const MOST_ADDRESSES = 20
+
+/** `includes` takes minutes for long texts of a single letter, and anyone can send them. */
+const holdsText = (text: string, part: string): boolean => {
+  const beginning = part.slice(0, 100)
+  return [text.indexOf(beginning), text.lastIndexOf(beginning)].some(place => text.startsWith(part, place))
+}
+
 /** A description can have nothing but the way into the meeting. Some companies wrap the links of their mail in others. */
 const hasAddressesOf = ({ htmlBody: html, textBody: text }: Bodies, email: Bodies): boolean => {
   const written = decodeCharacters(`${email.htmlBody ?? ''}\n${email.textBody ?? ''}`)
   const addresses = html?.trim() ? [] : (text ?? '').matchAll(/[<[](https?:[^<>[\]]*?)\/?[>\]]/gi)
-  return Array.from(addresses, ([, address = '']) => address).every(
-    address => written.includes(address) || written.includes(encodeURIComponent(address.toWellFormed())),
-  )
+  return Array.from(addresses, ([, address = '']) => address)
+    .slice(0, MOST_ADDRESSES)
+    .every(
+      address =>
+        holdsText(written, address) || holdsText(written, encodeURIComponent(address.toWellFormed())),
+    )
 }
 
 const wordsOf = ({ htmlBody, textBody }: Bodies): string => {
