@@ -64,3 +64,35 @@ test('what failed is loaded again at once with the network, and after a pause wh
   vi.advanceTimersByTime(60_000)
   expect(loadAgain).toHaveBeenCalledTimes(2)
 })
+
+test('what fails for good is asked for less and less, since it makes the servers seem unwell itself', async () => {
+  const { push } = openStores(await openQuietMailbox(0))
+  vi.resetModules()
+  const { useNetworkStatus, whenServersAnswerAgain } = await import('./network-status.ts')
+  await expect.poll(() => useNetworkStatus().state.value).toBe('online')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const scope = effectScope()
+  onTestFinished(() => {
+    scope.stop()
+    vi.useRealTimers()
+  })
+  const failAgain = async () => {
+    for (const state of ['degraded', 'online'] as const) {
+      push('onOpsNetworkStateChanged', { state })
+      await nextTick()
+    }
+  }
+  const loadAgain = vi.fn(failAgain)
+  scope.run(() => whenServersAnswerAgain(() => void loadAgain()))
+  const hour = 3_600_000
+  await failAgain()
+  await vi.advanceTimersByTimeAsync(hour)
+  expect(loadAgain.mock.calls.length).toBeLessThan(10)
+  // Another outage is none of its making.
+  loadAgain.mockImplementation(async () => {})
+  await vi.advanceTimersByTimeAsync(hour)
+  loadAgain.mockClear()
+  await failAgain()
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(loadAgain).toHaveBeenCalledOnce()
+})

@@ -17,8 +17,11 @@ const CONNECTIVITY: Readonly<Record<NetworkState, Connectivity>> = {
   unknown: 'unknown',
 }
 
-/** What fails for good would else make the servers seem unwell again, and be asked for without end. */
-const PAUSE_AFTER_SERVER_TROUBLE_MS = 30_000
+/** After server trouble. What fails for good makes the servers seem unwell again, and is asked for less and less. */
+const FIRST_PAUSE_MS = 30_000
+const LONGEST_PAUSE_MS = 600_000
+/** Trouble that comes so soon after a question can be of its making. */
+const OWN_TROUBLE_MS = 300_000
 
 const log = getLogger('NetworkStatus')
 
@@ -58,10 +61,17 @@ export const useNetworkStatus = createGlobalState(() => {
 /** For what a component could not load without them, as long as it lives. */
 export const whenServersAnswerAgain = (loadAgain: () => void): void => {
   const { state } = useNetworkStatus()
+  let pauseMs = FIRST_PAUSE_MS
+  let askedAt = 0
   watch(state, (current, before, onCleanup) => {
     if (current !== 'online') return
     if (before !== 'degraded') return loadAgain()
-    const timer = setTimeout(loadAgain, PAUSE_AFTER_SERVER_TROUBLE_MS)
+    if (Date.now() - askedAt > OWN_TROUBLE_MS) pauseMs = FIRST_PAUSE_MS
+    const timer = setTimeout(() => {
+      askedAt = Date.now()
+      pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)
+      loadAgain()
+    }, pauseMs)
     onCleanup(() => clearTimeout(timer))
   })
 }
