@@ -100,6 +100,17 @@ test('a text for an empty line stands on that line', async () => {
   expect(editor.innerHTML).toBe(lines('Thanks!'))
 })
 
+test('a text goes behind words that stand in no paragraph, also when its beginning has shown', async () => {
+  const { ask, preview, propose, editor } = await openPanel(`Hi|${SIGNATURE}`)
+  const insert = (html: string) => ({ type: 'insert_at_anchor', target_id: 'caret', html }) as const
+  await ask('Greet her')
+  preview(insert(' Id'))
+  await expect.element(page.getByText('Hi Id', { exact: true })).toBeVisible()
+  propose(insert(' Ida'))
+  await button('Accept').click()
+  expect(editor.innerHTML).toBe(`Hi Ida${SIGNATURE}`)
+})
+
 test('subject and recipients show in the panel and leave the text alone', async () => {
   const { ask, propose, editor, accepted } = await openPanel()
   await ask('Invite Ben')

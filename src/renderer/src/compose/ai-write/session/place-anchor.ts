@@ -41,6 +41,8 @@ export const insertAnchorAtRange = (
   // A paragraph holds no `div`: parsed again, as after a look at another message, it would end there.
   const inLine = elementAt(node)?.closest('p') ? createAnchor('span') : anchor
   place.insertNode(inLine)
+  // At the end of a text it leaves an empty one, by which a panel that moves would not find back.
+  if (inLine.nextSibling?.nodeValue === '') inLine.nextSibling.remove()
   return { anchor: inLine, split, placement: 'range' }
 }
 
