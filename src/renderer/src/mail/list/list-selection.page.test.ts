@@ -164,6 +164,21 @@ test('checking a conversation of which only one message is here yet does not mar
   await expect.poll(api.selectionCount).toBe(2)
 })
 
+test('the last message of a selection opens as read when such a conversation is taken out', async () => {
+  const [newest] = conversation('a', 20)
+  if (!newest) throw new Error('The conversation has no messages')
+  const { store, server, events, check, api } = await showList([newest, ...singles(3)])
+  store.threadsMetadata = new Map(store.threadsMetadata).set('a', exampleThread('a', 2))
+  await frames()
+  server.isDown = true
+  await check('row:a')
+  await expect.poll(api.selectionCount).toBe(1)
+  await check('row:m0')
+  await expect.poll(api.selectionCount).toBe(2)
+  await check('row:a')
+  await expect.poll(() => events.at(-1)).toBe('select m0')
+})
+
 test('a range over sixty conversations takes each of them whole, and its delete says how many messages go', async () => {
   const sent = { folderId: 'SENT', folders: ['SENT'] }
   const threads = Array.from({ length: 60 }, (_, index) =>

@@ -51,7 +51,9 @@ export const useListSelection = (list: ListModel) => {
     if (entry.showBadge && !isSelected) state.openThreads = new Set([...state.openThreads, entry.row.key])
     select(isSelected ? before.difference(ids) : before.union(ids), { lastClickedId: flatEntryKey(entry) })
     // The user has checked a conversation, and read nothing: the rest of it is still to come.
-    syncReadingPaneToSelection(entry.showBadge && rowLacksMembers(entry.row, conversations.value))
+    syncReadingPaneToSelection(
+      !isSelected && entry.showBadge && rowLacksMembers(entry.row, conversations.value),
+    )
   }
 
   const findRangeAnchor = (): ListEntry | undefined => {
