@@ -6,7 +6,7 @@ import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { removeBrokenBoxes } from './pictures/broken-box.ts'
-import { releaseQuotedPictures } from './pictures/held-pictures.ts'
+import { releasePictures } from './pictures/held-pictures.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -33,7 +33,7 @@ const LOCAL_SOURCE = new RegExp(String.raw`^\s*(?:blob|data|${ATTACHMENT_SCHEME}
 const log = getLogger('Compose')
 
 export const templateBodyFromComposerHtml = (html: string): TemplateBody => {
-  const template = parseCanonicalTemplate(releaseQuotedPictures(html), document)
+  const template = parseCanonicalTemplate(releasePictures(html), document)
   removeBrokenBoxes(template.content)
   let hasUnsavedImages = false
   for (const image of template.content.querySelectorAll('img')) {

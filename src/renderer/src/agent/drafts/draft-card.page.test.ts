@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowRef } from 'vue'
+import InlineComposer from '#renderer/compose/inline-composer.vue'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { findOpenNames } from '#renderer/mail/open-names.ts'
@@ -172,6 +173,55 @@ test('a draft of the agent that was only looked at is in no mailbox, also when a
   await page.getByRole('button', { name: 'Remove attachment: plan.pdf' }).click()
   await wouldQuitLoseWords()
   expect(saved.map(({ attachments }) => attachments?.map(({ isInline }) => isInline))).toEqual([[true]])
+})
+
+test('no picture of the agent loads by itself in its draft, and those of the user do, also in Drafts', async () => {
+  // Of this page's own server, which answers for each.
+  const site = `${location.origin}/drawn`
+  const listLoadedFiles = () =>
+    performance.getEntriesByType('resource').flatMap(({ name }) => /\/drawn\/(.+)/.exec(name)?.[1] ?? [])
+  const expectOwnPictureOnly = async () => {
+    await expect.poll(listLoadedFiles).toEqual(['own'])
+    performance.clearResourceTimings()
+  }
+  // The list of loaded files is full of the page's own.
+  performance.clearResourceTimings()
+  const text = page.getByRole('textbox', { name: 'Message', exact: true })
+  const escapedSite = site.replace('h', String.raw`\68 `)
+  const drawn = `<img src="${site}/a?4711"> <b style="background: url(${escapedSite}/b?4711)">Now</b>`
+  const path = 'out/Drawn.vedovud'
+  const { saved, written, close } = showCard(path, FILE.replace(', Ada', '').replace('ready.', drawn))
+  useAccountsStore().userId = 'user'
+  await expect.poll(() => text.query()?.textContent).toContain('Now')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', `<p><img src="${site}/own"></p>`)
+  getSelection()?.selectAllChildren(text.element())
+  getSelection()?.collapseToEnd()
+  text
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expectOwnPictureOnly()
+  // As the browser does when the user formats the text: it writes the whole style anew.
+  text.element().querySelector('b')?.style.setProperty('font-size', '20px')
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await expect.poll(() => written.length).toBe(1)
+  close()
+  const htmlBody = saved[0]?.body ?? ''
+  for (const file of ['a?4711', 'b?4711', 'own']) expect(htmlBody).toContain(`${site}/${file}`)
+
+  const again = showCard(path, written[0])
+  again.stored.htmlBody = htmlBody
+  useAccountsStore().userId = 'user'
+  await expectOwnPictureOnly()
+  again.close()
+  const originMail = exampleEmail('m1', '2026-03-12T10:24:00Z', { accountId: GMAIL.id, htmlBody })
+  showComponent({
+    setup() {
+      useAccountsStore().userId = 'user'
+      return () => h(InlineComposer, { mode: 'draft', accounts: [GMAIL], originMail })
+    },
+  })
+  await expectOwnPictureOnly()
 })
 
 test('a name without an address that was taken out of a draft of the agent does not come back', async () => {

@@ -10,13 +10,17 @@ import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
 import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import { holdAgentPictures } from '../pictures/agent-pictures.ts'
 import { holdQuotedPictures } from '../pictures/held-pictures.ts'
+import { useSignatures } from '../signature-store.ts'
 import { startsLeftToRight } from './written-direction.ts'
 
 type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
 
-export const createBodySync = ({ inputs, state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
+export const createBodySync = (composer: ComposerContext<Needed>) => {
+  const { inputs, state, editor, effectiveQuoteKind, aiWrite, actions } = composer
   const { track } = useTracking()
+  const signatures = useSignatures()
   const allowedPictures = useAllowedPictures()
 
   const isQuoteShownWhole = (): boolean => {
@@ -29,7 +33,15 @@ export const createBodySync = ({ inputs, state, editor, aiWrite, actions }: Comp
   }
 
   const holdPictures = (content: HTMLElement): void => {
-    if (!isQuoteShownWhole()) holdQuotedPictures(content)
+    const isWhole = isQuoteShownWhole()
+    if (!isWhole) holdQuotedPictures(content)
+    if (appPreferences.autoLoadRemoteImages) return
+    const { initialDraft, originMail } = inputs
+    const quoted = isWhole && effectiveQuoteKind.value ? originMail?.htmlBody : null
+    holdAgentPictures(content, {
+      isByAgent: Boolean(initialDraft && !initialDraft.isEdited),
+      wanted: [quoted, ...signatures.signatures.map(signature => signature.content)].join('\n'),
+    })
   }
 
   return {

@@ -1,13 +1,17 @@
-// What the reader holds back, a quote in the editor does not load either. Until the body leaves the editor, each such
-// address stands behind one that loads nothing.
+// What the reader holds back, a quote in the editor does not load either, nor does a draft what the agent has put into it.
+// Until the body leaves the editor, each such address stands behind one that loads nothing.
 
 import { listAttributes, listElements, removeElement, setAttribute } from '#renderer/core/html/dom-access.ts'
 import { HELD_ADDRESS, replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
 import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
 
 const HOLD = 'about:invalid#held-'
+/** One that the agent has written stays held wherever the user moves it. */
+const HOLD_BY_AGENT = 'about:invalid#drawn-'
 /** In a style it ends with its quotes or bracket. */
 const HELD = new RegExp(`^${HOLD}.*|${HOLD}[^"')]*`, 'gs')
+
+export const holdAgentAddress = (address: string): string => HOLD_BY_AGENT + address
 
 /** For parsed HTML that is in no window yet. */
 export const holdQuotedPictures = (content: HTMLElement): void => {
@@ -17,7 +21,8 @@ export const holdQuotedPictures = (content: HTMLElement): void => {
   replaceWebAddresses(content, address => HOLD + address, isQuoted)
 }
 
-export const releaseQuotedPictures = (html: string): string => html.replaceAll(HOLD, '')
+export const releasePictures = (html: string): string =>
+  html.replaceAll(HOLD, '').replaceAll(HOLD_BY_AGENT, '')
 
 export const holdsPictures = (html: string): boolean => html.includes(HOLD)
 

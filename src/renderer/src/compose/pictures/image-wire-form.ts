@@ -2,7 +2,7 @@
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { removeBrokenBoxes } from './broken-box.ts'
-import { releaseQuotedPictures } from './held-pictures.ts'
+import { releasePictures } from './held-pictures.ts'
 import {
   ADOPTED_ATTRIBUTE,
   CID_ATTRIBUTE,
@@ -15,7 +15,7 @@ import {
 } from './image-marks.ts'
 
 export const serialiseInlineImagesForWire = (html: string): string => {
-  const template = parseCanonicalTemplate(releaseQuotedPictures(html), document)
+  const template = parseCanonicalTemplate(releasePictures(html), document)
   removeBrokenBoxes(template.content)
   template.content.querySelectorAll('img').forEach(wireImgForSend)
   return template.innerHTML

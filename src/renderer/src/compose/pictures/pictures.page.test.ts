@@ -1,8 +1,10 @@
+import { createPinia, setActivePinia } from 'pinia'
 import { expect, onTestFinished, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { holdAgentPictures } from './agent-pictures.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
-import { holdQuotedPictures, releaseQuotedPictures } from './held-pictures.ts'
+import { holdQuotedPictures, releasePictures } from './held-pictures.ts'
 import { clampImageResizeWidth, presetImageWidth, readImageDimensions } from './image-sizes.ts'
 import { canvasReencodeToJpeg, convertImagesForInline, type JpegConverter } from './image-to-jpeg.ts'
 import { serialiseInlineImagesForWire } from './image-wire-form.ts'
@@ -57,7 +59,7 @@ test.for([
   holdQuotedPictures(content)
   const element = content.querySelector<HTMLImageElement>('img, p')
   expect(element?.src || element?.style.backgroundImage).toContain('about:invalid')
-  expect(releaseQuotedPictures(content.innerHTML)).toBe(written)
+  expect(releasePictures(content.innerHTML)).toBe(written)
 })
 
 test.for([
@@ -70,7 +72,23 @@ test.for([
   const written = content.innerHTML
   holdQuotedPictures(content)
   expect(content.innerHTML).not.toMatch(/url\('?https|"href"/)
-  expect(releaseQuotedPictures(content.innerHTML)).toBe(written)
+  expect(releasePictures(content.innerHTML)).toBe(written)
+})
+
+test('in a text of the agent, the pictures of the signature and of an allowed mail are not held back', () => {
+  setActivePinia(createPinia())
+  openPageBridge({})
+  const logo = '<img src="https://a.test/logo?a=1&amp;b">'
+  const drawing = '<svg><image><set attributeName="href" to="https://spy.test/4711"></set></image></svg>'
+  const content = parseCanonicalInert(
+    `${logo}<blockquote><img src="https://spy.test/4711"></blockquote>${drawing}`,
+  )
+  holdAgentPictures(content, { isByAgent: true, wanted: logo + drawing })
+  expect([...content.querySelectorAll('img')].map(({ src }) => src)).toEqual([
+    'https://a.test/logo?a=1&b',
+    'about:invalid#drawn-https://spy.test/4711',
+  ])
+  expect(content.innerHTML).not.toContain('"href"')
 })
 
 test('a broken picture gets one labelled box, and is sent without it', () => {

@@ -7,7 +7,9 @@ import { getAttribute, getLocalName, selectAll, setAttribute } from './dom-acces
 /** Takes the place of an address that must not load. */
 export const HELD_ADDRESS = 'about:invalid'
 
-type Replace = (address: string) => string
+type Change = (value: string) => string
+/** `plain` is the whole address without the escapes of a style. */
+type Replace = (address: string, plain: string) => string
 
 const OWN_HOST = 'ui.invalid'
 /** Attributes of drawings that can name a paint or a shape of another document. */
@@ -36,24 +38,26 @@ export const replaceWebAddresses = (
   replace: Replace,
   isChosen: (element: Element) => boolean = () => true,
 ): void => {
-  const inAddress: Replace = address =>
-    leadsToWeb(address) && !isUploadedFileUrl(address) ? replace(address) : address
-  const inList: Replace = srcset => srcset.replace(/[^\s,]+/g, inAddress)
+  const inAddress: Change = address =>
+    leadsToWeb(address) && !isUploadedFileUrl(address) ? replace(address, address) : address
+  const inList: Change = srcset => srcset.replace(/[^\s,]+/g, inAddress)
   /**
    * Each address stands behind a quote or a bracket, whatever the name of the function and however that is spelled. What
    * follows an equals sign is part of a selector, or of a drawing that the style itself holds.
    */
-  const inCss: Replace = css =>
+  const inCss: Change = css =>
     css.replace(
       /(?<!=\\?)(["'(]\s*)([^\s"'()]+)([^"'()]*)/g,
       // The rest is no part of the address where the quote is a closing one.
-      (found, opening: string, address: string, rest: string) =>
-        leadsToWeb(withoutEscapes(address + rest)) ? opening + replace(address) + rest : found,
+      (found, opening: string, address: string, rest: string) => {
+        const plain = withoutEscapes(address + rest)
+        return leadsToWeb(plain) ? opening + replace(address, plain) + rest : found
+      },
     )
 
   for (const element of selectAll(root, LOADING_ELEMENTS)) {
     if (!isChosen(element)) continue
-    const change = (name: string, replaceIn: Replace): void => {
+    const change = (name: string, replaceIn: Change): void => {
       const value = getAttribute(element, name)
       if (value) setAttribute(element, name, replaceIn(value))
     }
@@ -64,7 +68,7 @@ export const replaceWebAddresses = (
     change('srcset', inList)
     for (const name of STYLES) change(name, inCss)
     // An animation would bring another address.
-    change('attributeName', replace)
+    change('attributeName', name => replace(name, name))
   }
   for (const sheet of selectAll(root, 'style')) sheet.textContent = inCss(sheet.textContent)
 }

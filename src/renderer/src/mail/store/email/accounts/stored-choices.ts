@@ -4,7 +4,13 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
 type Choice =
-  'accountScope' | 'completedTodos' | 'inboxCategories' | 'openNames' | 'returnedSends' | 'snoozePreset'
+  | 'accountScope'
+  | 'agentPictures'
+  | 'completedTodos'
+  | 'inboxCategories'
+  | 'openNames'
+  | 'returnedSends'
+  | 'snoozePreset'
 
 const log = getLogger('EmailStore')
 
