@@ -334,3 +334,37 @@ test.each(['new', 'moved'])('more than a page of %s mail leaves an Outlook folde
   await listFromRemote(mailbox, { accountId, folderId, beforeDate, limit: 100, includeBody: false })
   expect(await list()).toEqual([...since, ...before])
 })
+
+test('an Outlook folder keeps its older mail when a message leaves it while its newest page is on its way', async () => {
+  const { mail, mailbox, pull, service, stores, untilSettled } = await openBadges()
+  const server = mail.of('outlook')
+  const { accountId } = server
+  const folderId = 'rules'
+  server.addFolder({ id: folderId, name: 'Rules', wellKnownName: null, parentId: null })
+  await service.refreshAccountsFromServer({ force: true })
+  const ids = Array.from({ length: 120 }, (_, index) => {
+    const date = Date.now() - 86_400_000 - index * 1000
+    return server.deliver({ folderIds: [folderId], date, attachments: [] }).id
+  })
+  await pull(accountId, folderId)
+  const { opsService, storage, syncManager } = stores()
+  const { syncedOldestDateTs } = (await storage.getFolderCursor(accountId, folderId)) ?? {}
+  const beforeDate = new Date(Number(syncedOldestDateTs) + 1).toISOString()
+  await listFromRemote(mailbox, { accountId, folderId, beforeDate, limit: 100, includeBody: false })
+  const list = async () =>
+    (await storage.getEmailsForFolder(accountId, folderId, { limit: 2000 })).emails.map(({ id }) => id)
+  expect(await list()).toEqual(ids)
+
+  const { emailApi } = syncManager.context
+  const [emailId = ''] = ids.splice(99, 1)
+  const listEmails: typeof emailApi.listEmails = async params => {
+    const page = await emailApi.listEmails(params)
+    const targetFolderId = server.folderId('archive')
+    await opsService.move({ accountId, emailId, sourceFolder: folderId, targetFolderId })
+    await untilSettled()
+    return page
+  }
+  Object.assign(syncManager.context, { emailApi: { ...emailApi, listEmails } })
+  await syncManager.updateFolder(accountId, folderId, { force: true })
+  expect(await list()).toEqual(ids)
+})

@@ -279,17 +279,17 @@ const writePage = async (
 
 /**
  * To the folder: another device may have moved it there. Between that and the mail of the last look there may be more, so
- * the list ends there, and the server's next page follows.
+ * the list ends there, and the server's next page follows. The page may still list what the user has just taken out.
  */
 const isOldestNew = async (
-  { storage }: SyncContext,
+  { storage, userMoves }: SyncContext,
   { accountId, folderId }: FolderRef,
   page: EmailListPage,
 ): Promise<boolean> => {
   const oldestMs = findPageFloorMs(page)
   const oldestIds = page.emails.filter(({ date }) => Date.parse(date) === oldestMs).map(({ id }) => id)
   const foldersById = await storage.getFoldersForEmails(accountId, oldestIds)
-  return oldestIds.some(id => !foldersById.get(id)?.includes(folderId))
+  return oldestIds.some(id => !userMoves.has(id) && !foldersById.get(id)?.includes(folderId))
 }
 
 const readFloorMs = async ({ storage }: SyncContext, { accountId, folderId }: FolderRef) =>
