@@ -11,6 +11,7 @@ import { accountRemovals, accountTroubles, needsSignIn } from '../accounts.ts'
 import { deleteStoredFiles } from '../files.ts'
 import { imapAccounts } from '../imap/imap-accounts.ts'
 import { imapLogins } from '../imap/imap-logins.ts'
+import { imapPasswords } from '../imap/imap-passwords.ts'
 import { appendToInbox } from '../imap/mail-server.ts'
 import type { MailAccount } from '../mail-account.ts'
 import type { Outgoing } from './outgoing.ts'
@@ -82,7 +83,11 @@ class SmtpSends {
       this.#isClosed = true
       clearTimeout(this.#timer)
     })
-    void this.look()
+    // Without the passwords nothing could leave before the next look.
+    void store
+      .of(imapPasswords)
+      .prepareStored()
+      .then(() => this.look())
   }
 
   find(id: string): SmtpSend | undefined {
@@ -122,6 +127,7 @@ class SmtpSends {
 
   /** Sends what is due by the clock. Timers stand still while the computer sleeps, so nothing else tells. */
   async look(): Promise<void> {
+    if (this.#isEnding) return
     const accountIds = new Set(this.#unfinished().map(({ account }) => account.accountId))
     for (const accountId of accountIds) {
       if (this.#runs.has(accountId)) continue
