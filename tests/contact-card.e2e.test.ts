@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { crashPage } from './support/app/crash-page.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
+import { reloadPage } from './support/app/reload-page.ts'
 
 declare const getSelection: () => { removeAllRanges(): void }
 
@@ -72,7 +73,7 @@ test('a window that has crashed says so once, and then Escape closes one thing a
   await page.keyboard.press('Escape')
   await subject.waitFor({ state: 'detached' })
 
-  await page.reload().catch(() => undefined)
+  await reloadPage(screen.app)
   await screen.lines().first().waitFor()
   expect(await notice.count()).toBe(0)
 })

@@ -43,6 +43,7 @@ test('the files of an earlier message open after a single read, and also from a 
   await expect.poll(previewTitles).toEqual(['costs.xlsx', 'plan.pdf'])
   expect(requests.to(READ)).toHaveLength(1)
 
-  await link.click()
-  await expect.poll(previewTitles).toEqual(['costs.xlsx', 'costs.xlsx', 'plan.pdf'])
+  // Not the file that was asked for last: within a second, that would be its double click.
+  await screen.body().getByRole('link', { name: 'plan.pdf' }).click()
+  await expect.poll(previewTitles).toEqual(['costs.xlsx', 'plan.pdf', 'plan.pdf'])
 })

@@ -104,8 +104,19 @@ const openWindow = async (changePage = (page: Page) => page) => {
         userGesture: true,
       })
     ).result.value
+  /** Settles when a frame of another origin has loaded. */
+  const embed = async (style = '') => {
+    const attached = Promise.withResolvers<string>()
+    page.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (!targetInfo.url.startsWith('about:')) attached.resolve(sessionId)
+    })
+    const attributes = `{ src: '${EMBEDDED}', style: '${style}', onload }`
+    await run(`new Promise(onload =>
+      document.body.append(Object.assign(document.createElement('iframe'), ${attributes})))`)
+    return page.session.attached(await attached.promise)
+  }
   await hear('loaded')
-  return { window, page, events, hear, run }
+  return { window, page, events, hear, run, embed }
 }
 
 test('a window tells that its screen has another size', async () => {
@@ -206,7 +217,7 @@ test('a window gives a picture of its page, unless nobody can see it', async () 
 })
 
 test('a held window reports the press of its close button, and no other way out of the page', async () => {
-  const { window, page, events, hear, run } = await openWindow()
+  const { window, page, events, hear, run, embed } = await openWindow()
   // The page's objection, and its answer after a dialog, reach the browser a moment late, and no event tells.
   const settle = () => run('new Promise(resolve => setTimeout(resolve, 200))')
   window.holdClose(true)
@@ -225,14 +236,7 @@ test('a held window reports the press of its close button, and no other way out 
   await window.reload()
   await hear('loaded')
   await settle()
-  const embed = `new Promise(onload =>
-    document.body.append(Object.assign(document.createElement('iframe'), { src: '${EMBEDDED}', onload })))`
-  const attached = Promise.withResolvers<string>()
-  page.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-    if (!targetInfo.url.startsWith('about:')) attached.resolve(sessionId)
-  })
-  await run(embed)
-  const embedded = page.session.attached(await attached.promise)
+  const embedded = await embed()
   const leaveFromFrame = { expression: `top.location = '${ADDRESS}other'`, userGesture: true }
   const waysOut = {
     link: () => run('document.querySelector("a").click()'),
@@ -266,12 +270,8 @@ test('a window whose page has gone to a blank one shows its own again', async ()
 })
 
 test('a page in a frame may ask the user, but not for ever', async () => {
-  const { page, run } = await openWindow()
-  const attached = Promise.withResolvers<string>()
-  page.session.on('Target.attachedToTarget', ({ sessionId }) => attached.resolve(sessionId))
-  await run(`new Promise(onload =>
-    document.body.append(Object.assign(document.createElement('iframe'), { src: '${EMBEDDED}', onload })))`)
-  const embedded = page.session.attached(await attached.promise)
+  const { page, run, embed } = await openWindow()
+  const embedded = await embed()
   const answers: boolean[] = []
   page.session.on('Page.javascriptDialogClosed', ({ result }) => answers.push(result))
   const asked = new Promise(resolve => page.session.on('Page.javascriptDialogOpening', resolve))
@@ -380,15 +380,18 @@ test('a question over the page gets the keys that the page would take', async ()
 })
 
 test('a text field in a page of another origin asks for its menu too', async () => {
-  const { window, page, run } = await openWindow()
+  const { window, page, embed } = await openWindow()
   const requests: MenuRequest[] = []
   window.on('menuRequested', request => requests.push(request))
-  await run(`new Promise(onload => {
-    const style = 'position: fixed; left: 100px; top: 50px; border: 0'
-    document.body.append(Object.assign(document.createElement('iframe'), { src: '${EMBEDDED}', style, onload }))
-  })`)
+  const embedded = await embed('position: fixed; left: 100px; top: 50px; border: 0')
   // The embedded page begins with a link, and its text field stands below.
   const place = { x: 110, y: 85 }
+  // Until the browser has drawn a new frame, the mouse belongs to what lies below it.
+  await waitFor('the text field to feel the mouse', async () => {
+    await page.session.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved' })
+    const expression = 'document.querySelector("div").matches(":hover")'
+    return (await embedded.send('Runtime.evaluate', { expression })).result.value
+  })
   const press = { ...place, button: 'right', clickCount: 1 } as const
   await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mousePressed' })
   await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' })
