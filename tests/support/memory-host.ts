@@ -1,4 +1,5 @@
 import type { PageHost } from '#shared/bridge/page-host.ts'
+import { channelOf } from '#shared/bridge/table.ts'
 
 type MemoryHost = Readonly<{
   host: PageHost
@@ -34,4 +35,21 @@ export const createMemoryHost = (
         receive('appQuitDraftFlushRequest', { requestId: 'quit', isCertain })
       }),
   }
+}
+
+const pushesToEarlierBridges: MemoryHost['push'][] = []
+
+/**
+ * For tests that share a page: each opens its own bridge, but some state lasts as long as the page, and listens to the
+ * bridge that it has begun with. It hears all later pushes too, and knows nothing of the network when a test begins.
+ */
+export const createSharedPageHost = (...settings: Parameters<typeof createMemoryHost>): MemoryHost => {
+  const memoryHost = createMemoryHost(...settings)
+  const pushes = [...pushesToEarlierBridges, memoryHost.push]
+  pushesToEarlierBridges.push(memoryHost.push)
+  const push: MemoryHost['push'] = (channel, payload) => {
+    for (const pushToBridge of pushes) pushToBridge(channel, payload)
+  }
+  push(channelOf('mail', 'onOpsNetworkStateChanged'), { state: 'unknown' })
+  return { ...memoryHost, push }
 }

@@ -12,7 +12,7 @@ import {
 } from '#shared/bridge/table.ts'
 import { type BridgeTables, bridgeTables } from '#shared/bridge/tables.ts'
 import { BRIDGE_GLOBAL, type StartValues } from '#shared/bridge/vedovud-bridge.ts'
-import { createMemoryHost } from '../memory-host.ts'
+import { createSharedPageHost } from '../memory-host.ts'
 
 type Answers<Table> = {
   readonly [Name in OperationName<Table>]?: (
@@ -34,7 +34,7 @@ type Push = <Namespace extends keyof BridgeTables, Name extends EventName<Bridge
 export const openPageBridge = (
   mainProcess: MainProcess,
   startValues: Partial<StartValues> = {},
-): { push: Push } & Pick<ReturnType<typeof createMemoryHost>, 'wouldQuitLoseWords'> => {
+): { push: Push } & Pick<ReturnType<typeof createSharedPageHost>, 'wouldQuitLoseWords'> => {
   const answers = new Map<string, (...args: never[]) => unknown>()
   const readyValues: Record<string, Record<string, unknown>> = {}
   for (const [namespace, operations] of Object.entries(mainProcess)) {
@@ -45,7 +45,7 @@ export const openPageBridge = (
       else answers.set(channelOf(namespace, name), answer)
     }
   }
-  const { host, push, wouldQuitLoseWords } = createMemoryHost(
+  const { host, push, wouldQuitLoseWords } = createSharedPageHost(
     async (channel, args) => {
       const answer = answers.get(channel)
       if (!answer) throw new Error(`This test does not answer ${channel}`)

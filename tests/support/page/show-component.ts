@@ -1,5 +1,5 @@
 import '#renderer/styles/all.css'
-import { createPinia } from 'pinia'
+import { createPinia, disposePinia } from 'pinia'
 import { onTestFinished } from 'vitest'
 import { type Component, createApp, type Plugin } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -11,11 +11,13 @@ export const showComponent = (
   ...plugins: readonly Plugin[]
 ): void => {
   const place = document.body.appendChild(document.createElement('div'))
-  const app = createApp(component, props).use(createPinia()).use(i18n)
+  const pinia = createPinia()
+  const app = createApp(component, props).use(pinia).use(i18n)
   for (const plugin of plugins) app.use(plugin)
   app.mount(place)
   onTestFinished(() => {
     app.unmount()
+    disposePinia(pinia)
     place.remove()
   })
 }

@@ -14,7 +14,7 @@ import type { NetworkState } from '#shared/types/op-queue.ts'
 import type { SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { afterUse } from '../after-use.ts'
-import { createMemoryHost } from '../memory-host.ts'
+import { createSharedPageHost } from '../memory-host.ts'
 import { createMemoryStorage } from '../memory-storage.ts'
 import { openCalendarApi } from '../open-calendar-api.ts'
 
@@ -34,7 +34,7 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
         ] as const,
     ),
   ])
-  const { host, push, wouldQuitLoseWords } = createMemoryHost(async (channel, args) => {
+  const { host, push, wouldQuitLoseWords } = createSharedPageHost(async (channel, args) => {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`No handler for ${channel}`)
     return handler(...(args as never[]))

@@ -94,7 +94,6 @@ const openRoot = async (
   }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('the files of a conversation that was opened without a network can be browsed once the servers answer', async () => {
   let isOnline = false
   let refusals = 0

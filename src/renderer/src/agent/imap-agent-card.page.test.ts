@@ -1,6 +1,6 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { loadImapCardState } from './cards/card-records.ts'
 import { useQuestionDrafts } from './cards/question-drafts.ts'
 import { useImapAgentCardStore } from './imap-agent-card.ts'
@@ -9,7 +9,7 @@ import { imapAgentHelpFacts } from './imap-failure-facts.ts'
 beforeEach(() => {
   sessionStorage.clear()
   localStorage.clear()
-  setActivePinia(createPinia())
+  restartStores()
 })
 
 test('a card keeps its first outcome, but a mailbox that was connected later still counts', () => {
@@ -38,7 +38,7 @@ test('half an answer goes with its user, also when no question has shown since t
   expect(localStorage).toHaveLength(1)
   // The next start.
   const { push } = openPageBridge({})
-  setActivePinia(createPinia())
+  restartStores()
   useImapAgentCardStore()
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   expect(localStorage).toHaveLength(0)

@@ -84,35 +84,6 @@ const people = () =>
   [...document.querySelectorAll('.people li')].map(row => row.querySelector('.one-line')?.textContent.trim())
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent.trim()
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('who seemed not to be invited without a network shows once the servers answer', async () => {
-  const { open, saves, changeElsewhere, reconnect } = openSharing()
-  open('a')
-  await field().fill('new@example.com')
-  await userEvent.keyboard('{Enter}')
-  await expect.poll(() => saves.length).toBe(1)
-  saves[0]?.end(false)
-  const failure = page.getByText('The change could not be saved.', { exact: false })
-  await expect.element(failure).toBeVisible()
-  changeElsewhere('a', { writePermissions: [] })
-  await reconnect()
-  await expect.poll(people).toEqual(['ada@example.com', TOM])
-  await expect.element(failure).toBeVisible()
-  // It has arrived, and only its answer was lost.
-  changeElsewhere('a', { writePermissions: ['new@example.com'] })
-  await reconnect()
-  await expect.poll(people).toContain('new@example.com')
-  await expect.element(failure).not.toBeInTheDocument()
-
-  // So does who the owner is.
-  changeElsewhere('b', { currentUserDorovId: null, currentUserEmail: null })
-  open('b')
-  await expect.element(page.getByText('Only the owner can change who has access.')).toBeVisible()
-  changeElsewhere('b', { currentUserDorovId: 'ada' })
-  await reconnect()
-  await expect.element(field()).toBeVisible()
-})
-
 test('the owner goes on inviting when a save does not tell who they are', async () => {
   const { open, saves, changeElsewhere } = openSharing()
   open('a')
@@ -306,4 +277,32 @@ test('in a low window the choice of who else opens it stands above its button', 
     return { isAbove: bottom < button.top, width, indent: left - button.left }
   }
   await expect.poll(place).toEqual({ isAbove: true, width: 198, indent: 44 })
+})
+
+test('who seemed not to be invited without a network shows once the servers answer', async () => {
+  const { open, saves, changeElsewhere, reconnect } = openSharing()
+  open('a')
+  await field().fill('new@example.com')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => saves.length).toBe(1)
+  saves[0]?.end(false)
+  const failure = page.getByText('The change could not be saved.', { exact: false })
+  await expect.element(failure).toBeVisible()
+  changeElsewhere('a', { writePermissions: [] })
+  await reconnect()
+  await expect.poll(people).toEqual(['ada@example.com', TOM])
+  await expect.element(failure).toBeVisible()
+  // It has arrived, and only its answer was lost.
+  changeElsewhere('a', { writePermissions: ['new@example.com'] })
+  await reconnect()
+  await expect.poll(people).toContain('new@example.com')
+  await expect.element(failure).not.toBeInTheDocument()
+
+  // So does who the owner is.
+  changeElsewhere('b', { currentUserDorovId: null, currentUserEmail: null })
+  open('b')
+  await expect.element(page.getByText('Only the owner can change who has access.')).toBeVisible()
+  changeElsewhere('b', { currentUserDorovId: 'ada' })
+  await reconnect()
+  await expect.element(field()).toBeVisible()
 })

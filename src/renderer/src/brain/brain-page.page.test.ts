@@ -53,7 +53,6 @@ const openBrainPage = (persona: PersonaEnvelope | null, { rebuild = null, startR
   return { push, refreshed: refreshed.promise, eventNames: () => events.map(([name]) => name), events }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('what could not be loaded without a network comes with it', async () => {
   let persona: PersonaEnvelope = { ...READY, status: 'http_error', profile: null }
   let isConnected = false

@@ -53,15 +53,6 @@ const openScreen = ({
   return { isActive, loads, usage: usage.calls, push }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('what could not be read without a network is read once the servers answer', async () => {
-  const { loads, push } = openScreen()
-  await expect.poll(() => useCalendar().calendarSourcesLoading).toBe(false)
-  expect(loads).toHaveLength(1)
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => loads).toHaveLength(2)
-})
-
 test('only a calendar that somebody sees asks for news', async () => {
   const { isActive, loads } = openScreen()
   await expect.poll(() => loads).toHaveLength(1)
@@ -239,4 +230,12 @@ test('somebody without a calendar is told how to get one', async () => {
   await page.getByRole('button', { name: 'New event' }).click()
   await expect.poll(() => useAppToast().toasts.value[0]?.text).toMatch(/^Connect a calendar first/)
   expect(page.getByTestId('calendar-action-card').elements()).toEqual([])
+})
+
+test('what could not be read without a network is read once the servers answer', async () => {
+  const { loads, push } = openScreen()
+  await expect.poll(() => useCalendar().calendarSourcesLoading).toBe(false)
+  expect(loads).toHaveLength(1)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => loads).toHaveLength(2)
 })

@@ -1,11 +1,11 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
 import { holdUserInfo } from '#tests/support/page/held-user-info.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { isCalendarCollabVisible, useCalendarCollabFeature } from './collaboration-gate.ts'
 
 beforeEach(() => {
   localStorage.clear()
-  setActivePinia(createPinia())
+  restartStores()
 })
 
 const openBackend = () => {
@@ -55,7 +55,7 @@ test('whoever switches colleagues off still shares, also after a sign-out and a 
   expect([seen(), isCalendarCollabVisible()]).toEqual([[true, false, true], false])
 
   backend.signOut()
-  setActivePinia(createPinia())
+  restartStores()
   const restarted = useCalendarCollabFeature()
   await expect.poll(() => backend.questions).toHaveLength(2)
   backend.answer(1, true, true)

@@ -1,11 +1,11 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { holdUserInfo } from '#tests/support/page/held-user-info.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { useCalendarP1Feature } from './newer-features-gate.ts'
 
 const OVERRIDE = 'vedovud-calendar-p1-e2e'
 
-beforeEach(() => setActivePinia(createPinia()))
+beforeEach(restartStores)
 afterEach(() => localStorage.removeItem(OVERRIDE))
 
 const seen = ({ enabled, loaded }: ReturnType<typeof useCalendarP1Feature>) =>

@@ -1,7 +1,7 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { useInternalFeature } from './internal-feature.ts'
 import { useInternalUser } from './internal-user.ts'
 
@@ -15,7 +15,7 @@ test('only an internal user gets the feature and can switch it on, and anybody c
       setDogfoodPref: (_key, isOn) => stored.push(isOn) > 0,
     },
   })
-  setActivePinia(createPinia())
+  restartStores()
   const { isEnabled, preference } = useInternalFeature('vedovud-email-automations-enabled')
   const user = useInternalUser()
   await expect.poll(() => user.dogfoodLoaded).toBe(true)

@@ -1,7 +1,7 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { useInternalUser } from './internal-user.ts'
 
 test('only an internal user counts as one, also after a change of user and a late first answer', async () => {
@@ -10,7 +10,7 @@ test('only an internal user counts as one, also after a change of user and a lat
     userCenter: { getInfo: () => info },
     config: { getDogfoodPrefs: () => ({}) },
   })
-  setActivePinia(createPinia())
+  restartStores()
   const user = useInternalUser()
   const signIn = (isDogfood: boolean) => {
     info = { isDogfood } as UserCenterInfo

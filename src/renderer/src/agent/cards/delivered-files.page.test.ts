@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -37,15 +37,7 @@ const show = (files: readonly TurnFile[]) => {
 
 const card = (name: string) => page.getByRole('listitem').filter({ hasText: name })
 
-// The first one: a window hears of the network through the bridge that it has begun with.
-test('what has become of a draft is asked for again once the servers answer', async () => {
-  const asked = vi.fn(() => ({ success: false, error: { message: 'offline' } }) as const)
-  const { push } = openPageBridge({ nativeAgent: { homeProjectFiles: asked } })
-  show([fileOf('reply.vedovud', { kind: 'vedovud' })])
-  await expect.poll(() => asked.mock.calls.length).toBe(1)
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => asked.mock.calls.length).toBe(2)
-})
+beforeEach(() => openPageBridge({}))
 
 test('a file opens from its whole card or its button, and only once while it does', async () => {
   const { props, open } = show([fileOf('notes/Plan.md'), fileOf('Report.pptx')])
@@ -114,4 +106,13 @@ test('a draft says what has become of it, also under its name alone, and never f
   clearDraftTerminal('project', 'a/reply.vedovud')
   await nextTick()
   expect(badges()[0]).toBeUndefined()
+})
+
+test('what has become of a draft is asked for again once the servers answer', async () => {
+  const asked = vi.fn(() => ({ success: false, error: { message: 'offline' } }) as const)
+  const { push } = openPageBridge({ nativeAgent: { homeProjectFiles: asked } })
+  show([fileOf('reply.vedovud', { kind: 'vedovud' })])
+  await expect.poll(() => asked.mock.calls.length).toBe(1)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => asked.mock.calls.length).toBe(2)
 })

@@ -40,27 +40,6 @@ const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
   return { events, openFile, namesOf, push, frames: () => [...document.querySelectorAll('iframe')] }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('a page that was opened without a network comes once the servers answer, and then stays', async () => {
-  const { push, frames } = show(1, OWN)
-  const isComing = () => document.querySelector('.skeleton') !== null
-  const hasLoaded = new Promise(load =>
-    document.addEventListener('load', load, { capture: true, once: true }),
-  )
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await hasLoaded
-  const [first] = frames()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(isComing).toBe(false)
-  const [second] = frames()
-  expect(second).not.toBe(first)
-  for (const state of ['offline', 'online'] as const) {
-    push('mail', 'onOpsNetworkStateChanged', { state })
-    await nextTick()
-  }
-  expect(frames()[0]).toBe(second)
-})
-
 test('of many pages only those load that are scrolled to, each once', async () => {
   const { frames, namesOf } = show(100, OWN)
   await expect.poll(() => frames().length).toBe(2)
@@ -93,4 +72,24 @@ test('a page from elsewhere opens in the browser, and without one the user is to
   await expect
     .poll(() => useAppToast().toasts.value)
     .toMatchObject([{ text: expect.stringContaining('Your browser could not be opened') }])
+})
+
+test('a page that was opened without a network comes once the servers answer, and then stays', async () => {
+  const { push, frames } = show(1, OWN)
+  const isComing = () => document.querySelector('.skeleton') !== null
+  const hasLoaded = new Promise(load =>
+    document.addEventListener('load', load, { capture: true, once: true }),
+  )
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await hasLoaded
+  const [first] = frames()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(isComing).toBe(false)
+  const [second] = frames()
+  expect(second).not.toBe(first)
+  for (const state of ['offline', 'online'] as const) {
+    push('mail', 'onOpsNetworkStateChanged', { state })
+    await nextTick()
+  }
+  expect(frames()[0]).toBe(second)
 })

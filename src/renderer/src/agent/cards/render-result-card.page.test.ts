@@ -51,20 +51,6 @@ const SLIDES = {
   height: 720,
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('a first slide that could not be read without a network comes once the servers answer', async () => {
-  const { requests, push } = show('mcp_0a1b2c3d_render_slides', SLIDES)
-  requests[0]?.answer({ success: true, data: null })
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => requests.length).toBe(2)
-  requests[1]?.answer(deckOf('https://store.blob.core.windows.net/01.html'))
-  await expect.poll(() => document.querySelector('iframe')).not.toBeNull()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await nextTick()
-  expect(requests).toHaveLength(2)
-})
-
 test('slides open in the application from the card, its button and its first slide, each press once', async () => {
   const { card, requests, preview, open } = show('mcp_0a1b2c3d_render_slides', SLIDES)
   await expect.element(card).toHaveTextContent('The openingSlides · 1 slidePreview')
@@ -154,4 +140,17 @@ test('each kind of result has words for its card, its wait and its failure', asy
   expect(document.body.textContent).not.toContain('agent.render')
   // Only the quiet failure comes without a sign.
   expect(document.querySelectorAll('[role=status] svg')).toHaveLength(kinds.length - 1)
+})
+
+test('a first slide that could not be read without a network comes once the servers answer', async () => {
+  const { requests, push } = show('mcp_0a1b2c3d_render_slides', SLIDES)
+  requests[0]?.answer({ success: true, data: null })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => requests.length).toBe(2)
+  requests[1]?.answer(deckOf('https://store.blob.core.windows.net/01.html'))
+  await expect.poll(() => document.querySelector('iframe')).not.toBeNull()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await nextTick()
+  expect(requests).toHaveLength(2)
 })

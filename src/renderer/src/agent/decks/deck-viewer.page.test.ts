@@ -24,22 +24,6 @@ const shownPath = () => {
 }
 const frames = () => document.querySelectorAll('iframe')
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('a document that was opened without a network comes once the servers answer', async () => {
-  const { push } = openPageBridge({
-    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
-  })
-  const hasLoaded = new Promise(load =>
-    document.addEventListener('load', load, { capture: true, once: true }),
-  )
-  show({ mode: 'doc' })
-  await hasLoaded
-  const [missing] = frames()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => frames()[0]).not.toBe(missing)
-  expect(shownPath()).toBe('/p1/Plan.doc/index.html')
-})
-
 test.each<[string, Partial<QevDeckRef>]>([
   ['without slides', {}],
   ['with paths of other files', { slides: ['notes.txt', '../Plan.slides/slides/1.html', ''] }],
@@ -79,4 +63,19 @@ test('slides are chosen with buttons, mouse and keys, and only those in view are
   await expect.poll(shownPath).toBe('/p1/Plan.slides/slides/1.html')
   props.slides = pages(1)
   await expect.poll(() => page.getByRole('button').elements()).toHaveLength(0)
+})
+
+test('a document that was opened without a network comes once the servers answer', async () => {
+  const { push } = openPageBridge({
+    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
+  })
+  const hasLoaded = new Promise(load =>
+    document.addEventListener('load', load, { capture: true, once: true }),
+  )
+  show({ mode: 'doc' })
+  await hasLoaded
+  const [missing] = frames()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => frames()[0]).not.toBe(missing)
+  expect(shownPath()).toBe('/p1/Plan.doc/index.html')
 })

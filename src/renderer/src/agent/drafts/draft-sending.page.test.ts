@@ -1,4 +1,3 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, watch } from 'vue'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
@@ -13,13 +12,14 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { createDraftCard } from './create-draft-card.ts'
 import { digestText } from './draft-binding.ts'
 import { draftSaveGateForTurn, untilDraftSaved } from './draft-saves.ts'
 import { draftTerminalState } from './end-states.ts'
 
 beforeEach(() => {
-  setActivePinia(createPinia())
+  restartStores()
   localStorage.clear()
 })
 
@@ -398,7 +398,7 @@ test('a draft that was corrected after a lost answer leaves neither with its old
 
 /** What the page remembers is that of an earlier start from then on. */
 const endApplication = (): void => {
-  setActivePinia(createPinia())
+  restartStores()
   for (const [key, record] of Object.entries(localStorage))
     if (key.startsWith('vedovud.agentDraftSend:'))
       localStorage.setItem(key, JSON.stringify({ ...JSON.parse(record), run: 0 }))

@@ -1,4 +1,3 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, nextTick } from 'vue'
@@ -6,6 +5,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { readVedovudTerminalContent, writeVedovudTerminalContent } from '../drafts/draft-binding.ts'
@@ -68,7 +68,7 @@ const openProject = () => {
 
 const toastTexts = () => useAppToast().toasts.value.map(({ text, subtext }) => [text, subtext].join(' · '))
 
-beforeEach(() => setActivePinia(createPinia()))
+beforeEach(restartStores)
 afterEach(() => vi.unstubAllGlobals())
 
 test('an expired address is replaced once by a fresh one', async () => {

@@ -88,25 +88,6 @@ const showsAtEnd = (name: string) => {
 const focused = () => document.activeElement?.textContent.trim()
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('what could not be listed without a network is there once the server answers', async () => {
-  const rows = Array.from({ length: 70 }, (_, number) => conversation(`No. ${number}`, number))
-  const server = { rows, cached: 50, isOut: true }
-  const { push } = openHistory(server)
-  await expect.element(page.getByText(/will appear here/)).toBeVisible()
-  server.isOut = false
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(row('No. 0')).toBeVisible()
-
-  server.isOut = true
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await expect.poll(() => showsAtEnd('No. 49')).toBe(true)
-  await expect.poll(() => useNativeAgentShellStore().recentsHasMore).toBe(false)
-  server.isOut = false
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => showsAtEnd('No. 69')).toBe(true)
-})
-
 test('what another device has begun, renamed and deleted shows once the user is back', async () => {
   const server = shallowReactive<Server>({ rows: [conversation('Lot 3'), conversation('Lot 4')] })
   openHistory(server)
@@ -221,4 +202,22 @@ test('a short list asks for more until it fills its place, but not while it is h
   await page.getByRole('searchbox').fill('No. 1')
   await expect.poll(names).toContain('No. 1')
   expect(pagesRead()).toBe(1)
+})
+
+test('what could not be listed without a network is there once the server answers', async () => {
+  const rows = Array.from({ length: 70 }, (_, number) => conversation(`No. ${number}`, number))
+  const server = { rows, cached: 50, isOut: true }
+  const { push } = openHistory(server)
+  await expect.element(page.getByText(/will appear here/)).toBeVisible()
+  server.isOut = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(row('No. 0')).toBeVisible()
+
+  server.isOut = true
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await expect.poll(() => showsAtEnd('No. 49')).toBe(true)
+  await expect.poll(() => useNativeAgentShellStore().recentsHasMore).toBe(false)
+  server.isOut = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => showsAtEnd('No. 69')).toBe(true)
 })

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { defineComponent, h, ref } from 'vue'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
@@ -19,20 +19,7 @@ const event = {
   source: '',
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('a picture that could not be read without a network is asked for again once the servers answer', async () => {
-  const { push } = openPageBridge({
-    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
-  })
-  const requests: string[] = []
-  const listen = ({ target }: Event) => target instanceof HTMLImageElement && requests.push(target.src)
-  document.addEventListener('error', listen, { capture: true })
-  onTestFinished(() => document.removeEventListener('error', listen, { capture: true }))
-  showComponent(UserTurn, { images: [picture] })
-  await expect.poll(() => requests).toHaveLength(1)
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(() => requests).toHaveLength(2)
-})
+beforeEach(() => openPageBridge({}))
 
 test('a turn shows what came along with it, and the text as the user wrote it', async () => {
   const context = `${EMAIL_CONTEXT_OPENING}\nsubject: Lot 3`
@@ -141,4 +128,16 @@ test('an enlarged picture does not lie over another screen', async () => {
   await expect.element(dialog).toBeVisible()
   isScreenShown.value = false
   await expect.element(dialog).not.toBeInTheDocument()
+})
+
+test('a picture that could not be read without a network is asked for again once the servers answer', async () => {
+  const { push } = openPageBridge({})
+  const requests: string[] = []
+  const listen = ({ target }: Event) => target instanceof HTMLImageElement && requests.push(target.src)
+  document.addEventListener('error', listen, { capture: true })
+  onTestFinished(() => document.removeEventListener('error', listen, { capture: true }))
+  showComponent(UserTurn, { images: [picture] })
+  await expect.poll(() => requests).toHaveLength(1)
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(() => requests).toHaveLength(2)
 })

@@ -104,18 +104,6 @@ const namesOf = (categories: readonly InboxCategory[] | undefined) => categories
 
 beforeEach(() => page.viewport(900, 700))
 
-// First: the page hears of the network through the bridge of its first test.
-test('a list that was known without a network is renewed with it', async () => {
-  const server = openServer({ stored: [...LETTERS, category('E')] })
-  server.isRefusing = true
-  showEditor({ categories: LETTERS, isDefault: false, defaultCategories: [] })
-  server.push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
-  server.isRefusing = false
-  server.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D', 'E'])
-})
-
 test('rows are put in order with the mouse and with the arrow keys, and the home learns of it', async () => {
   const server = openServer()
   const editor = showEditor()
@@ -411,4 +399,15 @@ test('the assistant can make the same edits', async () => {
     ['', 'Text', false],
   ])
   await expect.element(names.nth(3)).toHaveFocus()
+})
+
+test('a list that was known without a network is renewed with it', async () => {
+  const server = openServer({ stored: [...LETTERS, category('E')] })
+  server.isRefusing = true
+  showEditor({ categories: LETTERS, isDefault: false, defaultCategories: [] })
+  server.push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
+  server.isRefusing = false
+  server.push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D', 'E'])
 })

@@ -24,7 +24,6 @@ const chooseReminder = async (name: string) => {
   await page.getByRole('option', { name, exact: true }).click()
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('what could not be read without a network is there once the server answers', async () => {
   const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)

@@ -46,7 +46,6 @@ const select = page.getByRole('combobox', { name: 'Reminder' })
 const row = page.getByText(/^Reminder/)
 const news = page.getByRole('status')
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('a reminder that could not be read without a network is there once the servers answer', async () => {
   const { server, bridge } = showRow({}, true)
   await expect.element(news).toHaveTextContent('The reminders could not be loaded. Try again')

@@ -1,10 +1,10 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import { holdUserInfo } from '#tests/support/page/held-user-info.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { refreshCalendarForwardInPlace, useCalendarForwardInPlace } from './forward-in-place.ts'
 
 test('one question serves all who ask, its answer is not for the next user, and a late one still counts', async () => {
-  setActivePinia(createPinia())
+  restartStores()
   const backend = holdUserInfo()
   const answer = (index: number, calendarForwardInPlaceEnabled: unknown) =>
     backend.answer(index, { calendarForwardInPlaceEnabled })

@@ -48,7 +48,6 @@ const openList = (eventId: string) => {
   return { server, push, event, onOpen, answer, fail, rows }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('notes that could not be read without a network come once the servers answer', async () => {
   const { server, push, event, answer, fail, rows } = openList('planning')
   server.isOut = true

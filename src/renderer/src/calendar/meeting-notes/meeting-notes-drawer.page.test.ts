@@ -83,18 +83,6 @@ const openDrawer = (first: CalendarMeetingNote) => {
 
 const text = () => page.getByRole('dialog').element().textContent.replace(/\s+/g, ' ')
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('notes that could not be read without a network come once the servers answer', async () => {
-  const { push, asked } = openDrawer(note('planning'))
-  ;(await asked('planning')).reject(new Error('unreachable'))
-  await expect.element(page.getByRole('dialog')).toHaveAttribute('aria-busy', 'false')
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await nextTick()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  ;(await asked('planning')).resolve(content('planning', { markdown: 'Beans first' }))
-  await expect.element(page.getByText('Beans first')).toBeVisible()
-})
-
 test('notes load nothing from elsewhere and run nothing, and their links open in the browser', async () => {
   const { asked, openedPages } = openDrawer(note('planning', { webUrl: 'https://notes.example/full' }))
   const markdown = [
@@ -171,4 +159,15 @@ test('the recap mail opens in place of the drawer, and Escape closes it', async 
   await expect.element(page.getByRole('button', { name: 'Close' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('notes that could not be read without a network come once the servers answer', async () => {
+  const { push, asked } = openDrawer(note('planning'))
+  ;(await asked('planning')).reject(new Error('unreachable'))
+  await expect.element(page.getByRole('dialog')).toHaveAttribute('aria-busy', 'false')
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  ;(await asked('planning')).resolve(content('planning', { markdown: 'Beans first' }))
+  await expect.element(page.getByText('Beans first')).toBeVisible()
 })

@@ -83,7 +83,6 @@ const cells = () =>
 const cell = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
 const details = () => document.querySelector('[data-testid="event-details"] h2')?.textContent.trim()
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('declined meetings that could not be read without a network come once the servers answer', async () => {
   const { read, push } = await openWeek(away('block'))
   ;(await read(1))?.answer(null)

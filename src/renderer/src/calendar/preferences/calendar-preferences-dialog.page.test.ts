@@ -18,22 +18,6 @@ const optionsOf = (name: string) =>
     .elements()
     .map(({ textContent }) => textContent)
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('reminders that could not be read without a network come once the servers answer', async () => {
-  let answer: IpcResult<CalendarNotificationSettings> = { success: false, error: { message: 'offline' } }
-  const { push } = openPageBridge({
-    userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },
-    calendar: { getNotificationSettings: () => answer },
-  })
-  showComponent(CalendarPreferencesDialog)
-  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await nextTick()
-  answer = { success: true, data: { defaultReminderMinutes: 15, enabled: true } }
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(list('Default reminder')).toBeEnabled()
-})
-
 test('reminders are locked until the server has told them, and a failed load can be tried again', async () => {
   localStorage.clear()
   const loads: PromiseWithResolvers<IpcResult<CalendarNotificationSettings>>[] = []
@@ -139,4 +123,19 @@ test('side by side fits five people: a sixth on trial locks it, one who is kept 
     ['cal_split_by_person_toggled', { enabled: true, source: 'settings', view: 'week' }],
     ['cal_split_by_person_toggled', { enabled: false, source: 'auto_cap', view: 'week' }],
   ])
+})
+
+test('reminders that could not be read without a network come once the servers answer', async () => {
+  let answer: IpcResult<CalendarNotificationSettings> = { success: false, error: { message: 'offline' } }
+  const { push } = openPageBridge({
+    userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },
+    calendar: { getNotificationSettings: () => answer },
+  })
+  showComponent(CalendarPreferencesDialog)
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  answer = { success: true, data: { defaultReminderMinutes: 15, enabled: true } }
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(list('Default reminder')).toBeEnabled()
 })

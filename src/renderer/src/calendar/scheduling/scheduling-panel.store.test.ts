@@ -76,7 +76,6 @@ const openPanel = async ({
 }
 type World = Awaited<ReturnType<typeof openBookingLinks>>
 
-// The first one: a window hears of the network through the bridge that it has begun with.
 test('lists that could not be read without a network are there once the servers answer', async () => {
   const refused = { answer: json({ status: 1 }, 409) }
   const { panel, state, editor, link, backend, setUp, tellNetworkState } = await openPanel({

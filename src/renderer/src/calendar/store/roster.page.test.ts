@@ -1,9 +1,9 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import { calendarPrefKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { STORED_NAMES, storeValue } from '../stored-values.ts'
 import { useCalendar } from './use-calendar.ts'
 
@@ -15,7 +15,7 @@ test('an event that the window of a message has put into a hidden calendar shows
       listEvents: () => ({ success: true, data: { events: server.events } }),
     },
   })
-  setActivePinia(createPinia())
+  restartStores()
   const [accountId, calendarId] = ['ada', 'team']
   const storeChoices = (isShown: boolean): void => {
     storeValue(STORED_NAMES.disabledAccounts, isShown ? [] : [accountId])

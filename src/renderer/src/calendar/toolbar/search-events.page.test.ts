@@ -69,20 +69,6 @@ const openSearch = async () => {
 
 const results = () => page.getByRole('listitem').getByRole('button')
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('what only the server knows is found once it answers again', async () => {
-  const { server, query, push } = await openSearch()
-  server.isOffline = true
-  await query.fill('tide')
-  await expect.element(page.getByText(/Your calendars can't be reached/)).toBeVisible()
-  server.isOffline = false
-  server.resolve(answerWith([NEAP_TIDE]))
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await nextTick()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(results()).toMatchTextContent(/Neap tide/)
-})
-
 test('a search by keyboard alone leads to an event, and is as it was when it opens again', async () => {
   const { calendar, server, button, query, isScreenShown } = await openSearch()
   await expect.element(query).toHaveFocus()
@@ -159,4 +145,17 @@ test('a result names its calendar also while the provider cannot list that', asy
   ]
   await query.fill('tide')
   await expect.element(results()).toMatchTextContent(/Tides/)
+})
+
+test('what only the server knows is found once it answers again', async () => {
+  const { server, query, push } = await openSearch()
+  server.isOffline = true
+  await query.fill('tide')
+  await expect.element(page.getByText(/Your calendars can't be reached/)).toBeVisible()
+  server.isOffline = false
+  server.resolve(answerWith([NEAP_TIDE]))
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(results()).toMatchTextContent(/Neap tide/)
 })

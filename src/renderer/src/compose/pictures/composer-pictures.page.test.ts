@@ -120,7 +120,6 @@ const inlinePart = (change: Partial<EmailAttachment> = {}): EmailAttachment => (
   ...change,
 })
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('pictures that could not be read without a network come once the servers answer', async () => {
   const bytes = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
   let isOnline = false

@@ -1,7 +1,7 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, onTestFinished, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { holdAgentPictures } from './agent-pictures.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import { holdQuotedPictures, releasePictures } from './held-pictures.ts'
@@ -76,7 +76,7 @@ test.for([
 })
 
 test('in a text of the agent, the pictures of the signature and of an allowed mail are not held back', () => {
-  setActivePinia(createPinia())
+  restartStores()
   openPageBridge({})
   const logo = '<img src="https://a.test/logo?a=1&amp;b">'
   const drawing = '<svg><image><set attributeName="href" to="https://spy.test/4711"></set></image></svg>'

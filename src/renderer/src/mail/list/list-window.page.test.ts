@@ -12,7 +12,6 @@ const createFolder = (count: number) =>
     exampleEmail(`m${index}`, dateOf(index), { threadId: `t${index % 5 === 1 ? index - 1 : index}` }),
   )
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('what is on screen is compared again once the servers answer', async () => {
   const { reconciles, push } = await showExampleList(createFolder(20))
   await expect.poll(() => reconciles).toHaveLength(1)

@@ -46,38 +46,6 @@ const showTab = async () => {
   return { saves, push, store }
 }
 
-// The first one: a window hears of the network through the bridge that it has begun with.
-test('language and prompts can be set once the servers answer', async () => {
-  let isOffline = true
-  const { push } = openPageBridge({
-    agentLanguage: {
-      get() {
-        if (isOffline) throw new Error('offline')
-        return { agentLanguage: 'de-DE', source: 'agent_i18n_set' }
-      },
-    },
-    aiShortcuts: {
-      list: () =>
-        isOffline ? { success: false, error: { message: 'offline' } } : { success: true, data: [] },
-    },
-    log: { forward: () => ({ success: true, data: true }) },
-  })
-  const loads: Promise<void>[] = []
-  showComponent({
-    setup() {
-      const language = useAgentLanguageChoice()
-      loads.push(useAgentLanguage().ensureLoaded(), useAiShortcuts().ensureLoaded())
-      return () => h(AssistantTab, { language })
-    },
-  })
-  await Promise.all(loads)
-  await expect.element(choice).toBeDisabled()
-  isOffline = false
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(choice).toHaveValue('de-DE')
-  await expect.element(page.getByText('No prompts yet')).toBeVisible()
-})
-
 test('the assistant writes in the language of the UI until one is chosen, and the last choice stays', async () => {
   const { saves, store } = await showTab()
   await expect.element(choice).toHaveValue('en-US')
@@ -158,4 +126,35 @@ test('the keys of the assistant can be changed while no message is being written
   await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect([CommandId.ComposeAiWrite, CommandId.ComposeToggleVoiceInput].map(pressesFor)).toEqual([[], [['J']]])
+})
+
+test('language and prompts can be set once the servers answer', async () => {
+  let isOffline = true
+  const { push } = openPageBridge({
+    agentLanguage: {
+      get() {
+        if (isOffline) throw new Error('offline')
+        return { agentLanguage: 'de-DE', source: 'agent_i18n_set' }
+      },
+    },
+    aiShortcuts: {
+      list: () =>
+        isOffline ? { success: false, error: { message: 'offline' } } : { success: true, data: [] },
+    },
+    log: { forward: () => ({ success: true, data: true }) },
+  })
+  const loads: Promise<void>[] = []
+  showComponent({
+    setup() {
+      const language = useAgentLanguageChoice()
+      loads.push(useAgentLanguage().ensureLoaded(), useAiShortcuts().ensureLoaded())
+      return () => h(AssistantTab, { language })
+    },
+  })
+  await Promise.all(loads)
+  await expect.element(choice).toBeDisabled()
+  isOffline = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(choice).toHaveValue('de-DE')
+  await expect.element(page.getByText('No prompts yet')).toBeVisible()
 })

@@ -69,16 +69,6 @@ const choose = async (template: string, action: string) => {
 }
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-// The first one: a window hears of the network through the bridge that it has begun with.
-test('templates that could not be loaded come once the servers answer, and nothing more is said of it', async () => {
-  const { server, push } = showTemplates([exampleTemplate('Thanks')], 50, true)
-  await expect.poll(toastTexts).toHaveLength(1)
-  server.isDown = false
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(page.getByText('Thanks')).toBeVisible()
-  expect(toastTexts()).toEqual([])
-})
-
 test('a template is written, and a refusal leaves all that was typed', async () => {
   const { events, server, isOpen } = showTemplates([])
   await expect.element(page.getByText('No templates yet')).toBeVisible()
@@ -277,4 +267,13 @@ test('a copy has a name that fits, and at the limit there is neither copy nor ne
     'settings_template_duplicated',
     'settings_template_deleted',
   ])
+})
+
+test('templates that could not be loaded come once the servers answer, and nothing more is said of it', async () => {
+  const { server, push } = showTemplates([exampleTemplate('Thanks')], 50, true)
+  await expect.poll(toastTexts).toHaveLength(1)
+  server.isDown = false
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(page.getByText('Thanks')).toBeVisible()
+  expect(toastTexts()).toEqual([])
 })

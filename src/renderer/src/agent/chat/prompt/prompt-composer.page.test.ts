@@ -105,7 +105,6 @@ beforeEach(() => {
   })
 })
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('a picture that was pasted without a network is uploaded once the servers answer, also when a request about a to-do has left meanwhile', async () => {
   const { composer } = await open()
   await paste('plan.png')

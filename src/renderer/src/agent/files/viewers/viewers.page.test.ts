@@ -1,4 +1,3 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
@@ -6,6 +5,7 @@ import { fromAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import { fromWebAddress } from '#shared/bridge/own-schemes.ts'
 import { pdfOfPages, scannedPdf } from '#tests/support/example-pdfs.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import CodeBlock from './code-block.vue'
 import CsvTable from './csv-table.vue'
@@ -61,20 +61,8 @@ const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) 
 
 // The server of the page tests prepares this large file only once, and may take long for it.
 beforeAll(() => import('pdfjs-dist/legacy/build/pdf.mjs'))
-beforeEach(() => setActivePinia(createPinia()))
+beforeEach(restartStores)
 afterEach(() => vi.unstubAllGlobals())
-
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('a document that could not be read without a network shows once the servers answer', async () => {
-  const { storage, push } = openStorage({})
-  show(PdfViewer, { name: 'Plan.pdf', downloadUrl: at('new') })
-  const failure = page.getByText('This PDF could not be shown.')
-  await expect.element(failure).toBeVisible()
-  storage.stored = { new: pdfOfPages(1) }
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.poll(drawnPages).toEqual([1])
-  await expect.element(failure).not.toBeInTheDocument()
-})
 
 test('of a long PDF the pages near the view are drawn, each in its own shape, also when its address has expired', async () => {
   const { storage, events } = openStorage({ fresh: pdfOfPages(300) })
@@ -184,4 +172,15 @@ test('code gets its colours, and markup in it stays text', async () => {
   expect(text()).toBe(content)
   await expect.poll(() => document.querySelectorAll('.hljs-keyword').length).toBe(500)
   expect([text(), document.querySelector('pre img')]).toEqual([content, null])
+})
+
+test('a document that could not be read without a network shows once the servers answer', async () => {
+  const { storage, push } = openStorage({})
+  show(PdfViewer, { name: 'Plan.pdf', downloadUrl: at('new') })
+  const failure = page.getByText('This PDF could not be shown.')
+  await expect.element(failure).toBeVisible()
+  storage.stored = { new: pdfOfPages(1) }
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.poll(drawnPages).toEqual([1])
+  await expect.element(failure).not.toBeInTheDocument()
 })

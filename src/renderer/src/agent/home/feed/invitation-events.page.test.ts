@@ -1,9 +1,9 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import { computed, shallowRef } from 'vue'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { createFeedContext } from './context.ts'
 import { invitationEvents } from './invitation-events.ts'
@@ -18,7 +18,7 @@ test('the event of an invitation is looked up until its server has told whether 
   const { push } = openPageBridge({
     nativeAgent: { homeResolveCalendarEvent: () => answers[asked++] ?? expect.fail('Asked again') },
   })
-  setActivePinia(createPinia())
+  restartStores()
   const shown = shallowRef<AgentTodo | null>(null)
   const context = createFeedContext()
   const actions = {

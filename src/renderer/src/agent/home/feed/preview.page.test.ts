@@ -1,8 +1,8 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, test } from 'vitest'
 import { computed } from 'vue'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { createFeedContext } from './context.ts'
 import { preview } from './preview.ts'
 import { rowTexts } from './row-texts.ts'
@@ -10,7 +10,7 @@ import { todoPills } from './todo-pills.ts'
 
 const detailOf = (details: Parameters<typeof exampleTodo>[0]) => {
   openPageBridge({})
-  setActivePinia(createPinia())
+  restartStores()
   const context = createFeedContext()
   const todo = exampleTodo(details)
   const isTodoClearing = () => false

@@ -29,7 +29,6 @@ const openDay = async (attendees: readonly string[] = [LUCY.address]) => {
   return { main, world, calendar, calendarService, asked, open, dates }
 }
 
-// The first one: a window hears of the network through the bridge that it has begun with.
 test('a day that could not be read without a network is there once the server answers', async () => {
   const { main, open } = await openDay()
   const restore = main.calendar.intercept('attendeeFreeBusy', async () => {

@@ -93,7 +93,6 @@ const choose = async (name: string) => {
 }
 const ANSWER = { eventId: 'event', platform: 'google', accountEmail: 'ada@example.com' }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('a proposal that seemed not to be sent is listed once the servers answer', async () => {
   const { server, push } = showInvitation()
   await expect.element(page.getByText('You have not answered yet')).toBeVisible()

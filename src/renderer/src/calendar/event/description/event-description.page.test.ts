@@ -55,7 +55,6 @@ const openEvent = (first: Partial<CalendarEvent>) => {
   return { show, reads, opened, joined, push, text }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('formatting that could not be read without a network comes once the servers answer', async () => {
   const { reads, push, text } = openEvent({ description: 'Plain plan' })
   await expect.poll(() => reads.length).toBe(1)

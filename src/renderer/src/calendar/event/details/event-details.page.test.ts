@@ -67,29 +67,6 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {
   return { shown, writes, server, raised, usage: usage.calls, reconnect }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('a group chat is offered once the network is back, also one that seemed not to start', async () => {
-  const offline = { success: false, error: { message: 'Network offline' } } as const
-  const lookUp = vi.fn<NonNullable<TeamChat['dezarudCalendarGroup']>>(async () => ({
-    success: true,
-    data: { ...SERVER, channelId: 'c1' },
-  }))
-  lookUp.mockResolvedValueOnce(offline).mockResolvedValueOnce({ success: true, data: SERVER })
-  const { reconnect } = openGroup({
-    dezarudCalendarGroup: lookUp,
-    dezarudCalendarGroupCreate: async () => offline,
-  })
-  await button('More').click()
-  await expect.element(page.getByRole('menuitem', { name: 'Duplicate' })).toBeVisible()
-  await reconnect()
-  await page.getByRole('menuitem', { name: 'Start a group chat' }).click()
-  await expect.poll(toastTexts).toEqual(['The group chat could not be started. Try again.'])
-  await reconnect()
-  await expect.poll(toastTexts).toEqual([])
-  await button('More').click()
-  await expect.element(page.getByRole('menuitem', { name: 'Open the group chat' })).toBeVisible()
-})
-
 test('the buttons and the menu of an event raise what the user wants with it', async () => {
   const { shown, raised, usage } = openDetails({
     organizerEmail: 'mira@example.com',
@@ -387,4 +364,26 @@ test('a group chat can be started only from calendars that its server reads, and
   shown.event = exampleEvent({ ...MEETING, icalUid: 'long', title: `Plan\n${'x'.repeat(600)}` })
   await pick('Start a group chat')
   await expect.poll(() => create.mock.calls[1]?.[0].event.title).toBe(`Plan ${'x'.repeat(507)}`)
+})
+
+test('a group chat is offered once the network is back, also one that seemed not to start', async () => {
+  const offline = { success: false, error: { message: 'Network offline' } } as const
+  const lookUp = vi.fn<NonNullable<TeamChat['dezarudCalendarGroup']>>(async () => ({
+    success: true,
+    data: { ...SERVER, channelId: 'c1' },
+  }))
+  lookUp.mockResolvedValueOnce(offline).mockResolvedValueOnce({ success: true, data: SERVER })
+  const { reconnect } = openGroup({
+    dezarudCalendarGroup: lookUp,
+    dezarudCalendarGroupCreate: async () => offline,
+  })
+  await button('More').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Duplicate' })).toBeVisible()
+  await reconnect()
+  await page.getByRole('menuitem', { name: 'Start a group chat' }).click()
+  await expect.poll(toastTexts).toEqual(['The group chat could not be started. Try again.'])
+  await reconnect()
+  await expect.poll(toastTexts).toEqual([])
+  await button('More').click()
+  await expect.element(page.getByRole('menuitem', { name: 'Open the group chat' })).toBeVisible()
 })

@@ -27,7 +27,6 @@ const openOlderFlow = async () => {
   }
 }
 
-// The first one: a window hears of the network through the bridge that it has begun with.
 test('a live link that was paused for a new host comes back when the network went before the invitation', async () => {
   const { createLink, setUp, refuse, backend, api, tellNetworkState } = await openOlderFlow()
   const { id } = await createLink({ assignmentMode: 'collective' })

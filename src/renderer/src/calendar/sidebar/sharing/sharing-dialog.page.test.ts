@@ -91,27 +91,6 @@ const choicesOf = (list: ReturnType<typeof roleOf>) =>
     .filter(({ hidden }) => !hidden)
     .map(({ textContent }) => textContent?.trim())
 
-// The first one: a page hears of the network through the bridge that it has begun with.
-test('what could not be read without a network, or seemed to fail, shows as it is once the servers answer', async () => {
-  const { server, push } = await openDialog(refusal('sharing_fetch_failed'))
-  await expect.element(page.getByText('That did not work. Try again later.')).toBeVisible()
-  server.list = listed({ permissions: [entry({})] })
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(roleOf('Ben')).toBeVisible()
-
-  // This has arrived, and only its answer was lost.
-  server.answer = async () => refusal('ENETWORK')
-  await address.fill('nina@example.com')
-  await shareButton.click()
-  await expect.element(page.getByRole('alert')).toBeVisible()
-  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  await nextTick()
-  server.list = listed({ permissions: [entry({}), entry({ id: 'nina', name: 'Nina' })] })
-  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
-  await expect.element(roleOf('Nina')).toBeVisible()
-  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
-})
-
 test('what is refused goes back and says why, and meanwhile nothing else is sent', async () => {
   const { props, loads, writes, server, usage } = await openDialog({ permissions: [entry({})] })
   await expect.element(roleOf('Ben')).toHaveDisplayValue('All details')
@@ -241,4 +220,24 @@ test('an account without permission is connected again', async () => {
   server.list = listed({ permissions: [entry({})] })
   push('mail', 'onAccountsChanged', undefined)
   await expect.element(roleOf('Ben')).toBeVisible()
+})
+
+test('what could not be read without a network, or seemed to fail, shows as it is once the servers answer', async () => {
+  const { server, push } = await openDialog(refusal('sharing_fetch_failed'))
+  await expect.element(page.getByText('That did not work. Try again later.')).toBeVisible()
+  server.list = listed({ permissions: [entry({})] })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(roleOf('Ben')).toBeVisible()
+
+  // This has arrived, and only its answer was lost.
+  server.answer = async () => refusal('ENETWORK')
+  await address.fill('nina@example.com')
+  await shareButton.click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
+  await nextTick()
+  server.list = listed({ permissions: [entry({}), entry({ id: 'nina', name: 'Nina' })] })
+  push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
+  await expect.element(roleOf('Nina')).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })

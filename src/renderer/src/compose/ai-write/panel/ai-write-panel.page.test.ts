@@ -9,7 +9,6 @@ import {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-// The first one: a window hears of the network through the bridge that it has begun with.
 test('replies are suggested once the servers answer', async () => {
   const suggestions: string[] = []
   const { asked, tellNetworkState } = await openPanel({ trigger: 'auto_reply', suggestions })

@@ -49,7 +49,6 @@ const showManager = async (customCount = 1, waitForServer = async () => {}) => {
   return { ...bridge, saved }
 }
 
-// The first one: a page hears of the network through the bridge that it has begun with.
 test('rules that could not be loaded without a network are there once it is back', async () => {
   let isOut = true
   const { push } = openPageBridge({

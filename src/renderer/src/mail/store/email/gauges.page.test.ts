@@ -1,16 +1,16 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installRendererPerf } from '#renderer/core/perf/long-frames.ts'
 import type { PagePerformanceStats } from '#shared/types/page-performance.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
+import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { useEmailStore } from './email-store.ts'
 
 test('the performance watch hears how many rows and conversations the store holds', async () => {
   const stats = recordCalls<[PagePerformanceStats]>()
   openPageBridge({ perf: { reportStats: stats.answer } })
-  setActivePinia(createPinia())
+  restartStores()
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   onTestFinished(installRendererPerf())
