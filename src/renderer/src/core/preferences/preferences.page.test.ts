@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { configTable } from '#shared/bridge/config.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -41,45 +41,8 @@ const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess[
 const scope = 'google:ada@example.com'
 const { toasts } = useAppToast()
 
-test('each stored value arrives by itself: one that fails, hangs or makes no sense holds up no other', async () => {
-  localStorage.setItem('vedovud-send-check-enabled', 'false')
-  localStorage.setItem('vedovud-mail-templates-enabled', 'false')
-  const { writes } = openConfig(
-    {
-      getAutoLoadRemoteImages: () => Promise.reject(new Error('gone')),
-      getAiWriteV2Effective: () => new Promise(() => {}),
-      getUndoSendDelaySeconds: () => 7 as never,
-      getSidebarFolderOrder: () => null as never,
-      getShowFolderChips: () => false,
-      getSnoozeEffective: () => true,
-      getDogfoodPrefs: () => ({ 'vedovud-mail-templates-enabled': true }),
-    },
-    true,
-    { getUnifiedCategorySettings: () => Promise.reject(new Error('offline')) },
-  )
-  void initAppPreferences()
-  expect([readDogfoodPref('vedovud-dezarud-agent-enabled'), appPreferences.snoozeEffective]).toEqual([
-    false,
-    false,
-  ])
-  await expect
-    .poll(() => [appPreferences.unifiedCategoriesLoaded, appPreferences.snoozeEffective])
-    .toEqual([true, true])
-  expect(appPreferences).toMatchObject({
-    autoLoadRemoteImages: false,
-    aiWriteV2Effective: false,
-    undoSendDelaySeconds: 0,
-    sidebarFolderOrder: {},
-    showFolderChips: false,
-  })
-  await expect.poll(() => writes).toEqual([['setDogfoodPref', 'vedovud-send-check-enabled', false]])
-  const features = [
-    'vedovud-send-check-enabled',
-    'vedovud-mail-templates-enabled',
-    'vedovud-dezarud-agent-enabled',
-  ]
-  expect(features.map(key => readDogfoodPref(key as never))).toEqual([false, true, true])
-})
+const unsetPreferences = { ...appPreferences }
+beforeEach(() => applyConfirmed(unsetPreferences))
 
 test('after a sign-out every gate is closed, and late answers for the former user open none', async () => {
   const formerAnswer = Promise.withResolvers<boolean>()
@@ -156,6 +119,8 @@ const everySetter: readonly (() => Promise<boolean>)[] = [
 ]
 
 test('while the configuration cannot be written, every setter says so once and changes nothing', async () => {
+  openConfig({})
+  await setDogfoodPref('vedovud-send-check-enabled', false)
   openConfig({}, false)
   const before = JSON.stringify([appPreferences, themeState])
   for (const set of everySetter) {

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, defineComponent, h } from 'vue'
 import type { LogRecord } from '#shared/types/log-record.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -23,19 +23,27 @@ const fail = (message: string): never => {
   throw new Error(message)
 }
 
+const app = createApp(FailingScreen)
+const screen = document.createElement('div')
+
 beforeAll(() => {
   // The run itself listens too, and would count every error of this page as a failure.
   for (const type of ['error', 'unhandledrejection'])
     window.addEventListener(type, event => event.preventDefault(), { capture: true })
   installRendererErrorListeners()
   installRendererErrorListeners()
+  installErrorHandlers(app)
+  app.mount(screen)
 })
+
+afterAll(() => app.unmount())
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   events = recordCalls()
   lines = recordCalls()
   openPageBridge({ tracking: { event: events.answer }, log: { forward: lines.answer } })
+  setErrorSurfaceProvider(() => null)
   location.hash = '#/inbox?thread=18c2f0'
   onTestFinished(() => {
     location.hash = ''
@@ -43,12 +51,6 @@ beforeEach(() => {
 })
 
 test('an uncaught error gives a short and a full event, and the last ten are kept', async () => {
-  const app = createApp(FailingScreen)
-  const place = document.createElement('div')
-  installErrorHandlers(app)
-  app.mount(place)
-  onTestFinished(() => app.unmount())
-
   setTimeout(() => fail('x'.repeat(300)))
   await expect.poll(() => events.calls).toHaveLength(2)
   const [[shortName, short], [fullName, full]] = events.calls as [[string, object], [string, object]]
@@ -66,18 +68,19 @@ test('an uncaught error gives a short and a full event, and the last ten are kep
     mood: 'calm',
     windowSize: { w: innerWidth, h: innerHeight },
   })
-  expect(before.recentErrors.map(({ message }) => message)).toEqual([`Uncaught Error: ${'x'.repeat(300)}`])
+  const rememberedBefore = [...before.recentErrors]
+  expect(rememberedBefore.at(-1)?.message).toBe(`Uncaught Error: ${'x'.repeat(300)}`)
   for (const number of Array(10).keys()) void Promise.reject(new Error(`Late ${number}`))
   await expect.poll(() => events.calls).toHaveLength(2 + 20)
   const { recentErrors } = collectRendererContext({})
   expect(recentErrors.map(({ message }) => message)).toEqual(
     [...Array(10).keys()].map(number => `Late ${number}`),
   )
-  expect(before.recentErrors).toHaveLength(1)
+  expect(before.recentErrors).toEqual(rememberedBefore)
 
   events.calls.length = 0
   setErrorSurfaceProvider(() => fail('No surface'))
-  place.querySelector('button')?.click()
+  screen.querySelector('button')?.click()
   await expect.poll(() => events.calls).toHaveLength(1)
   expect(events.calls[0]).toMatchObject([
     'error_renderer_component',

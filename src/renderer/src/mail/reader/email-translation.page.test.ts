@@ -191,6 +191,7 @@ test.each([
     const { props, runs, cancelled, translate, start } = await openMessage(
       '<p>eins</p><img src="https://example.com/a.png">',
     )
+    onTestFinished(async () => void (await setTheme('system')))
     await start(() => button('Translate').click())
     translate(() => 'one')
     const translated = bodyOf()

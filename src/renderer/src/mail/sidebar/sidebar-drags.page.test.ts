@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import { SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import { exampleAccount, exampleFolder as folder } from '#tests/support/page/example-folders.ts'
@@ -42,6 +43,7 @@ const showFolders = async (drag: Partial<MailDragPayload> = {}) => {
   const setSidebarFolderOrder = vi.fn(() => true)
   const event = vi.fn()
   openPageBridge({ config: { setSidebarFolderOrder }, tracking: { event } })
+  applyConfirmed({ sidebarFolderOrder: {} })
   const payload: MailDragPayload = {
     accountId: outlook.id,
     sourceFolderId: 'inbox',
