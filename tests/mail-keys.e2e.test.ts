@@ -233,8 +233,9 @@ test('the keys of other scripts count by their place, and none count elsewhere',
   await editor.locator(':is(b, strong, [style*="bold"])').filter({ hasText: 'j#e' }).waitFor()
   await press('Escape')
 
-  await press('Home', '?')
+  await press('Home')
   await isOpen('Beech')
+  await press('?')
   await dialog('Keyboard shortcuts').waitFor()
   await press('#', 'e')
   await press('Escape')
