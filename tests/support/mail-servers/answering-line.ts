@@ -1,0 +1,43 @@
+// A line to Dovecot that answers chosen commands itself.
+
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { connect, createServer } from 'node:tls'
+import { inject } from 'vitest'
+import { afterUse } from '../after-use.ts'
+
+type Rule = { readonly command: RegExp; readonly answer: string; times: number }
+
+export const openAnsweringLine = async (serverPort: number) => {
+  const { certificate, key } = inject('certificates')
+  const rules: Rule[] = []
+  const line = createServer({ cert: readFileSync(certificate), key: readFileSync(key) }, client => {
+    const server = connect({ host: 'localhost', port: serverPort })
+    const end = () => {
+      for (const socket of [client, server]) socket.destroy()
+    }
+    for (const socket of [client, server]) socket.on('error', end).on('close', end)
+    server.on('data', (data: Buffer) => client.write(data))
+    client.on('data', (data: Buffer) => {
+      const command = data.toString('latin1')
+      const rule = rules.find(each => each.times > 0 && each.command.test(command))
+      if (!rule) {
+        server.write(data)
+        return
+      }
+      rule.times--
+      const answer = `${rule.answer.replace('TAG', command.split(' ')[0] ?? '')}\r\n`
+      client.write(answer, () => answer.startsWith('* BYE') && end())
+    })
+  })
+  await once(line.listen(0, '127.0.0.1'), 'listening')
+  afterUse(() => line.close())
+  return {
+    tlsPort: (line.address() as AddressInfo).port,
+    /** "TAG" stands for the command's tag. After "* BYE" the line breaks. */
+    answer(command: RegExp, answer: string, times = Infinity): void {
+      rules.push({ command, answer, times })
+    },
+  }
+}
