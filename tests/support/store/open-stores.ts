@@ -24,7 +24,7 @@ import type { InboxAction } from '#shared/types/window-start.ts'
 import { afterUse } from '../after-use.ts'
 import { createTestWindow } from '../app/test-window.ts'
 import { type createMailbox, USER } from '../mailbox/open-mailbox.ts'
-import { createMemoryHost } from '../memory-host.ts'
+import { createSharedPageHost } from '../memory-host.ts'
 import { createMemoryStorage } from '../memory-storage.ts'
 
 type World = Pick<Awaited<ReturnType<typeof createMailbox>>, 'api' | 'service' | 'pushListeners'> &
@@ -75,7 +75,7 @@ export const openStores = ({
   const calls: Readonly<{ channel: string; args: readonly unknown[] }>[] = []
   const interceptors = new Map<string, Interceptor>()
   let runningHandlers = 0
-  const { host, push, wouldQuitLoseWords } = createMemoryHost(async (channel, args) => {
+  const { host, push, wouldQuitLoseWords } = createSharedPageHost(async (channel, args) => {
     calls.push({ channel, args })
     const answer = async () => {
       const handler = handlers.get(channel)

@@ -1,5 +1,3 @@
-// In a file of its own: what a window knows of the network outlives its stores.
-
 import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { listFromRemote } from '#main/mail/mailbox/lists/remote-page.ts'

@@ -5,7 +5,6 @@ import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import type { MailListApi } from '../list/list-types.ts'
 
-// First in this file: what a window knows of the network outlives its stores.
 test('the files of a message that was opened without a network can be opened once the servers answer', async () => {
   const { world, main, gmail, store, workspace, sync, settle } = await openWorkspace()
   const file = { id: 'plan', filename: 'plan.pdf', mimeType: 'application/pdf', size: 900 }

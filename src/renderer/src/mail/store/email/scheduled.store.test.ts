@@ -42,7 +42,6 @@ const openScheduled = async () => {
   }
 }
 
-// First in this file: what a window knows of the network outlives its stores.
 test('after a start without a network the scheduled mail comes with the first answer of the servers', async () => {
   const { main, store, gmail, subjects, countOf, settle } = await openScheduled()
   const openId = store.emails[0]?.id ?? ''

@@ -40,7 +40,6 @@ const openThreadWithFiles = async (filenames: readonly string[]) => {
   }
 }
 
-// First in this file: what a window knows of the network outlives its stores.
 test('the files of a conversation that was opened without a network are listed once the servers answer', async () => {
   const { world, main, store, gmail, sync, settle } = await openWorkspace()
   const question = gmail.deliver({
