@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs'
+import { availableParallelism, totalmem } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
 import type { Plugin } from 'vite'
@@ -8,6 +9,12 @@ import { uiPlugins } from './vite.config.ts'
 
 // For a busy machine: a test that passes waits for none of them.
 const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
+
+/** Each end-to-end test starts a whole application with its browser, and waits more than it computes. */
+const countApplications = () => {
+  const [cores, gibibytes] = [availableParallelism(), totalmem() / 2 ** 30]
+  return Math.max(1, Math.floor(Math.min(cores, gibibytes / 2.5)))
+}
 
 const PDF_WORKER = '/pdfjs-dist/legacy/build/pdf.worker.min.mjs'
 
@@ -83,9 +90,9 @@ export default defineConfig({
           name: 'e2e',
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          // Each starts a whole application with its browser: after the other projects, and two at a time.
+          // After the other projects, which keep all cores busy.
           sequence: { groupOrder: 2 },
-          maxWorkers: 2,
+          maxWorkers: countApplications(),
           globalSetup: './tests/support/build-ui.ts',
           include: ['tests/**/*.e2e.test.ts'],
         },

@@ -21,6 +21,8 @@ export default async ({ provide }: TestProject): Promise<() => Promise<void>> =>
   // Also for what programs under test leave behind when they are killed.
   process.env.TMPDIR = join(folder, 'tmp')
   mkdirSync(process.env.TMPDIR)
+  // Every process and thread of the run begins with what an earlier one has compiled.
+  process.env.NODE_COMPILE_CACHE = join(folder, 'compile-cache')
   const certificates = createCertificates(join(folder, 'certificates'))
   const { close, ...imapServer } = await startDovecot(folder, certificates)
   provide('certificates', certificates)
