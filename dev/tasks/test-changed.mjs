@@ -1,10 +1,25 @@
-// Runs the tests that import a file with uncommitted changes, directly or through others. What a test starts as a
-// process or thread of its own is not followed, so `npm test` has the last word.
+// Runs the tests that a change breaks first, in about a minute: those in the folder of a changed file, and below it,
+// that import what is not committed yet. `npm test` has the last word, since a change can also break tests elsewhere.
 
+import { execFileSync } from 'node:child_process'
+import { dirname } from 'node:path'
 import { bringDebianPackages } from './debian-packages.mjs'
 import { bringDependencies } from './dependencies.mjs'
-import { run } from './run.mjs'
+import { root, run } from './run.mjs'
 
-bringDebianPackages({ isMust: true })
-await bringDependencies()
-process.exitCode = await run('vitest', ['run', ...process.argv.slice(2), '--passWithNoTests', '--changed'])
+const listFiles = (...args) =>
+  execFileSync('git', ['-c', 'core.quotePath=false', ...args], { cwd: root, encoding: 'utf8' })
+    .split('\n')
+    .filter(path => path.includes('/'))
+
+const changed = new Set([
+  ...listFiles('diff', '--name-only', 'HEAD'),
+  ...listFiles('ls-files', '--others', '--exclude-standard'),
+])
+const places = new Set([...changed].map(path => (path.endsWith('.test.ts') ? path : `${dirname(path)}/`)))
+if (places.size > 0) {
+  bringDebianPackages({ isMust: true })
+  await bringDependencies()
+  const args = [...places, ...process.argv.slice(2), '--passWithNoTests', '--changed']
+  process.exitCode = await run('vitest', ['run', ...args])
+} else console.log('Every file is committed: `npm test` runs all tests.')
