@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, shallowReactive } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -23,6 +23,8 @@ const shownPath = () => {
   return frame && new URL(frame.src).pathname
 }
 const frames = () => document.querySelectorAll('iframe')
+
+beforeEach(() => openPageBridge({}))
 
 test.each<[string, Partial<QevDeckRef>]>([
   ['without slides', {}],
@@ -66,9 +68,7 @@ test('slides are chosen with buttons, mouse and keys, and only those in view are
 })
 
 test('a document that was opened without a network comes once the servers answer', async () => {
-  const { push } = openPageBridge({
-    mail: { opsGetNetworkState: () => ({ success: true, data: { state: 'offline' } }) },
-  })
+  const { push } = openPageBridge({})
   const hasLoaded = new Promise(load =>
     document.addEventListener('load', load, { capture: true, once: true }),
   )
