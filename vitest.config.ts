@@ -10,11 +10,10 @@ import { uiPlugins } from './vite.config.ts'
 // For a busy machine: a test that passes waits for none of them.
 const shared = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 40_000 } } }
 
-/** Each end-to-end test starts a whole application with its browser, and waits more than it computes. */
-const countApplications = () => {
-  const [cores, gibibytes] = [availableParallelism(), totalmem() / 2 ** 30]
-  return Math.max(1, Math.floor(Math.min(cores, gibibytes / 2.5)))
-}
+const cores = availableParallelism()
+
+/** Each end-to-end test starts a whole application with its browser. */
+const countApplications = () => Math.max(1, Math.floor(Math.min(cores, totalmem() / 2 ** 30 / 2.5)))
 
 const PDF_WORKER = '/pdfjs-dist/legacy/build/pdf.worker.min.mjs'
 
@@ -40,6 +39,8 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'node',
+          // Many tests wait more than they compute.
+          maxWorkers: Math.ceil(cores * 1.25),
           include: ['{src,shared,local-backend,dev,tests/support}/**/*.test.ts'],
           exclude: ['**/*.page.test.ts'],
         },
@@ -59,9 +60,9 @@ export default defineConfig({
         test: {
           ...shared,
           name: 'page',
-          // Each page keeps more than one core busy: after the tests of Node, and fewer at a time.
+          // After the tests of Node, which keep all cores busy.
           sequence: { groupOrder: 1 },
-          maxWorkers: 5,
+          maxWorkers: Math.max(1, cores - 1),
           include: ['{src,shared}/**/*.page.test.ts'],
           setupFiles: [
             './tests/support/page/oldest-browser.ts',
@@ -90,7 +91,7 @@ export default defineConfig({
           name: 'e2e',
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          // After the other projects, which keep all cores busy.
+          // After the other projects.
           sequence: { groupOrder: 2 },
           maxWorkers: countApplications(),
           globalSetup: './tests/support/build-ui.ts',
