@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { parseEmail } from '#main/mail-api/wire/message.ts'
-import { openSync } from '#tests/support/mailbox/open-sync.ts'
+import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
+import { openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 import { _buildSnapshotItems, _unmapStaleFolderRows } from './snapshots.ts'
-
-const accountId = 'imap-ada@mail.test'
 
 test("a snapshot keeps the folders that the cache has for this account, after the message's own", async () => {
   const { sync, storage } = await openSync({ messagesPerMailbox: 0 })
+  const accountId = 'imap-ada@mail.test'
   await storage.setEmails([
     { email: { id: 'm1', accountId: 'other' }, folders: ['Theirs'] },
     { email: { id: 'm1', accountId }, folders: ['Label_1', 'INBOX'] },
@@ -18,10 +18,14 @@ test("a snapshot keeps the folders that the cache has for this account, after th
 })
 
 test('only what a snapshot proves stale leaves the folder, and is deleted when it lies nowhere else', async () => {
-  const { sync, storage, manager, storedIds, query, clock } = await openSync({ messagesPerMailbox: 0 })
+  const world = await openImapSync({ messagesPerMailbox: 0 })
+  const { accountId, api, sync, storage, manager, storedIds, query, clock } = world
+  await (await world.connectOtherClient()).append('INBOX', plainMessage('Left out'))
+  const leftOut = (await api.listEmails({ accountId, folderId: 'INBOX' })).emails.map(({ id }) => ({ id }))
   const secondsAgo = (seconds: number) => new Date(clock.now() - seconds * 1000).toISOString()
   const spared = [
     { id: 'listed' },
+    ...leftOut,
     { id: 'at the edge', date: secondsAgo(600) },
     { id: 'fresh', cachedAt: secondsAgo(10) },
     { id: 'not eligible' },

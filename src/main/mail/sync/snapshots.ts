@@ -9,6 +9,7 @@ import { shouldPreserveLocalImapRow } from '#shared/mail/local-imap-rows.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../tuning.ts'
 import { computeEmailFolders } from './cache/email-folders.ts'
+import { confirmAbsentBeforeUnmap } from './cache-repair.ts'
 import { _hardDeleteEmail, callHook, warnOfFailure } from './hard-delete.ts'
 import { resolveFolderId } from './outlook/folder-keys.ts'
 import { findAccount } from './sync-accounts.ts'
@@ -74,10 +75,18 @@ export const _unmapStaleFolderRows = async (
   const movedIn = new Set(
     missingIds.length > 0 ? await sync.storage.listEmailsJustMovedIn(accountId, folderId, missingIds) : [],
   )
-  let droppedCount = 0
+  const candidates: string[] = []
   for (const emailId of missingIds.filter(id => !movedIn.has(id))) {
     if (await isUnknownToServer(sync, accountId, emailId)) continue
-    if (await isBelowSnapshot(sync, emailId, oldestSnapshotMs)) continue
+    if (!(await isBelowSnapshot(sync, emailId, oldestSnapshotMs))) candidates.push(emailId)
+  }
+  const { absent } = await confirmAbsentBeforeUnmap(candidates, accountId, folderId, {
+    emailApi: sync.emailApi,
+    log: { info: line => _log(sync, 'info', line), warn: line => _log(sync, 'warn', line) },
+    logTag: 'reconcile',
+  })
+  let droppedCount = 0
+  for (const emailId of absent) {
     if (await removeFromFolder(sync, { accountId, folderId }, emailId, lease)) droppedCount++
   }
   if (droppedCount > 0) {

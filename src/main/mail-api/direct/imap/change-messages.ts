@@ -13,7 +13,7 @@ import { _select, isMissingFolder } from './open-folder.ts'
 import { carryOut } from './refused-command.ts'
 import { findRenumbered, hasLostFolder } from './renumbered-mail.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
-import { searchUids, searchUidsByRange } from './search-uids.ts'
+import { findPresent, searchUids, searchUidsByRange } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 import { deleteForGood, type FlagChange, offers, storeFlag } from './uid-commands.ts'
 import { splitUidSets } from './uid-sets.ts'
@@ -76,6 +76,9 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         )
         const present = new Set(rows.map(({ uid }) => uid))
         const gone = group.messages.filter(({ uid }) => !present.has(uid))
+        // As a refusal, the change would be given up.
+        if ((await findPresent(client, uidsOf({ ...group, messages: gone }))).size > 0)
+          throw new NativeMailError('provider_unavailable', 'The server left out a message')
         if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
         const change = { credentials, action, target, interrupted, copyNotes }
         const messages = group.messages.filter(({ uid }) => present.has(uid))

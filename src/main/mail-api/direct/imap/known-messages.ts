@@ -6,6 +6,7 @@ import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { _fetchUids, isMarkedDeleted } from './fetch-messages.ts'
 import { flagsToRemember, type KnownMessage } from './folder-cursor.ts'
 import type { OpenFolder } from './open-folder.ts'
+import { findPresent } from './search-uids.ts'
 import { chunksOf } from './uid-sets.ts'
 
 type Changes = Readonly<{ changedUids: readonly number[]; deletedUids: readonly number[] }>
@@ -21,14 +22,13 @@ export const findChanges = async (
   if (known.length === 0) return { changedUids: [], deletedUids: [] }
   const flagsByUid = new Map(known)
   const knownUids = [...flagsByUid.keys()]
-  const rows = await fetchPresent(client, credentials, knownUids)
-  const present = new Set(rows.map(({ uid }) => uid))
+  const { rows, absentUids } = await lookFor(client, credentials, knownUids)
   const floor = await findWindowStart(client, credentials, mailbox)
   const hasChanged = ({ uid, flags }: FetchMessageObject) =>
     flagsToRemember(flags).join(' ') !== flagsByUid.get(uid)?.join(' ')
   return {
     changedUids: rows.filter(hasChanged).map(({ uid }) => uid),
-    deletedUids: knownUids.filter(uid => !present.has(uid) && uid >= floor),
+    deletedUids: absentUids.filter(uid => uid >= floor),
   }
 }
 
@@ -50,14 +50,24 @@ export const findAbsent = async (
   const floor = countsHidden ? 0 : await findWindowStart(client, credentials, mailbox)
   for (const chunk of chunksOf(toProbe, ABSENT_PROBE_CHUNK)) {
     const uids = chunk.map(({ uid }) => uid)
-    const present = new Set((await fetchPresent(client, credentials, uids)).map(({ uid }) => uid))
-    absent.push(...chunk.filter(({ uid }) => !present.has(uid) && uid >= floor).map(({ ref }) => ref))
+    const gone = new Set((await lookFor(client, credentials, uids)).absentUids)
+    absent.push(...chunk.filter(({ uid }) => gone.has(uid) && uid >= floor).map(({ ref }) => ref))
   }
   return absent
 }
 
-const fetchPresent = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) =>
-  (await _fetchUids(client, credentials, uids, { flags: true })).filter(row => !isMarkedDeleted(row))
+/** A message can be there without a row. */
+const lookFor = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
+  const answered = await _fetchUids(client, credentials, uids, { flags: true })
+  const rows = answered.filter(row => !isMarkedDeleted(row))
+  const answeredUids = new Set(answered.map(({ uid }) => uid))
+  const present = await findPresent(
+    client,
+    uids.filter(uid => !answeredUids.has(uid)),
+  )
+  for (const { uid } of rows) present.add(uid)
+  return { rows, absentUids: uids.filter(uid => !present.has(uid)) }
+}
 
 /** The UID below which mail has not been deleted, but has left the window that the provider shows. */
 const findWindowStart = async (

@@ -3,6 +3,7 @@
 
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { carryOut } from './refused-command.ts'
+import { splitUidSets } from './uid-sets.ts'
 
 /** Both ends count. `upper` is infinite for a range without an end. */
 export type UidRange = Readonly<{ lower: number; upper: number }>
@@ -20,6 +21,19 @@ export const searchUids = async (
   criteria: SearchObject,
   range = ALL_UIDS,
 ): Promise<readonly number[]> => (await Array.fromAsync(searchUidsByRange(client, criteria, range))).flat()
+
+/**
+ * Those of the messages that the folder holds. A FETCH proves nothing by its silence: servers leave rows out when they are
+ * busy, or when they cannot read a message.
+ */
+export const findPresent = async (client: ImapFlow, uids: readonly number[]): Promise<Set<number>> => {
+  const present = new Set<number>()
+  for (const uid of splitUidSets(uids)) {
+    const search = () => client.search({ deleted: false, uid }, { uid: true })
+    for (const hit of await carryOut(client, 'IMAP search failed', search)) present.add(hit)
+  }
+  return present.intersection(new Set(uids))
+}
 
 /** The hits range by range, for callers that can stop early. No list is empty. */
 export async function* searchUidsByRange(
