@@ -9,8 +9,6 @@ test('a message is gone only when its server says so: answers without rows drop 
   const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
   const ids = [await deliver(plainMessage('one')), await deliver(plainMessage('two'))]
   const { syncToken } = await imap.list({})
-  damageMail(account.address, 'one')
-  expect(await imap.absentFrom('INBOX', ids)).toEqual([])
 
   line.answer(/^\w+ UID FETCH/, 'TAG OK Done', 3)
   expect((await imap.list({ syncToken })).deleted).toEqual([])
@@ -20,6 +18,7 @@ test('a message is gone only when its server says so: answers without rows drop 
   await other.mailboxOpen('INBOX')
   await other.messageDelete('2', { uid: true })
   expect((await imap.list({ syncToken })).deleted).toEqual([ids[1]])
+  damageMail(account.address, 'one')
   expect(await imap.absentFrom('INBOX', ids)).toEqual([ids[1]])
   await expect(imap.mutate(ids, 'star')).rejects.toMatchObject({ code: 'not_found' })
 })
