@@ -402,6 +402,20 @@ test('a text field in a page of another origin asks for its menu too', async () 
   await window.close()
 })
 
+test.each([
+  [
+    'worker',
+    `new Promise(resolve => {
+      new Worker('data:text/javascript,postMessage("ready")').onmessage = ({ data }) => resolve(data)
+    })`,
+  ],
+  ['sound worklet', `new AudioContext().audioWorklet.addModule('data:text/javascript,').then(() => 'ready')`],
+])('a %s of the page runs while nobody else is connected', async (_, start) => {
+  const { window, run } = await openWindow()
+  expect(await run(start)).toBe('ready')
+  await window.close()
+})
+
 test('a page that the application did not open is closed', async () => {
   const { targetId } = await browser.session.send('Target.createTarget', { url: 'about:blank' })
   await waitFor('the page to close', async () => {

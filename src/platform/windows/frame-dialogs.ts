@@ -24,6 +24,8 @@ export const limitFrameDialogs = ({ session: page, targetId }: Page): void => {
   }
 
   page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    // Workers of the window itself are no frames, and go on.
+    if (targetInfo.type !== 'iframe') return
     const frame = page.attached(sessionId)
     frames.set(targetInfo.targetId, frame)
     void frame.ended.then(() => {

@@ -101,7 +101,11 @@ export const guardFrames = async (
 ): Promise<void> => {
   frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const embedded = frame.attached(sessionId)
-    Promise.all([guardFrames(embedded, options, prepare), prepare(embedded, targetInfo.targetId)])
+    const isFrame = targetInfo.type === 'iframe'
+    const preparation = isFrame
+      ? [guardFrames(embedded, options, prepare), prepare(embedded, targetInfo.targetId)]
+      : []
+    Promise.all(preparation)
       .then(() => embedded.send('Runtime.runIfWaitingForDebugger'))
       // It went away meanwhile.
       .catch(() => undefined)
@@ -118,7 +122,8 @@ export const guardFrames = async (
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'iframe' }],
+      // Workers and worklets wait too, also where a filter leaves them out, and then nobody lets them run.
+      filter: [{}],
     }),
   ])
 }
