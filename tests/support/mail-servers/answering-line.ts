@@ -35,9 +35,13 @@ export const openAnsweringLine = async (serverPort: number) => {
   afterUse(() => line.close())
   return {
     tlsPort: (line.address() as AddressInfo).port,
-    /** "TAG" stands for the command's tag. After "* BYE" the line breaks. */
-    answer(command: RegExp, answer: string, times = Infinity): void {
-      rules.push({ command, answer, times })
+    /** "TAG" stands for the command's tag. After "* BYE" the line breaks. The answered function ends it. */
+    answer(command: RegExp, answer: string, times = Infinity): () => void {
+      const rule = { command, answer, times }
+      rules.push(rule)
+      return () => {
+        rule.times = 0
+      }
     },
   }
 }

@@ -8,10 +8,10 @@ const pick = (uids: readonly number[], set: string): readonly number[] => {
 
 /**
  * Gives the inbox of a scripted server messages whose subject is their UID. Every search finds all of its range. The
- * test may change `uids`, which rise, and `hiddenInSets`.
+ * test may change `uids`, which rise, `hiddenInSets`, and `unreadable`: at their headers the server refuses to go on.
  */
 export const scriptInbox = (server: ScriptedImapServer, uids: readonly number[]) => {
-  const inbox = { uids, hiddenInSets: new Set<number>() }
+  const inbox = { uids, hiddenInSets: new Set<number>(), unreadable: new Set<number>() }
   const rowOf = (uid: number, command: string): string => {
     const header = `Subject: ${uid}\r\n\r\n`
     const items = command.includes('[HEADER]') ? ` BODY[HEADER] {${header.length}}\r\n${header}` : ''
@@ -30,6 +30,8 @@ export const scriptInbox = (server: ScriptedImapServer, uids: readonly number[])
   server.answer(/^UID FETCH/, ({ text }) => {
     const set = text.split(' ')[2] ?? ''
     const shown = pick(inbox.uids, set).filter(uid => set === `${uid}` || !inbox.hiddenInSets.has(uid))
+    const refused = text.includes('[HEADER]') ? shown.findIndex(uid => inbox.unreadable.has(uid)) : -1
+    if (refused >= 0) return [...shown.slice(0, refused).map(uid => rowOf(uid, text)), 'NO Cannot read it']
     return [...shown.map(uid => rowOf(uid, text)), 'OK Done']
   })
   server.answer(/^FETCH/, ({ text }) => {

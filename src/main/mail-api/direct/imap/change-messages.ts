@@ -7,7 +7,7 @@ import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { findDestinationIds } from './copy-uid.ts'
-import { _fetchUids } from './fetch-messages.ts'
+import { _fetchUids, readStrictly } from './fetch-messages.ts'
 import { COPY_QUERY, InterruptedMoves, readFolderEnd } from './interrupted-moves.ts'
 import { _select, isMissingFolder } from './open-folder.ts'
 import { carryOut } from './refused-command.ts'
@@ -233,6 +233,6 @@ const dropLaterArrivals = async (
   const bounds = { since: imapSearchBound(firstLateInstant.toISOString(), 'since') }
   const range = { lower: unread[0] ?? 1, upper: unread.at(-1) ?? 0 }
   const recent = await searchUids(client, { seen: false, ...imapWireDays(bounds) }, range)
-  const late = new Set(await _withinBounds(client, credentials, recent, Infinity, bounds))
+  const late = new Set(await _withinBounds(readStrictly(client, credentials), recent, Infinity, bounds))
   return unread.filter(uid => !late.has(uid))
 }

@@ -24,6 +24,14 @@ type FetchOptions = Readonly<{
   bodyTimeMs?: number
 }>
 
+/** How an operation reads messages: one row for each that it gets. */
+export type ReadRows = (
+  uids: readonly number[],
+  query: FetchQueryObject,
+) => Promise<readonly FetchMessageObject[]>
+
+type RowsOptions = Readonly<{ rows?: Map<number, FetchMessageObject>; restsBetween?: boolean }>
+
 export const MIB = 1024 * 1024
 export const SEARCH_BODY_LIMIT = 16 * MIB
 
@@ -65,12 +73,25 @@ export const _fetchUids = async (
   if (missing.length === 0) return rows
   const found: FetchMessageObject[] = []
   for (const uid of missing) found.push(...(await fetchUids(client, [uid], query)))
-  const folder = client.mailbox ? client.mailbox.path : '-'
-  log.info(
-    `${IMAP_LOG_TAG} Missing UIDs asked alone account_id:${shortHash(credentials.account_id)} folder:${folder} asked:${missing.length} found:${found.length}`,
-  )
+  logAskedAlone(client, credentials, missing.length, found.length)
   return [...rows, ...found]
 }
+
+export const logAskedAlone = (
+  { mailbox }: ImapFlow,
+  { account_id: accountId }: MailCredentials,
+  askedCount: number,
+  foundCount: number,
+): void =>
+  log.info(
+    `${IMAP_LOG_TAG} Missing UIDs asked alone account_id:${shortHash(accountId)} folder:${mailbox ? mailbox.path : '-'} asked:${askedCount} found:${foundCount}`,
+  )
+
+/** For a single message: it fails with the server's failure. */
+export const readStrictly =
+  (client: ImapFlow, credentials: MailCredentials): ReadRows =>
+  (uids, query) =>
+    _fetchUids(client, credentials, uids, query)
 
 /**
  * Other programs leave deleted mail, moved mail and earlier versions of drafts in their folders for days, with this mark
@@ -83,12 +104,11 @@ export const isMarkedDeleted = ({ flags }: FetchMessageObject): boolean => flags
  * mail that is marked as deleted.
  */
 export const _fetch = async (
-  client: ImapFlow,
-  credentials: MailCredentials,
+  readRows: ReadRows,
   uids: readonly number[],
   { includeBody, bodyLimit = BODY_LIMIT, bodyTimeMs = Infinity }: FetchOptions,
 ): Promise<readonly FetchMessageObject[]> => {
-  const rows = (await fetchHeaders(client, credentials, uids)).filter(row => !isMarkedDeleted(row))
+  const rows = (await fetchHeaders(readRows, uids)).filter(row => !isMarkedDeleted(row))
   if (!includeBody) return rows
   let budget = Math.max(bodyLimit, PAGE_BUDGET)
   const whole = new Map<number, Buffer | undefined>()
@@ -101,10 +121,10 @@ export const _fetch = async (
     const isLarge = size > smallLimit
     if (!isLarge && !whole.has(row.uid)) {
       const together = takeSmall(rows.slice(index), smallLimit)
-      const answered = await _fetchUids(client, credentials, together, { source: true })
+      const answered = await readRows(together, { source: true })
       for (const uid of together) whole.set(uid, answered.find(each => each.uid === uid)?.source)
     }
-    const source = isLarge ? await fetchWithoutFiles(client, row, limit) : whole.get(row.uid)
+    const source = isLarge ? await fetchWithoutFiles(readRows, row, limit) : whole.get(row.uid)
     if (!source) continue
     budget -= source.length
     row.source = source
@@ -124,11 +144,10 @@ const takeSmall = (rows: readonly FetchMessageObject[], limit: number): readonly
 
 /** For a search in the bodies: every row has its source, and the rows end where the budget does. */
 export const fetchWithRequiredBodies = async (
-  client: ImapFlow,
-  credentials: MailCredentials,
+  readRows: ReadRows,
   uids: readonly number[],
 ): Promise<readonly FetchMessageObject[]> => {
-  const rows = await fetchHeaders(client, credentials, uids)
+  const rows = await fetchHeaders(readRows, uids)
   if (uids.length > 0 && rows.length === 0) throw unavailable('The searched messages could not be read')
   const complete: FetchMessageObject[] = []
   let budget = PAGE_BUDGET
@@ -137,7 +156,7 @@ export const fetchWithRequiredBodies = async (
     if (!Number.isSafeInteger(size) || size < 0) throw unavailable('The searched message size is unavailable')
     assertSearchable(size)
     if (size > budget) break
-    const source = await fetchSource(client, row.uid)
+    const source = await fetchSource(readRows, row.uid)
     if (!source) throw unavailable('The provider did not return a body needed to complete this search')
     assertSearchable(source.length)
     if (source.length > budget) break
@@ -147,14 +166,14 @@ export const fetchWithRequiredBodies = async (
   return complete
 }
 
-export const fetchSource = async (client: ImapFlow, uid: number): Promise<Buffer | undefined> => {
-  const [row] = await fetchUids(client, [uid], { source: true })
+export const fetchSource = async (readRows: ReadRows, uid: number): Promise<Buffer | undefined> => {
+  const [row] = await readRows([uid], { source: true })
   return row?.source
 }
 
-const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limit: number) => {
+const fetchWithoutFiles = async (readRows: ReadRows, row: FetchMessageObject, limit: number) => {
   const { uid, bodyStructure, headers, size = Infinity } = row
-  const fetchWhole = () => (size > limit ? undefined : fetchSource(client, uid))
+  const fetchWhole = () => (size > limit ? undefined : fetchSource(readRows, uid))
   const texts = bodyStructure ? textParts(bodyStructure).filter(part => part.size !== 0) : []
   const textSize = texts.reduce((bytes, part) => bytes + (part.size ?? Infinity), 0)
   if (!bodyStructure || !headers || texts[0] === bodyStructure) return fetchWhole()
@@ -162,7 +181,7 @@ const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limi
   if (size <= limit && size - textSize <= BYTES_PER_COMMAND) return fetchWhole()
 
   const fetchSections = async (bodyParts: string[]) => {
-    const [answer] = bodyParts.length > 0 ? await fetchUids(client, [uid], { bodyParts }) : []
+    const [answer] = bodyParts.length > 0 ? await readRows([uid], { bodyParts }) : []
     // The client gives `false` for a section that the server answers with NIL.
     return new Map([...(answer?.bodyParts ?? [])].filter(([, content]) => content))
   }
@@ -177,8 +196,8 @@ const fetchWithoutFiles = async (client: ImapFlow, row: FetchMessageObject, limi
   return joinParts(headers, bodyStructure, answered)
 }
 
-const fetchHeaders = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
-  const rows = await _fetchUids(client, credentials, uids, HEADER_QUERY)
+const fetchHeaders = async (readRows: ReadRows, uids: readonly number[]) => {
+  const rows = await readRows(uids, HEADER_QUERY)
   const rowsByUid = new Map(rows.filter(row => !isEmptied(row)).map(row => [row.uid, row]))
   return uids.flatMap(uid => rowsByUid.get(uid) ?? [])
 }
@@ -187,18 +206,25 @@ const fetchHeaders = async (client: ImapFlow, credentials: MailCredentials, uids
 const isEmptied = ({ headers, envelope = {} }: FetchMessageObject): boolean =>
   headers !== undefined && !headers.length && Object.keys(envelope).length === 0
 
-/** A server may answer one message in several rows, and may put in rows about others whose flags have changed. */
-const fetchUids = async (client: ImapFlow, uids: WantedUids, query: FetchQueryObject) => {
+/**
+ * A server may answer one message in several rows, and may put in rows about others whose flags have changed. What has come
+ * before a failure is in `rows`.
+ */
+export const fetchUids = async (
+  client: ImapFlow,
+  uids: WantedUids,
+  query: FetchQueryObject,
+  { rows = new Map(), restsBetween = true }: RowsOptions = {},
+): Promise<readonly FetchMessageObject[]> => {
   const sets = 'from' in uids ? [`${uids.from}:*`] : splitUidSets(uids)
   const asked = 'from' in uids ? { has: (uid: number) => uid >= uids.from } : new Set(uids)
-  const rows = new Map<number, FetchMessageObject>()
   for (const set of sets) {
     for await (const row of client.fetch(set, { ...query, uid: true }, { uid: true })) {
       if (!Number.isSafeInteger(row.uid) || !asked.has(row.uid)) continue
       const first = rows.get(row.uid)
       if (first) Object.assign(first, omitUndefined(row))
       else rows.set(row.uid, row)
-      if (rows.size % ROWS_PER_TURN === 0) await nextTurn()
+      if (restsBetween && rows.size % ROWS_PER_TURN === 0) await nextTurn()
     }
   }
   return [...rows.values()]

@@ -15,6 +15,8 @@ export type NativeFolderCursor = Readonly<{
   known: readonly KnownMessage[]
   /** Only in the cursor of a page: the next one lists the UIDs below it. */
   before?: number
+  /** Only in such a cursor, when that page has left a gap: the pages are complete down to this date. */
+  floorMs?: number | undefined
 }>
 
 /** A cursor is dead for another account or folder, and after the login has changed. */
@@ -28,10 +30,10 @@ const MAX_FLAG_LENGTH = 255
 
 /** Keeps the highest UIDs of `known`, as many as can be read back. */
 export const encodeCursor = (owner: Owner, folder: string, cursor: NativeFolderCursor): string => {
-  const { validity, lastUid, before } = cursor
+  const { validity, lastUid, before, floorMs } = cursor
   const { account_id: account, credential_generation: generation } = owner
   const known = cursor.known.toSorted(([a], [b]) => a - b).slice(-MAX_KNOWN_MESSAGES)
-  const json = JSON.stringify({ account, folder, generation, validity, lastUid, known, before })
+  const json = JSON.stringify({ account, folder, generation, validity, lastUid, known, before, floorMs })
   const text = CURSOR_PREFIX + Buffer.from(json).toString('base64url')
   if (text.length <= MAX_CURSOR_LENGTH || known.length === 0) return text
   return encodeCursor(owner, folder, { ...cursor, known: known.slice(Math.ceil(known.length / 10)) })
@@ -46,7 +48,7 @@ export const decodeCursor = (
   if (token.length > MAX_CURSOR_LENGTH || !token.startsWith(CURSOR_PREFIX))
     throw new NativeMailError('history_expired', 'Switching to native IMAP requires a folder bootstrap')
   const fields = parseFields(token.slice(CURSOR_PREFIX.length))
-  const { validity, lastUid, known, before } = fields
+  const { validity, lastUid, known, before, floorMs } = fields
   const isValid =
     fields.account === owner.account_id &&
     fields.folder === folder &&
@@ -56,9 +58,16 @@ export const decodeCursor = (
     Array.isArray(known) &&
     known.length <= MAX_KNOWN_MESSAGES &&
     known.every(isKnownMessage) &&
-    (before === undefined || isAtLeast(1, before))
+    (before === undefined || isAtLeast(1, before)) &&
+    (floorMs === undefined || isAtLeast(-Infinity, floorMs))
   if (!isValid) throw invalidCursor()
-  return { validity, lastUid, known, ...(before !== undefined && { before }) }
+  return {
+    validity,
+    lastUid,
+    known,
+    ...(before !== undefined && { before }),
+    ...(floorMs !== undefined && { floorMs }),
+  }
 }
 
 /** Flags as a cursor holds them. Where a message has too many, its keywords give way to the system's flags. */

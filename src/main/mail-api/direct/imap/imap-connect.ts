@@ -126,7 +126,8 @@ export const clientOptionsOf = ({
   socketTimeout: 45_000,
   maxLiteralSize: 30 * MIB,
   maxResponseSize: 31 * MIB,
-  maxLineLength: MIB,
+  // A server describes a message in one line, and its sender may have given it names of any length.
+  maxLineLength: 30 * MIB,
 })
 
 const describeLogin = (login: ImapLogin, startMs: number, reason: string, error: unknown): string => {

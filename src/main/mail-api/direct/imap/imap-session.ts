@@ -13,6 +13,7 @@ import { connectImap } from './imap-connect.ts'
 import { listFolder } from './list-folder.ts'
 import { readMessage } from './read-message.ts'
 import { readThread } from './read-thread.ts'
+import { createRunReading } from './row-reader.ts'
 import { searchFolders } from './search-folders.ts'
 import { sentCopies } from './sent-copy.ts'
 import { createTimedRun } from './timed-run.ts'
@@ -38,7 +39,7 @@ export const createNativeImap = (
   const _run = createTimedRun(pool, credentials.account_id)
   const folderList = createFolderList(credentials.account_id, _run)
   const { folders, createFolder, destination, resolveFolder, _invalidateFolders } = folderList
-  const context = { credentials, _run, ...folderList }
+  const context = { credentials, _run, _runReading: createRunReading(credentials, _run), ...folderList }
   const operations = createOperations(context)
   const dropFreeConnections = () => pool.dropFree()
   const smtp = createNativeSmtp({ credentials, dropFreeConnections, ...operations }, copiesFolder)

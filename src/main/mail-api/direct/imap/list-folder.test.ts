@@ -227,14 +227,18 @@ test('a large message and crafted ones keep no message out of the page', async (
   expect(subjectsOf(await imap.list({ includeBody: false }))).toBe('large endless nested plain')
 })
 
-test('a literal of 2 GB fails its listing at once, and the next one gets a new connection', async () => {
+test('a literal of 2 GB costs only its message, for an hour', async () => {
   const { imap, server, sent } = await openScriptedImap()
-  scriptInbox(server, [1])
-  server.answer(/^UID FETCH/, ['* 1 FETCH (UID 1 BODY[HEADER] {2000000000}', 'Subject: Endless'])
-  await expect(imap.list({})).rejects.toThrow()
-  scriptInbox(server, [1])
-  expect(subjectsOf(await imap.list({}))).toBe('1')
-  expect(sent(/^LOGIN/)).toHaveLength(2)
+  const inbox = scriptInbox(server, [1, 2, 3])
+  server.answer(/^UID FETCH (2|.*:3) .*HEADER/, [
+    '* 2 FETCH (UID 2 BODY[HEADER] {2000000000}',
+    'Subject: Endless',
+  ])
+  expect(subjectsOf(await imap.list({}))).toBe('3 1')
+  const loginCount = sent(/^LOGIN/).length
+  inbox.uids = [1, 2, 3, 4]
+  expect(subjectsOf(await imap.list({}))).toBe('4 3 1')
+  expect(sent(/^LOGIN/)).toHaveLength(loginCount)
 })
 
 test('a folder whose UIDs fit into no line is searched in ranges, and no further than needed', async () => {

@@ -22,11 +22,12 @@ import { readAhead } from './read-ahead.ts'
 import { isRefusal } from './refused-command.ts'
 import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUids, searchUidsByRange } from './search-uids.ts'
-import type { ImapContext } from './session-context.ts'
+import type { ImapContext, RowReader } from './session-context.ts'
 
 /** One listing on its connection. With `sync` it is incremental. */
 type Listing = Readonly<{
   client: ImapFlow
+  reader: RowReader
   credentials: MailCredentials
   folder: OpenFolder
   params: NativeListParams
@@ -34,6 +35,8 @@ type Listing = Readonly<{
   includeBody: boolean
   sync: NativeFolderCursor | undefined
   page: NativeFolderCursor | undefined
+  /** The server does not search by the Date header. */
+  comparesDates?: boolean
 }>
 
 type Candidates = Readonly<{
@@ -66,7 +69,7 @@ const BODY_TIME_MS = 3000
 const log = getLogger('main')
 
 export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'since' | 'absentFrom'> => {
-  const { credentials, _run } = context
+  const { credentials, _run, _runReading } = context
 
   /** Without its inbox a list of folders is not whole, and proves nothing. */
   const isFolderGone = async (path: string, priority: MailPriority): Promise<boolean> => {
@@ -81,17 +84,17 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
     const sync = decodeCursor(credentials, path, params.syncToken)
     const page = decodeCursor(credentials, path, params.pageToken)
     const limit = Math.min(Math.max(Math.trunc(params.limit ?? DEFAULT_LIMIT) || 1, 1), MAX_LIMIT)
-    const listOn = async (client: ImapFlow) => {
+    const listOn = async (client: ImapFlow, reader: RowReader) => {
       const folder = await examineFolder(client, path)
       if ([sync, page].some(cursor => cursor && cursor.validity !== folder.validity))
         throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed; resync this folder')
       // Later the client has one of its own making: what follows the newest UID that it has seen.
       const isUidNextTold = Boolean(folder.mailbox.uidNext)
-      const listing = { client, credentials, folder, params, limit, includeBody, sync, page }
+      const listing = { client, reader, credentials, folder, params, limit, includeBody, sync, page }
       const listed = await buildPage(listing).catch(error => {
-        // Not every server searches by the Date header.
+        // Some never do, and some not while they cannot read one of the messages.
         if (!isRefusal(error) || !params.fillsGaps || !params.beforeDate) throw error
-        return buildPage({ ...listing, params: { ...params, fillsGaps: false } })
+        return buildPage({ ...listing, comparesDates: true })
       })
       const { total, emails, deleted } = listed
       const hasNews = sync !== undefined && emails.length + deleted.length > 0
@@ -103,7 +106,7 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       }
       return listed
     }
-    return _run('list', path, priority, listOn, signal)
+    return _runReading('list', path, priority, listOn, signal)
   }, context._changeCount)
 
   return {
@@ -129,7 +132,7 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
 }
 
 const buildPage = async (listing: Listing): Promise<NativeListPage> => {
-  const { client, credentials, folder, includeBody, sync } = listing
+  const { client, reader, credentials, folder, includeBody, sync } = listing
   const { path, validity, mailbox } = folder
   // Read before the search: the client raises `uidNext` for every UID that the server mentions, listed or not.
   const headAtOpening = (mailbox.uidNext || 1) - 1
@@ -140,20 +143,24 @@ const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   )
 
   const { changedUids, deletedUids } = await findChanges(client, credentials, folder, sync?.known ?? [])
-  const changedRows = await _fetch(client, credentials, changedUids, { includeBody })
+  const changedRows = await _fetch(reader.readRows, changedUids, { includeBody })
   const known = new Map(sync?.known)
   for (const uid of deletedUids) known.delete(uid)
   for (const { uid, flags } of [...rows, ...changedRows]) known.set(uid, flagsToRemember(flags))
 
   const head = Math.max(headAtOpening, candidates.highestHit)
-  const cursor = { validity, lastUid: sync ? (lastCoveredUid ?? sync.lastUid) : head, known: [...known] }
+  const firstToCome = candidates.uids.find(uid => reader.mayComeLater(uid))
+  const lastListed = firstToCome === undefined ? (lastCoveredUid ?? sync?.lastUid ?? 0) : firstToCome - 1
+  const cursor = { validity, lastUid: sync ? lastListed : head, known: [...known] }
   const hasNextPage = !sync && hasMore && lastCoveredUid !== undefined
   return {
     emails: [...emails, ...(await decodeMessages(changedRows, path, validity, credentials))],
     total: mailbox.exists,
     hasMore,
     syncToken: encodeCursor(credentials, path, cursor),
-    pageToken: hasNextPage ? encodeCursor(credentials, path, { ...cursor, before: lastCoveredUid }) : null,
+    pageToken: hasNextPage
+      ? encodeCursor(credentials, path, { ...cursor, before: lastCoveredUid, floorMs })
+      : null,
     deleted: deletedUids.map(uid => messageRef(credentials.account_id, path, validity, uid)),
     uidvalidity: validity,
     ...(floorMs !== undefined && { floorMs }),
@@ -172,9 +179,10 @@ const findCandidates = async (listing: Listing, query: ListQuery): Promise<Candi
   }
 }
 
-const planSearch = (params: NativeListParams) => {
+const planSearch = ({ params, comparesDates }: Listing) => {
+  const before = imapSearchBound(params.beforeDate, 'before')
   const bounds = {
-    before: imapSearchBound(params.beforeDate, 'before'),
+    before: before && comparesDates ? { instantMs: before.day.getTime(), ...before } : before,
     since: imapSearchBound(params.afterDate, 'since'),
     admitsLateArrivals: params.fillsGaps,
   }
@@ -182,14 +190,14 @@ const planSearch = (params: NativeListParams) => {
     deleted: false,
     ...(params.filters?.unread && { seen: false }),
     ...(params.filters?.flagged && { flagged: true }),
-    ...imapWireDays(bounds),
+    ...imapWireDays(comparesDates ? { since: bounds.since } : bounds),
   }
   return { bounds, criteria }
 }
 
 const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Candidates> => {
-  const { client, credentials, params, sync, page } = listing
-  const { bounds, criteria: conditions } = planSearch(params)
+  const { client, reader, sync, page } = listing
+  const { bounds, criteria: conditions } = planSearch(listing)
   const criteria = { ...conditions, ...(query.matchedBy === 'server' && query.criteria) }
   const range = { lower: (sync?.lastUid ?? 0) + 1, upper: (page?.before ?? Infinity) - 1 }
   const take = isMatchedLocally(query) ? MAX_LIMIT : listing.limit
@@ -199,38 +207,46 @@ const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Can
     highestHit = Math.max(highestHit, hits[0] ?? 0, hits.at(-1) ?? 0)
     // One more than the page holds tells that the listing goes on.
     const want = take + 1 - uids.length
-    uids.push(...(await _withinBounds(client, credentials, hits, want, bounds)).slice(0, want))
+    uids.push(...(await _withinBounds(reader.readRows, hits, want, bounds)).slice(0, want))
     if (uids.length > take) break
   }
   return { query, uids: uids.slice(0, take), hasMore: uids.length > take, highestHit }
 }
 
 const readCandidates = async (listing: Listing, candidates: Candidates): Promise<Selection> => {
-  const { client, credentials, folder, includeBody, sync } = listing
+  const { reader, credentials, folder, includeBody, sync } = listing
   const { query, uids, hasMore } = candidates
   if (query.matchedBy === 'local_bodies') return searchBodies(listing, candidates)
   const bodyTimeMs = sync ? Infinity : BODY_TIME_MS
-  const rows = await _fetch(client, credentials, uids, { includeBody, bodyTimeMs })
+  const rows = await _fetch(reader.readRows, uids, { includeBody, bodyTimeMs })
   const emails = await decodeMessages(rows, folder.path, folder.validity, credentials)
   return { rows, emails: filterLocally(emails, query), hasMore, lastCoveredUid: uids.at(-1) }
 }
 
 const fillGaps = async (listing: Listing, selection: Selection): Promise<Selection> => {
-  const { client, credentials, folder, params, limit, includeBody } = listing
+  const { client, reader, credentials, folder, params, limit, includeBody, page: cursor } = listing
   const { rows, emails, hasMore, lastCoveredUid: lowestUid } = selection
   if (!params.fillsGaps || !hasMore || lowestUid === undefined || emails.length === 0) return selection
   const oldestMs = Math.min(...emails.map(({ date }) => Date.parse(date)))
-  const page = { ...planSearch(params), lowestUid, oldestMs, limit }
-  const { uids, floorMs } = await findPassedOver(client, credentials, page)
-  const addedRows = await _fetch(client, credentials, uids, { includeBody, bodyTimeMs: BODY_TIME_MS })
+  const page = { ...planSearch(listing), lowestUid, oldestMs, limit, reachedMs: cursor?.floorMs }
+  const { uids, floorMs } = await findPassedOver(client, reader.readRows, page)
+  const addedRows = await _fetch(reader.readRows, uids, { includeBody, bodyTimeMs: BODY_TIME_MS })
   const added = await decodeMessages(addedRows, folder.path, folder.validity, credentials)
-  return { ...selection, rows: [...rows, ...addedRows], emails: [...emails, ...added], floorMs }
+  // Where earlier pages have left a gap, this one fills it from its top.
+  const isGapClosed = cursor?.floorMs !== undefined && floorMs === undefined
+  return {
+    ...selection,
+    rows: [...rows, ...addedRows],
+    emails: [...emails, ...added],
+    hasMore: !isGapClosed,
+    floorMs,
+  }
 }
 
 /** Ends early when the bodies have used up the budget, or when more have matched than a page holds. */
 const searchBodies = async (listing: Listing, { query, uids, hasMore }: Candidates): Promise<Selection> => {
-  const { client, credentials, folder, includeBody, limit, sync } = listing
-  const rows = await fetchWithRequiredBodies(client, credentials, uids)
+  const { reader, credentials, folder, includeBody, limit, sync } = listing
+  const rows = await fetchWithRequiredBodies(reader.readRows, uids)
   const decoded = await decodeMessages(rows, folder.path, folder.validity, credentials, SEARCH_BODY_LIMIT)
   const matches = filterLocally(decoded, query).map(email => (includeBody ? email : withoutBodies(email)))
   const lastKept = !sync && matches.length > limit ? matches[limit - 1] : undefined

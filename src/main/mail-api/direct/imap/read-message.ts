@@ -8,7 +8,7 @@ import { decodeMessage } from '../mime/decode-message.ts'
 import type { MailPriority, NativeAttachment, NativeImap } from '../native-imap.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { MAIL_POOL_CAPACITY } from './connection-pool.ts'
-import { _fetch, fetchSource, MIB } from './fetch-messages.ts'
+import { _fetch, fetchSource, MIB, readStrictly } from './fetch-messages.ts'
 import { _select } from './open-folder.ts'
 import type { ImapContext } from './session-context.ts'
 
@@ -52,7 +52,10 @@ export const readMessage = (
     async read(ref, folderHint, priority = 'foreground') {
       const place = await locate(ref, folderHint, priority)
       const [row] = await runAt('read', place, priority, client =>
-        _fetch(client, credentials, [place.uid], { includeBody: true, bodyLimit: READ_BODY_LIMIT }),
+        _fetch(readStrictly(client, credentials), [place.uid], {
+          includeBody: true,
+          bodyLimit: READ_BODY_LIMIT,
+        }),
       )
       if (!row) throw new NativeMailError('not_found', 'The provider message no longer exists')
       if (!row.source)
@@ -62,7 +65,9 @@ export const readMessage = (
 
     async raw(ref) {
       const place = await locate(ref)
-      const source = await runAt('raw', place, 'foreground', client => fetchSource(client, place.uid))
+      const source = await runAt('raw', place, 'foreground', client =>
+        fetchSource(readStrictly(client, credentials), place.uid),
+      )
       if (!source) throw messageUnavailable()
       return source
     },

@@ -19,6 +19,7 @@ import { _fetch } from './fetch-messages.ts'
 import { isSelectable } from './folder-roles.ts'
 import { examineFolder, type OpenFolder } from './open-folder.ts'
 import { readMessage } from './read-message.ts'
+import { isRefusal } from './refused-command.ts'
 import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
 import { selectThreadMembers } from './thread-members.ts'
@@ -31,27 +32,32 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
   const { credentials } = context
   const { read: readMember } = readMessage(context, decodeOrUseEnvelope)
 
+  /** The refusal is that of all folders. */
   const readFolders = async (folders: readonly string[], priority: MailPriority, findUids: FindUids) => {
     const members: DecodedEmail[] = []
     const refusals: unknown[] = []
     for (const folder of folders) {
       try {
-        const { rows, validity } = await context._run('thread', folder, priority, async client => {
-          const opened = await examineFolder(client, folder)
-          const uids = await findUids(client, opened)
-          assertWithinBudget(members.length + uids.length)
-          const rows = await _fetch(client, credentials, uids, { includeBody: true })
-          return { validity: opened.validity, rows }
-        })
+        const { rows, validity } = await context._runReading(
+          'thread',
+          folder,
+          priority,
+          async (client, { readRows }) => {
+            const opened = await examineFolder(client, folder)
+            const uids = await findUids(client, opened)
+            assertWithinBudget(members.length + uids.length)
+            return { validity: opened.validity, rows: await _fetch(readRows, uids, { includeBody: true }) }
+          },
+        )
         members.push(...(await decodeMessages(rows, folder, validity, credentials)))
       } catch (error) {
-        // A shared folder may be listed and closed to this user, and one that was just deleted is listed for a minute.
-        if (recordOf(error).responseStatus !== 'NO') throw error
+        // A shared folder may be listed and closed to this user, and one that was just deleted is listed for a minute. Some
+        // servers refuse the search while they cannot read one of the messages.
+        if (recordOf(error).responseStatus !== 'NO' && !isRefusal(error)) throw error
         refusals.push(error)
       }
     }
-    if (folders.length > 0 && refusals.length === folders.length) throw refusals[0]
-    return members
+    return { members, refusal: refusals.length === folders.length ? refusals[0] : undefined }
   }
 
   const searchFolders = async (root: string, sourceFolder: string | undefined, priority: MailPriority) => {
@@ -81,18 +87,6 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
     )
   }
 
-  const _readMembers = async (refs: readonly string[], priority: MailPriority): Promise<DecodedEmail[]> => {
-    const members: DecodedEmail[] = []
-    for (const ref of refs) {
-      try {
-        members.push(await readMember(ref, undefined, priority))
-      } catch (error) {
-        if (!hasVanished(error)) throw error
-      }
-    }
-    return members
-  }
-
   return {
     async thread(threadId, sourceFolder, priority = 'foreground', memberIds = []) {
       if (threadId.startsWith(MESSAGE_REF_PREFIX)) return [await readMember(threadId, sourceFolder, priority)]
@@ -101,17 +95,19 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
       const canSearch = credentials.search_scope !== 'none'
       if (!canSearch && indexed.size === 0)
         throw new NativeMailError('invalid_request', 'Thread members are not indexed yet')
-      // It fills in the texts of known mail. A search of all folders for each conversation would take days in a large mailbox.
-      if (priority === 'prefetch' && indexed.size > 0)
-        return (await readKnownMessages(indexed, priority)).sort(byDate)
-
-      const found = canSearch
-        ? selectThreadMembers(await searchFolders(root, sourceFolder, priority), root)
-        : []
+      // Reading ahead fills in the texts of known mail. A search of all folders for each conversation would take days in a
+      // large mailbox.
+      const isKnown = priority === 'prefetch' && indexed.size > 0
+      const searched = canSearch && !isKnown ? await searchFolders(root, sourceFolder, priority) : undefined
+      const found = selectThreadMembers(searched?.members ?? [], root)
       // The index also knows replies that name no root, such as those to a Message-ID that a relay has replaced.
-      const missing = [...indexed.difference(new Set(found.map(({ id }) => id)))]
-      assertWithinBudget(found.length + missing.length)
-      return [...found, ...(await _readMembers(missing, priority))].sort(byDate)
+      const missing = indexed.difference(new Set(found.map(({ id }) => id)))
+      assertWithinBudget(found.length + missing.size)
+      const known = await readKnownMessages(missing, priority)
+      const members = [...found, ...known.members]
+      const refusal = searched?.refusal ?? known.refusal
+      if (members.length === 0 && refusal) throw refusal
+      return members.sort(byDate)
     },
   }
 }

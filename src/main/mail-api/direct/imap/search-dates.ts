@@ -1,12 +1,11 @@
 // SEARCH knows whole days only, in a time zone of the server's choosing. So the server is asked for enough days, and
 // its hits are trimmed to the exact instants afterwards.
 
-import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
+import type { FetchMessageObject, SearchObject } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { parseDate } from '../mime/parse-date.ts'
 import { NativeMailError } from '../native-mail-error.ts'
-import type { MailCredentials } from '../runtime/mail-credentials.ts'
-import { _fetchUids } from './fetch-messages.ts'
+import type { ReadRows } from './fetch-messages.ts'
 import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { chunksOf } from './uid-sets.ts'
 
@@ -55,8 +54,7 @@ export const imapWireDays = ({ before, since, admitsLateArrivals }: SearchBounds
 
 /** The candidates that arrived within the instants, in their order. It stops looking when it has `want` of them. */
 export const _withinBounds = async (
-  client: ImapFlow,
-  credentials: MailCredentials,
+  readRows: ReadRows,
   candidates: readonly number[],
   want: number,
   { before, since, admitsLateArrivals }: SearchBounds,
@@ -68,9 +66,9 @@ export const _withinBounds = async (
   let trimmed = 0
   for (const chunk of chunksOf(candidates, BOUND_PROBE_CHUNK)) {
     if (kept.length >= want) break
-    const arrivals = await fetchArrivals(client, credentials, chunk)
+    const arrivals = await fetchArrivals(readRows, chunk)
     const late = admitsLateArrivals ? chunk.filter(uid => (arrivals.get(uid) ?? Number.NaN) >= beforeMs) : []
-    const dates = await fetchDates(client, credentials, late)
+    const dates = await fetchDates(readRows, late)
     for (const uid of chunk) {
       const arrivedAtMs = arrivals.get(uid)
       if (arrivedAtMs === undefined || kept.length >= want) continue
@@ -87,12 +85,11 @@ export const _withinBounds = async (
 
 /** By UID: the dates under which the messages are shown. */
 export const fetchDates = async (
-  client: ImapFlow,
-  credentials: MailCredentials,
+  readRows: ReadRows,
   uids: readonly number[],
 ): Promise<ReadonlyMap<number, number>> => {
   if (uids.length === 0) return new Map()
-  const rows = await _fetchUids(client, credentials, uids, { envelope: true, internalDate: true })
+  const rows = await readRows(uids, { envelope: true, internalDate: true })
   return new Map(rows.map(row => [row.uid, readDateMs(row)]))
 }
 
@@ -100,8 +97,8 @@ const readDateMs = ({ envelope, internalDate }: FetchMessageObject): number =>
   Date.parse(parseDate(envelope?.date ?? '') ?? parseDate(internalDate ?? '') ?? '')
 
 /** By UID. A message without INTERNALDATE gets NaN, which lies outside no bound. */
-const fetchArrivals = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
-  const rows = await _fetchUids(client, credentials, uids, { internalDate: true })
+const fetchArrivals = async (readRows: ReadRows, uids: readonly number[]) => {
+  const rows = await readRows(uids, { internalDate: true })
   if (rows.length === 0)
     throw new NativeMailError('provider_unavailable', 'IMAP FETCH answered none of the searched messages')
   return new Map(rows.map(({ uid, internalDate }) => [uid, new Date(internalDate ?? Number.NaN).getTime()]))

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import type { MailPriority, NativeImap } from '../native-imap.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import type { ReadRows } from './fetch-messages.ts'
 
 /**
  * Runs a sequence of commands alone on one connection. `op` and `folder` are for the log. Never call it from inside
@@ -11,6 +12,22 @@ export type RunOperation = <Result>(
   folder: string | undefined,
   priority: MailPriority,
   operation: (client: ImapFlow) => Promise<Result>,
+  signal?: AbortSignal,
+) => Promise<Result>
+
+export type RowReader = Readonly<{
+  /** A row for each of the messages that exist and can be read. */
+  readRows: ReadRows
+  /** The message has failed for the first time. */
+  mayComeLater(uid: number): boolean
+}>
+
+/** Runs an operation like `RunOperation`, and anew on another connection after a message has ended the first one. */
+export type RunReading = <Result>(
+  op: string,
+  folder: string,
+  priority: MailPriority,
+  operation: (client: ImapFlow, reader: RowReader) => Promise<Result>,
   signal?: AbortSignal,
 ) => Promise<Result>
 
@@ -43,4 +60,5 @@ export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destinat
   }>
 
 /** What a session gives to each file of its operations. */
-export type ImapContext = FolderList & Readonly<{ credentials: MailCredentials; _run: RunOperation }>
+export type ImapContext = FolderList &
+  Readonly<{ credentials: MailCredentials; _run: RunOperation; _runReading: RunReading }>

@@ -50,6 +50,26 @@ test.each([
   },
 )
 
+test.each([{ arrival: 'on their dates' }, { arrival: 'with one import', importedAt: dateOf(700) }])(
+  'after a migration that has filed the newest first, mail that arrived $arrival is listed from the newest on, with no gap',
+  async ({ importedAt }) => {
+    const all = Array.from({ length: 560 }, (_, index) => 560 - index)
+    const { mailbox, folder, readDays } = await openArchive(all, importedAt)
+    let pageToken: string | null = null
+    let days: readonly number[] = []
+    do {
+      const request = { ...folder, limit: 50, includeBody: false, ...(pageToken && { pageToken }) }
+      const page: Awaited<ReturnType<typeof listFromRemote>> = await listFromRemote(mailbox, request)
+      const before = days.length
+      days = await readDays()
+      expect(days).toEqual(all.slice(0, days.length))
+      expect(days.length).toBeGreaterThan(before)
+      pageToken = page.pageToken
+    } while (pageToken && days.length < all.length)
+    expect(days).toEqual(all)
+  },
+)
+
 test('a first sync brings what its page has passed over, and new mail with a false date moves no floor', async () => {
   const days = Array.from({ length: 103 }, (_, index) => index + 10)
   const { stores, folder, file, readDays } = await openArchive([5, ...days, 9])

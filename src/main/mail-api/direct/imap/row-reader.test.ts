@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest'
+import { openAnsweringLine } from '#tests/support/mail-servers/answering-line.ts'
+import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
+import {
+  openImap,
+  openScriptedImap,
+  openSession,
+  plainMessage,
+} from '#tests/support/mail-servers/open-imap.ts'
+import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
+import type { NativeListPage } from '../native-imap.ts'
+
+const subjectsOf = ({ emails }: NativeListPage) => emails.map(({ subject }) => subject).join(' ')
+
+/** `imap` reaches Dovecot over the line. */
+const openOverLine = async () => {
+  const { account, credentials, deliver } = await openImap()
+  const line = await openAnsweringLine(account.tlsPort)
+  const throughLine = { ...credentials, imap: { ...credentials.imap, port: line.tlsPort } }
+  return { imap: openSession(throughLine), account, line, deliver }
+}
+
+test('beside a damaged message all others come: to a new device, to one that knew the folder, and later ones', async () => {
+  const { imap, credentials, account, deliver } = await openImap()
+  const deliverAll = async (subjects: readonly string[]) => {
+    for (const subject of subjects) await deliver(plainMessage(subject))
+  }
+  await deliverAll(['a', 'b'])
+  const { syncToken } = await imap.list({})
+  const { syncToken: tokenOfOther } = await imap.list({ includeBody: false })
+  await deliverAll(['c', 'damaged', 'd', 'e'])
+  damageMail(account.address, 'damaged')
+
+  const news = await imap.list({ syncToken })
+  expect([subjectsOf(news), news.deleted]).toEqual(['c d e', []])
+  expect(subjectsOf(await openSession(credentials).list({}))).toBe('e d c b a')
+  // The damaged one is the only news.
+  await deliverAll(['damaged too'])
+  damageMail(account.address, 'damaged too')
+  const { syncToken: later, ...none } = await imap.list({ syncToken: news.syncToken })
+  expect(subjectsOf({ ...none, syncToken: later })).toBe('')
+  await deliverAll(['f'])
+  expect(subjectsOf(await imap.list({ syncToken: later }))).toBe('f')
+  expect(subjectsOf(await imap.list({ syncToken: tokenOfOther }))).toBe('c d e f')
+})
+
+test.each([
+  ['12 file names of 90,000 letters', 12, 90_000],
+  ['9,500 files', 9500, 4],
+])('%s keep no mail away', async (_, count, nameLength) => {
+  const { imap, deliver } = await openImap()
+  const part = `--x\r\nContent-Type: text/plain; name="${'n'.repeat(nameLength)}"\r\n\r\nText\r\n`
+  await deliver(plainMessage('before'))
+  await deliver(
+    `Subject: crafted\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n${part.repeat(count)}--x--\r\n`,
+  )
+  await deliver(plainMessage('after'))
+  expect(subjectsOf(await imap.list({ includeBody: false }))).toBe('after crafted before')
+})
+
+test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
+  'one answer "%s" keeps no message away',
+  async answer => {
+    const { imap, line, deliver } = await openOverLine()
+    for (const subject of ['a', 'b', 'c']) await deliver(plainMessage(subject))
+    line.answer(/^\w+ UID FETCH/, answer, 1)
+    expect(subjectsOf(await imap.list({}))).toBe('c b a')
+  },
+)
+
+test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
+  'while a server answers every FETCH with "%s", no message is to blame',
+  async answer => {
+    const { imap, line, deliver } = await openOverLine()
+    await deliver(plainMessage('a'))
+    const { syncToken } = await imap.list({})
+    await deliver(plainMessage('b'))
+    const recover = line.answer(/^\w+ UID FETCH/, answer)
+    for (let update = 0; update < 6; update++) await expect(imap.list({ syncToken })).rejects.toThrow()
+    recover()
+    expect(subjectsOf(await imap.list({ syncToken }))).toBe('b')
+  },
+)
+
+test('a message that is refused once comes with the next update, and one that always is holds up no other', async () => {
+  const { imap, server } = await openScriptedImap()
+  const inbox = scriptInbox(server, [1])
+  const { syncToken } = await imap.list({ includeBody: false })
+  inbox.uids = [1, 2, 3, 4]
+  inbox.unreadable.add(2).add(3)
+  const list = (token: string) => imap.list({ syncToken: token, includeBody: false })
+  const first = await list(syncToken)
+  expect(subjectsOf(first)).toBe('4')
+  inbox.unreadable.delete(2)
+  const second = await list(first.syncToken)
+  expect(subjectsOf(second)).toBe('2 4')
+  expect(subjectsOf(await list(second.syncToken))).toBe('')
+})
+
+test('a message without a readable body is listed without its text', async () => {
+  const { imap, server } = await openScriptedImap()
+  scriptInbox(server, [1, 2, 3])
+  server.answer(/^UID FETCH/, ({ text }) => {
+    const [first = 0, last = first] = (text.split(' ')[2] ?? '').split(':').map(Number)
+    const isBody = text.includes('[]')
+    if (isBody && first <= 2 && last >= 2) return ['NO Cannot read it']
+    const uids = [1, 2, 3].filter(uid => uid >= first && uid <= last)
+    const content = (uid: number) => `Subject: ${uid}\r\n\r\n${isBody ? `Text${uid}` : ''}`
+    const rowOf = (uid: number) =>
+      `* ${uid} FETCH (UID ${uid} RFC822.SIZE 20 BODY[${isBody ? '' : 'HEADER'}] {${content(uid).length}}\r\n${content(uid)})`
+    return [...uids.map(rowOf), 'OK Done']
+  })
+  const { emails } = await imap.list({})
+  expect(emails.map(({ subject, textBody }) => [subject, textBody?.trim()])).toEqual([
+    ['3', 'Text3'],
+    ['2', undefined],
+    ['1', 'Text1'],
+  ])
+})

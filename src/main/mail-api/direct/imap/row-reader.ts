@@ -1,0 +1,180 @@
+// The one way in which listings and conversations read messages: one that the server cannot hand out costs only itself.
+// The server may refuse the command, leave the message out of its answer, or hang up.
+
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
+import { recordOf } from '#shared/outside-values.ts'
+import { NativeMailError } from '../native-mail-error.ts'
+import type { MailCredentials } from '../runtime/mail-credentials.ts'
+import { fetchUids, logAskedAlone, type ReadRows } from './fetch-messages.ts'
+import { findPresent } from './search-uids.ts'
+import type { RowReader, RunOperation, RunReading } from './session-context.ts'
+import { type FolderSuspects, type MessagePart, UnreadableMail } from './unreadable-mail.ts'
+
+const MAX_BREAKS = 10
+/** A connection that has ended after a long silence tells nothing of a message. */
+const MAX_RUN_MS = 30_000
+/** Rows that have arrived are lost when the connection ends, so the last one that was read need not be the last. */
+const SUSPECTS_BEHIND_LAST = 20
+/** Halving leads from 500 messages to one in fewer. */
+const MAX_VAIN_COMMANDS = 10
+
+export const createRunReading = (credentials: MailCredentials, run: RunOperation): RunReading => {
+  const unreadable = new UnreadableMail()
+  return async (op, folder, priority, operation, signal) => {
+    const startMs = performance.now()
+    for (let breaks = 0; ; breaks++) {
+      let hasSuspects = false
+      const noteSuspects = () => {
+        hasSuspects = true
+      }
+      const read = (client: ImapFlow) =>
+        operation(client, createRowReader(client, credentials, unreadable, noteSuspects))
+      try {
+        return await run(op, folder, priority, read, signal)
+      } catch (error) {
+        if (!hasSuspects || breaks === MAX_BREAKS || performance.now() - startMs > MAX_RUN_MS) throw error
+      }
+    }
+  }
+}
+
+/** For one operation on its connection. */
+const createRowReader = (
+  client: ImapFlow,
+  credentials: MailCredentials,
+  unreadable: UnreadableMail,
+  onSuspects: () => void,
+): RowReader => {
+  const failedOnce = new Set<number>()
+  let refusesBodies = false
+
+  const readRows: ReadRows = async (uids, query) => {
+    const part = partNeededFor(query)
+    if (uids.length === 0 || (part === 'body' && refusesBodies)) return []
+    const mail = part && client.mailbox ? unreadable.of(client.mailbox, part) : undefined
+    const reading = new Reading(client, query, mail)
+    try {
+      await reading.read(uids.filter(uid => !mail?.isPassedOver(uid)))
+    } catch (error) {
+      if (!client.usable && reading.hasSuspects) onSuspects()
+      // The messages can be listed without their texts.
+      if (!client.usable || part !== 'body') throw error
+      refusesBodies = true
+      return [...reading.rows.values()]
+    }
+    const { rows, askedAlone, failed } = reading
+    for (const uid of failed) {
+      mail?.noteFailure(uid)
+      if (part === 'headers' && !mail?.isPassedOver(uid)) failedOnce.add(uid)
+    }
+    const foundCount = askedAlone.filter(uid => rows.has(uid)).length
+    if (askedAlone.length > 0) logAskedAlone(client, credentials, askedAlone.length, foundCount)
+    return [...rows.values()]
+  }
+  return { readRows, mayComeLater: uid => failedOnce.has(uid) }
+}
+
+/** Of the same items of some messages. */
+class Reading {
+  readonly rows = new Map<number, FetchMessageObject>()
+  /** There, but not handed out when asked for alone. */
+  readonly failed: number[] = []
+  readonly askedAlone: number[] = []
+  hasSuspects = false
+  readonly #client: ImapFlow
+  readonly #query: FetchQueryObject
+  readonly #mail: FolderSuspects | undefined
+  #vainCommands = 0
+
+  constructor(client: ImapFlow, query: FetchQueryObject, mail: FolderSuspects | undefined) {
+    this.#client = client
+    this.#query = query
+    this.#mail = mail
+  }
+
+  async read(uids: readonly number[]): Promise<void> {
+    const { suspects = [], others = [] } = Object.groupBy(uids, uid =>
+      this.#mail?.isSuspect(uid) ? 'suspects' : 'others',
+    )
+    // After a break, rows that have arrived during a rest would be lost with the next one.
+    const restsBetween = suspects.length === 0
+    if (suspects.length > 0) await this.#assertServes(uids)
+    await this.#ask(others, restsBetween)
+    for (const uid of suspects) await this.#ask([uid], restsBetween)
+    if (this.failed.length > 0) await this.#assertServes(uids)
+  }
+
+  async #ask(uids: readonly number[], restsBetween: boolean): Promise<void> {
+    if (uids.length === 0) return
+    const countBefore = this.rows.size
+    const refusal = await this.#fetch(uids, restsBetween)
+    const missing = uids.filter(uid => !this.rows.has(uid))
+    for (const uid of uids) if (this.rows.has(uid)) this.#mail?.clear(uid)
+    const left = refusal ? missing : await findPresent(this.#client, missing)
+    this.#vainCommands = this.rows.size > countBefore ? 0 : this.#vainCommands + 1
+    if (this.#vainCommands === MAX_VAIN_COMMANDS) {
+      await this.#assertServes(uids, refusal)
+      this.#vainCommands = 0
+    }
+    if (uids.length === 1) {
+      this.failed.push(...left)
+      return
+    }
+    // The newest first: servers answer from the oldest on, so what lies behind an unreadable message is still to come.
+    const newestFirst = [...left].sort((a, b) => b - a)
+    if (newestFirst.length === 1) this.askedAlone.push(...newestFirst)
+    const middle = Math.ceil(newestFirst.length / 2)
+    await this.#ask(newestFirst.slice(0, middle), restsBetween)
+    await this.#ask(newestFirst.slice(middle), restsBetween)
+  }
+
+  /** Answers the refusal, if there is one. What has come before it counts. */
+  async #fetch(uids: readonly number[], restsBetween: boolean): Promise<unknown> {
+    try {
+      await fetchUids(this.#client, uids, this.#query, { rows: this.rows, restsBetween })
+      return undefined
+    } catch (error) {
+      const { responseStatus, code } = recordOf(error)
+      if (responseStatus === 'NO' && code !== 'ETHROTTLE') return error
+      if (!this.#client.usable) this.#noteBreak(uids)
+      throw error
+    }
+  }
+
+  /** Otherwise the failure is the server's, and no message is to blame. */
+  async #assertServes(uids: readonly number[], refusal?: unknown): Promise<void> {
+    const readable = this.rows.keys().next().value
+    const answered =
+      readable === undefined
+        ? // Servers answer this without looking at the messages.
+          await fetchUids(this.#client, uids, { flags: true })
+        : await fetchUids(this.#client, [readable], this.#query)
+    if (answered.length > 0 || (await findPresent(this.#client, uids)).size === 0) return
+    throw refusal ?? noAnswer()
+  }
+
+  #noteBreak(uids: readonly number[]): void {
+    const mail = this.#mail
+    if (!mail) return
+    this.hasSuspects = true
+    const [first = 0] = uids
+    if (uids.length === 1 && mail.isSuspect(first)) {
+      mail.noteFailure(first)
+      return
+    }
+    const inOrder = uids.toSorted((a, b) => a - b)
+    // Of the last one, only half may have come.
+    const firstSuspect = Math.max(
+      0,
+      inOrder.findLastIndex(uid => this.rows.has(uid)),
+    )
+    mail.suspect(inOrder.slice(firstSuspect, firstSuspect + 1 + SUSPECTS_BEHIND_LAST))
+  }
+}
+
+const partNeededFor = (query: FetchQueryObject): MessagePart | undefined => {
+  if (query.source || query.bodyParts) return 'body'
+  return query.headers || query.envelope || query.bodyStructure ? 'headers' : undefined
+}
+
+const noAnswer = () => new NativeMailError('provider_unavailable', 'IMAP FETCH answered none of the messages')

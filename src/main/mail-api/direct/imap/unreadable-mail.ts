@@ -1,0 +1,46 @@
+// What a session has learned of messages that their server cannot hand out. Each attempt at one of them can end the
+// connection, so it is asked for alone, and after that left alone for an hour.
+
+import type { MailboxObject } from 'imapflow'
+
+/** A server may describe a message whose text it cannot read. */
+export type MessagePart = 'headers' | 'body'
+
+export type FolderSuspects = Readonly<{
+  /** Together with others it would take them along. */
+  isSuspect(uid: number): boolean
+  isPassedOver(uid: number): boolean
+  suspect(uids: readonly number[]): void
+  /** The server has handed out other mail, but not this message, although it was asked for nothing else. */
+  noteFailure(uid: number): void
+  clear(uid: number): void
+}>
+
+type Failures = { count: number; restsUntilMs: number }
+
+const REST_MS = 3_600_000
+/** The first may be a bad moment of the server. */
+const FAILURES_BEFORE_REST = 2
+
+export class UnreadableMail {
+  readonly #failures = new Map<string, Failures>()
+
+  of({ path, uidValidity }: MailboxObject, part: MessagePart): FolderSuspects {
+    const failures = this.#failures
+    const keyOf = (uid: number) => `${part} ${uidValidity} ${uid} ${path}`
+    const failuresOf = (uid: number) => failures.getOrInsert(keyOf(uid), { count: 0, restsUntilMs: 0 })
+    return {
+      isSuspect: uid => failures.has(keyOf(uid)),
+      isPassedOver: uid => (failures.get(keyOf(uid))?.restsUntilMs ?? 0) > performance.now(),
+      suspect(uids) {
+        for (const uid of uids) failuresOf(uid)
+      },
+      noteFailure(uid) {
+        const failed = failuresOf(uid)
+        failed.count++
+        if (failed.count >= FAILURES_BEFORE_REST) failed.restsUntilMs = performance.now() + REST_MS
+      },
+      clear: uid => void failures.delete(keyOf(uid)),
+    }
+  }
+}
