@@ -48,7 +48,7 @@ test('a signature is written with pictures, shows them, and goes out with them',
   await question.waitFor({ state: 'detached' })
   await page().keyboard.press('Enter')
   await page().getByRole('menuitem', { name: 'Delete' }).press('Enter')
-  await question.getByRole('button', { name: 'OK' }).press('Enter')
+  await question.getByRole('button', { name: 'Delete' }).press('Enter')
   await settings.getByText('Hostile').waitFor({ state: 'detached' })
 
   await settings.getByRole('button', { name: 'New signature' }).click()

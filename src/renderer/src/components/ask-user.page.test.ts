@@ -15,6 +15,15 @@ test('a question waits over the window until it has its answer', async () => {
   expect(page.getByRole('alertdialog').elements()).toEqual([])
 })
 
+test('what cannot be undone has a red button with its name, and the focus on the other one', async () => {
+  const answer = askUser('Delete the signature “Work”?', 'Delete')
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  const remove = page.getByRole('button', { name: 'Delete' })
+  await expect.element(remove).toHaveStyle({ backgroundColor: 'var(--color-error-fill)' })
+  await remove.click()
+  expect(await answer).toBe(true)
+})
+
 test('a sign-out takes the question away and answers no', async () => {
   const { push } = openPageBridge({})
   const answer = askUser('Delete the signature “Work”?')

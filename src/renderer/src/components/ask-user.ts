@@ -8,8 +8,11 @@ let withdrawOpen: (() => void) | null = null
 /** For a place that closes below its question: the answer is no. */
 export const withdrawQuestion = (): void => withdrawOpen?.()
 
-/** Puts a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. */
-export const askUser = (question: string): Promise<boolean> =>
+/**
+ * Puts a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. What cannot
+ * be undone names its deed, such as "Delete", for a red button.
+ */
+export const askUser = (question: string, finalDeed?: string, cancelLabel?: string): Promise<boolean> =>
   new Promise(resolve => {
     const place = document.createElement('div')
     const answerWith = (answer: boolean) => () => {
@@ -21,8 +24,9 @@ export const askUser = (question: string): Promise<boolean> =>
     const stopListening = listenToMain(main => main.auth?.onLoggedOut(answerWith(false)))
     const dialog = h(ConfirmDialog, {
       title: question,
-      confirmLabel: i18n.global.t('common.ok'),
-      cancelLabel: i18n.global.t('common.cancel'),
+      confirmLabel: finalDeed ?? i18n.global.t('common.ok'),
+      isFinal: finalDeed !== undefined,
+      cancelLabel: cancelLabel ?? i18n.global.t('common.cancel'),
       overlay: 'fixed',
       onConfirm: answerWith(true),
       onCancel: answerWith(false),
@@ -30,3 +34,13 @@ export const askUser = (question: string): Promise<boolean> =>
     render(dialog, place)
     withdrawOpen = answerWith(false)
   })
+
+/** Before a form goes in which the user has written. */
+export const askToDiscard = (): Promise<boolean> => {
+  const { t } = i18n.global
+  return askUser(
+    t('calendar.scheduling.discardTitle'),
+    t('calendar.scheduling.discard'),
+    t('calendar.scheduling.keepEditing'),
+  )
+}

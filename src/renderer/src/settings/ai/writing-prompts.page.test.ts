@@ -159,7 +159,7 @@ test('a prompt that another device has deleted goes when it is deleted here', as
   show()
   await button('Delete: One').click()
   server.prompts = server.prompts.slice(1)
-  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await expect.poll(rowTexts).toEqual([expect.stringContaining('Two')])
   expect(useAppToast().toasts.value).toEqual([])
 })
@@ -190,7 +190,7 @@ test('a prompt is changed, switched off and deleted, each only as the server con
   await button('Edit: Two').click()
   for (const name of ['Two', 'First']) {
     await button(`Delete: ${name}`).click()
-    await button('OK').click()
+    await button('Delete').click()
     await expect.element(button(`Delete: ${name}`)).not.toBeInTheDocument()
     await expect.element(button('Add a prompt')).toHaveFocus()
   }
@@ -210,11 +210,11 @@ test('another prompt takes the place of a half-written one only if the user agre
   await button('Add a prompt').click()
   await userEvent.fill(field('Instruction'), 'Thank them')
   await button('Edit: One').click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Keep editing' }).click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(field('Instruction')).toHaveValue('Thank them')
   await button('Edit: One').click()
-  await button('OK').click()
+  await button('Discard').click()
   await expect.element(field('Instruction')).toHaveValue('Write One')
 })
 

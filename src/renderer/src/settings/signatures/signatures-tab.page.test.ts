@@ -129,11 +129,11 @@ test('Escape asks before it drops a signature that is being written', async () =
   await name.fill('Work')
   await userEvent.keyboard('{Escape}')
   const question = page.getByRole('alertdialog')
-  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.getByRole('button', { name: 'Keep editing' }).click()
   await expect.element(question).not.toBeInTheDocument()
   await expect.element(name).toHaveValue('Work')
   await userEvent.keyboard('{Escape}')
-  await question.getByRole('button', { name: 'OK' }).click()
+  await question.getByRole('button', { name: 'Discard' }).click()
   await expect.element(name).not.toBeInTheDocument()
 })
 
@@ -191,7 +191,7 @@ test('the keyboard goes on after a button that goes with its work', async () => 
 
   await button('More options: Old').click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await expect.element(button('New signature')).toHaveFocus()
 })
 
