@@ -71,7 +71,8 @@ test('a rule is written and saved by keyboard, and only once nothing is missing'
   await button('Add rule').click()
   const name = manager.getByRole('textbox', { name: 'Name' })
   await expect.element(name).toHaveFocus()
-  await userEvent.clear(name)
+  // Its name is selected.
+  await userEvent.keyboard('{Delete}')
   await expect.element(manager.getByText('Something is missing in “New rule”.')).toBeVisible()
   for (const needsRules of ['Save', 'Try on sent mail'])
     await expect.element(button(needsRules)).toBeDisabled()
@@ -112,9 +113,11 @@ test('the original of a built-in rule comes back with its switch, and all rules 
 test('no more rules can be added than the server takes, until one is removed', async () => {
   await showManager(MAX_SEND_CHECK_CUSTOM_RULES)
   await expect.element(button('Add rule')).toBeDisabled()
-  await button('Edit: Own 3').click()
+  // The last one opens below the end of the view.
+  await button(`Edit: Own ${MAX_SEND_CHECK_CUSTOM_RULES - 1}`).click()
+  await expect.element(manager.getByRole('textbox', { name: 'Name' })).toBeInViewport({ ratio: 1 })
   await button('Remove rule').click()
-  await expect.element(uses('Own 3')).not.toBeInTheDocument()
+  await expect.element(uses(`Own ${MAX_SEND_CHECK_CUSTOM_RULES - 1}`)).not.toBeInTheDocument()
   await expect.element(button('Add rule')).toHaveFocus()
 })
 
@@ -123,10 +126,10 @@ test('a rule that is being written is dropped only with a yes', async () => {
   await button('Add rule').click()
   await userEvent.keyboard('{Escape}')
   const question = page.getByRole('alertdialog')
-  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.getByRole('button', { name: 'Keep editing' }).click()
   await expect.element(uses('New rule')).toBeVisible()
   await button('Close').click()
-  await question.getByRole('button', { name: 'OK' }).click()
+  await question.getByRole('button', { name: 'Discard' }).click()
   await expect.element(manager).not.toBeInTheDocument()
 })
 
