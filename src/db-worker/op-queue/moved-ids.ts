@@ -5,6 +5,8 @@ import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
 
+type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
+
 const MAX_MOVED_IDS = 5000
 
 export const movedIds = (store: StoreContext) => ({
@@ -22,4 +24,10 @@ export const movedIds = (store: StoreContext) => ({
   /** Oldest first. */
   listMovedIds: (): readonly ImapMessageMove[] =>
     store.all<ImapMessageMove>('SELECT old_id AS oldId, new_id AS newId FROM moved_ids ORDER BY rowid'),
+
+  /** Where the cache has the moved messages now. */
+  listMovedPlaces: (): readonly FiledEmail[] =>
+    store.all<FiledEmail>(`
+      SELECT place.email_id AS emailId, place.account_id AS accountId, place.folder_id AS folderId
+      FROM moved_ids CROSS JOIN email_folders place ON place.email_id = moved_ids.new_id`),
 })

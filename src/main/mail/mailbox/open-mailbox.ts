@@ -113,6 +113,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
     mailbox.log.warn(`promotePendingDraftsOnStartup failed reason:${messageOf(error)}`),
   )
   await startQueue(mailbox, opQueueStorage, syncManager)
+  void recallImapArrivals(mailbox, opQueueStorage, syncManager)
   startRepair(mailbox, { storage, segmentStore, syncManager })
   const scheduler = createScheduler(mailbox)
   mailbox.scheduler = scheduler
@@ -265,6 +266,23 @@ const startQueue = (
       if (mailbox.opsService === queue) watchReturn(state)
     },
   })
+}
+
+/**
+ * Another device may have moved on what the user had moved here before this start. There can be thousands of them, so the
+ * opening does not wait.
+ */
+const recallImapArrivals = async (
+  { log }: MailboxContext,
+  opQueueStorage: OpQueueStorageProxy,
+  { context }: SyncManager,
+): Promise<void> => {
+  try {
+    for (const { emailId, ...folder } of await opQueueStorage.listMovedPlaces())
+      context.imapArrivals.set(emailId, folder)
+  } catch (error) {
+    log.warn(`listMovedPlaces failed reason:${messageOf(error)}`)
+  }
 }
 
 /**

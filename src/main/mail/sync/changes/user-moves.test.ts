@@ -188,6 +188,24 @@ test.each(['message', 'conversation'])(
   },
 )
 
+test('archived IMAP mail that another device moves on while the application is closed leaves the archive', async () => {
+  const { accountId, connectOtherClient, open, pull, service, shownIds, stores, untilSettled } =
+    await openImapMailCalls()
+  const other = await connectOtherClient()
+  for (const subject of ['stays', 'goes']) await other.append('INBOX', plainMessage(subject))
+  await pull(accountId, 'INBOX', 'Archive')
+  for (const emailId of await shownIds(accountId, 'INBOX'))
+    await stores().opsService.archive({ accountId, emailId, sourceFolder: 'INBOX' })
+  await stores().opsService.flushHeldOps()
+  await untilSettled()
+  await service.close()
+  await other.mailboxOpen('Archive')
+  await other.messageMove('2', 'Trash')
+  await open()
+  await pull(accountId, 'Archive')
+  expect(await shownIds(accountId, 'Archive')).toHaveLength(1)
+})
+
 test('mail goes into and out of an IMAP folder that is named like a group', async () => {
   const { accountId, call, connectOtherClient, pull, shownIds, untilSettled } = await openImapMailCalls()
   const folderId = 'group-travel'

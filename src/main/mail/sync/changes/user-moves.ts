@@ -65,7 +65,8 @@ export const takeUnlistedDepartures = async (
   folderId: string | undefined,
   listedIds: ReadonlySet<string>,
 ): Promise<readonly string[]> => {
-  if (!folderId) return []
+  // The backend would look for each message by itself.
+  if (!folderId || !sync.emailApi.usesNativeMail(accountId)) return []
   const unlistedIds = takeMailOf(sync.imapArrivals, accountId, folderId).filter(id => !listedIds.has(id))
   if (unlistedIds.length === 0) return []
   try {
