@@ -124,6 +124,7 @@ test('a refused change fails as refused, but one whose connection broke may be t
 
 test.each([
   ['[UNAVAILABLE] Back in a minute', 'provider_unavailable'],
+  ['[LIMIT] Rate limit hit', 'provider_unavailable'],
   ['[OVERQUOTA] The mailbox is full', 'provider_rejected'],
 ])('a change that is answered with "NO %s" fails as %s', async (answer, code) => {
   const { imap, server, ref } = await openWithOneMessage(['MOVE', 'UIDPLUS'])

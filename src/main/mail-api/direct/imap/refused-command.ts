@@ -3,7 +3,7 @@ import { recordOf, textOf } from '#shared/outside-values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 
 /** The server is busy, and carries out the same command later. */
-const PASSING_CODES = ['INUSE', 'THROTTLED', 'UNAVAILABLE']
+const PASSING_CODES = ['INUSE', 'LIMIT', 'THROTTLED', 'UNAVAILABLE']
 
 /**
  * The failure of a command to which the client answered `false`. It also answers so when the connection broke, and
