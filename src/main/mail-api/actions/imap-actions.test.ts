@@ -167,6 +167,24 @@ test('a conversation moves with the members that are named, or else with those o
   expect(await subjectsIn('Junk')).toEqual(['own'])
 })
 
+test('a conversation moves with its older members that no list has brought yet, and with nothing else', async () => {
+  const { api, accountId, deliver, subjectsIn } = await openMailbox()
+  await deliver('plan')
+  await deliver('first', { answers: 'plan' })
+  await deliver('other', { answers: 'plan-b' })
+  await deliver('quoting', { answers: 'other@mail.test> <plan' })
+  const listed = await deliver('listed', { answers: 'plan' })
+  await deliver('unseen', { answers: 'plan' })
+  const thread = {
+    accountId,
+    threadId: (await api.readEmail(listed)).threadId ?? '',
+    sourceFolderId: 'INBOX',
+  }
+  await api.threadArchive({ ...thread, memberIds: [listed.emailId] })
+  expect(await subjectsIn('Archive')).toEqual(['first', 'listed', 'plan'])
+  expect(await subjectsIn('INBOX')).toEqual(['other', 'quoting', 'unseen'])
+})
+
 test('a conversation moves without the member that another device has just deleted', async () => {
   const { api, accountId, deliver, subjectsIn } = await openMailbox()
   const [root, gone, last] = [

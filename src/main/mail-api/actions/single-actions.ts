@@ -3,6 +3,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId, OWN_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
+import { parseImapRfcThreadId, threadingMessageId } from '#shared/mail/imap-thread-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '../direct/native-imap.ts'
@@ -177,14 +178,32 @@ export const threadActionSourceFolderId = (
 
 const findMembers = async (
   imap: NativeImap,
-  { threadId, memberIds = [] }: ThreadActionParams,
+  { threadId, memberIds = [], copyNotes }: ThreadActionParams,
   sourceFolder: string | undefined,
 ): Promise<readonly string[]> => {
   const known = memberIds.filter(Boolean)
-  if (known.length > 0) return known
+  if (known.length > 0) {
+    if (!sourceFolder || (await includesRoot(threadId, known, copyNotes))) return known
+    // What is known moves also when the others can't be looked for.
+    const earlier = await imap.findEarlierMembers(threadId, sourceFolder, known).catch(() => [])
+    return [...earlier, ...known]
+  }
   const members = await imap.thread(threadId, sourceFolder)
   if (members.length === 0) throw new NativeMailError('not_found', 'The mail conversation is unavailable')
   return members.map(({ id }) => id)
+}
+
+/** The first message of a conversation has none before it. Most consist of it alone, and a search can take seconds. */
+const includesRoot = async (
+  threadId: string,
+  members: readonly string[],
+  copyNotes: CopyNotes | undefined,
+): Promise<boolean> => {
+  const root = parseImapRfcThreadId(threadId)?.root
+  // A message without any Message-ID is a conversation of its own.
+  if (!root) return true
+  for (const id of members) if (threadingMessageId(await copyNotes?.messageIdOf(id)) === root) return true
+  return false
 }
 
 /** One that another device has just deleted or moved does not keep the others of its conversation. */

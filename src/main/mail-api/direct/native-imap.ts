@@ -156,6 +156,8 @@ export type NativeImap = Readonly<{
     priority?: MailPriority,
     memberIds?: readonly string[],
   ): Promise<readonly DecodedEmail[]>
+  /** The members of the conversation that were filed in the folder before these. */
+  findEarlierMembers(threadId: string, folder: string, refs: readonly string[]): Promise<readonly string[]>
   /** In Sent, unless the user has thrown the message away already. */
   appendSent(raw: Buffer, messageId: string, role?: 'sent' | 'trash'): Promise<'existing' | 'appended'>
   /** The Message-ID of that copy. */

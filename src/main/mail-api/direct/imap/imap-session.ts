@@ -8,6 +8,7 @@ import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { createNativeSmtp } from '../smtp/smtp-sender.ts'
 import { changeMessages } from './change-messages.ts'
 import { MailConnectionPool } from './connection-pool.ts'
+import { earlierMembers } from './earlier-members.ts'
 import { createFolderList } from './folder-list.ts'
 import { connectImap } from './imap-connect.ts'
 import { listFolder } from './list-folder.ts'
@@ -20,6 +21,7 @@ import { createTimedRun } from './timed-run.ts'
 
 const createOperations = joinOperations({
   changeMessages,
+  earlierMembers,
   listFolder,
   readMessage,
   readThread,

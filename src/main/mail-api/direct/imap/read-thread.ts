@@ -22,11 +22,9 @@ import { readMessage } from './read-message.ts'
 import { isRefusal } from './refused-command.ts'
 import { searchUids } from './search-uids.ts'
 import type { ImapContext } from './session-context.ts'
-import { selectThreadMembers } from './thread-members.ts'
+import { namesInHeaders, selectThreadMembers } from './thread-members.ts'
 
 type FindUids = (client: ImapFlow, folder: OpenFolder) => readonly number[] | Promise<readonly number[]>
-
-const THREADING_HEADERS = ['Message-ID', 'References', 'In-Reply-To']
 
 export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => {
   const { credentials } = context
@@ -64,8 +62,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
     const folders = sourceFolder
       ? [sourceFolder]
       : (await context.folders(priority)).filter(isSelectable).map(({ path }) => path)
-    const namesRoot = { or: THREADING_HEADERS.map(name => ({ header: { [name]: root } })) }
-    return readFolders(folders, priority, client => searchUids(client, namesRoot))
+    return readFolders(folders, priority, client => searchUids(client, namesInHeaders(root)))
   }
 
   const locate = async (ref: string, priority: MailPriority) => {

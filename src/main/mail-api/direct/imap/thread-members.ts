@@ -1,10 +1,18 @@
 // Which messages belong to a conversation. A server's header search matches any part of an id, so its hits are only
 // candidates: they are linked into trees by their threading headers, and the trees with the wanted id are kept.
 
+import type { SearchObject } from 'imapflow'
 import { messageAncestry, threadingMessageId } from '#shared/mail/imap-thread-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 type Candidate = Pick<EmailRow, 'id' | 'messageId' | 'inReplyTo' | 'references'>
+
+const THREADING_HEADERS = ['Message-ID', 'References', 'In-Reply-To']
+
+/** Finds each message that names the id, and some that name a longer one. */
+export const namesInHeaders = (messageId: string): SearchObject => ({
+  or: THREADING_HEADERS.map(name => ({ header: { [name]: messageId } })),
+})
 
 /** Stands for a Message-ID, whether or not its message is at hand. */
 type ThreadNode = { parent?: ThreadNode; hasMessage?: true; hasHadChildren?: true }
