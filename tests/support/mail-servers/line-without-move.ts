@@ -16,6 +16,8 @@ export const openLineWithoutMove = async (serverPort: number) => {
   let nextDelay: Readonly<{ command: RegExp; until: () => Promise<unknown> }> | undefined
   let heldCommand: Readonly<{ command: RegExp; noteArrival: () => void }> | undefined
 
+  let refused: RegExp | undefined
+
   const tls = { cert: readFileSync(certificate), key: readFileSync(key) }
   const line = createServer(tls, client => {
     const server = connect({ host: 'localhost', port: serverPort })
@@ -28,6 +30,9 @@ export const openLineWithoutMove = async (serverPort: number) => {
       socket.on('error', end).on('close', end)
     }
     client.on('data', (command: Buffer) => {
+      const [tag = ''] = command.toString('latin1').split(' ')
+      if (refused?.test(command.toString('latin1')))
+        return void client.write(`${tag} NO [NOPERM] Not allowed\r\n`)
       if (heldCommand?.command.test(command.toString('latin1'))) return heldCommand.noteArrival()
       if (nextDelay?.command.test(command.toString('latin1'))) {
         void nextDelay.until().then(() => server.write(command))
@@ -61,6 +66,10 @@ export const openLineWithoutMove = async (serverPort: number) => {
     /** Once, when the client sends that command: the server gets it after `until`. */
     delayAt(command: RegExp, until: () => Promise<unknown>): void {
       nextDelay = { command, until }
+    },
+    /** From now on the server never gets such commands, and the client is told that they are not allowed. */
+    refuse(command: RegExp): void {
+      refused = command
     },
     /** Ends when the client sends that command, which the server never gets. The connection stays open. */
     untilHeldAt: (command: RegExp) =>

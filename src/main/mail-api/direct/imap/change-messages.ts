@@ -1,6 +1,7 @@
 // Marks, moves and deletes mail on the server.
 
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { getLogger } from '#main/foundation/logger.ts'
 import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
 import { messageIdentity, messageRef } from '../message-ref.ts'
 import type { CopyNotes, NativeImap, NativeMailAction, NativeMoveResult } from '../native-imap.ts'
@@ -8,6 +9,7 @@ import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { findDestinationIds } from './copy-uid.ts'
 import { _fetchUids, readStrictly } from './fetch-messages.ts'
+import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { COPY_QUERY, InterruptedMoves, readFolderEnd } from './interrupted-moves.ts'
 import { _select, isMissingFolder } from './open-folder.ts'
 import { carryOut } from './refused-command.ts'
@@ -43,6 +45,8 @@ const FLAG_CHANGES: Readonly<Partial<Record<NativeMailAction, FlagChange>>> = {
 }
 
 const MOVES_TO_ROLE: readonly NativeMailAction[] = ['archive', 'trash', 'junk', 'inbox']
+
+const log = getLogger('main')
 
 export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' | 'markFolderRead'> => {
   const { credentials } = context
@@ -185,7 +189,7 @@ const applyAction = async (
 const moveMessages = async (
   client: ImapFlow,
   { target, ...group }: Group & Readonly<{ target: string }>,
-  { interrupted, copyNotes }: Change,
+  { credentials, interrupted, copyNotes }: Change,
   rows: readonly FetchMessageObject[],
 ): Promise<readonly NativeMoveResult[]> => {
   const { messages } = group
@@ -193,9 +197,18 @@ const moveMessages = async (
   interrupted.note(messages, rows, { target, end })
   if (end) await copyNotes?.note({ folder: target, ...end })
   try {
-    return await moveGroup(client, group, target)
-  } finally {
-    if (client.usable) interrupted.forget(messages)
+    const results = await moveGroup(client, group, target)
+    interrupted.forget(messages)
+    return results
+  } catch (error) {
+    // The server may have copied them before it refused to delete them. A copy that it keeps, too, goes with the next
+    // change of its message.
+    if (client.usable)
+      await interrupted.removeCopies(client, { ...group, credentials, rows, earlier: undefined }).then(
+        () => interrupted.forget(messages),
+        cause => log.warn(`${IMAP_LOG_TAG} Copies of a refused move not removed`, cause),
+      )
+    throw error
   }
 }
 

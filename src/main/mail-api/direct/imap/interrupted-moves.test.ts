@@ -56,6 +56,20 @@ test.each([
   },
 )
 
+test('without MOVE, a move that the server refuses halfway leaves no copy, however often it is tried', async () => {
+  const { credentials, account, other, deliver } = await openImap()
+  const line = await openLineWithoutMove(account.tlsPort)
+  const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+  for (const subject of ['One', 'Two']) await deliver(plainMessage(subject))
+  const id = await deliver(plainMessage('Plans'))
+  line.refuse(/UID STORE 3 /)
+  for (let attempt = 0; attempt < 2; attempt++) {
+    await expect(imap.mutate([id], 'archive')).rejects.toMatchObject({ code: 'provider_rejected' })
+    expect(await other.status('Archive', { messages: true })).toMatchObject({ messages: 0 })
+  }
+  expect(await imap.read(id)).toMatchObject({ subject: 'Plans' })
+})
+
 test('a copy stays when another program removes its original before the move goes on', async () => {
   const { credentials, account, other, deliver } = await openImap()
   const line = await openLineWithoutMove(account.tlsPort)

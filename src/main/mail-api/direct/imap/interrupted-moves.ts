@@ -6,9 +6,10 @@ import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import type { CopyAttempt } from '#shared/types/op-queue.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
-import { _fetchUids } from './fetch-messages.ts'
+import { _fetchUids, isMarkedDeleted } from './fetch-messages.ts'
 import { findByMessageId } from './find-by-message-id.ts'
 import { _select, isMissingFolder, parseValidity } from './open-folder.ts'
+import { isRefusal } from './refused-command.ts'
 import { deleteForGood, storeFlag } from './uid-commands.ts'
 
 type Message = Readonly<{ ref: string; uid: number }>
@@ -88,9 +89,14 @@ export class InterruptedMoves {
     if (attempts.length === 0) return
     // The attempt may have marked them already, and then any program would expunge them, and what is copied from them.
     const uids = attempts.map(({ original }) => original.uid)
-    await storeFlag(client, uids, { flag: '\\Deleted', command: 'messageFlagsRemove' })
+    const refusal = await storeFlag(client, uids, { flag: '\\Deleted', command: 'messageFlagsRemove' }).then(
+      () => undefined,
+      asRefusal,
+    )
+    const found = await _fetchUids(client, credentials, uids, { flags: true })
+    if (refusal && found.some(isMarkedDeleted)) throw refusal
     // Where one has expunged the original before that, the copy is all that is left.
-    const present = new Set((await _fetchUids(client, credentials, uids, {})).map(({ uid }) => uid))
+    const present = new Set(found.filter(row => !isMarkedDeleted(row)).map(({ uid }) => uid))
     const repeated = attempts.filter(({ original }) => present.has(original.uid))
     for (const [target, ofTarget] of Map.groupBy(repeated, attempt => attempt.target)) {
       const copies = await findCopies(client, credentials, target, ofTarget)
@@ -130,6 +136,11 @@ export const readFolderEnd = async (client: ImapFlow, path: string): Promise<Fol
   const validity = status ? parseValidity(status.uidValidity) : undefined
   const uidNext = status ? status.uidNext : undefined
   return validity === undefined || uidNext === undefined ? undefined : { validity, uidNext }
+}
+
+const asRefusal = (error: unknown): unknown => {
+  if (!isRefusal(error)) throw error
+  return error
 }
 
 /** Opens the folder. A copy that lay there before the attempt is the user's own. */
