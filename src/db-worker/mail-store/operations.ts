@@ -24,6 +24,7 @@ import { emailPatches } from './messages/email-patches.ts'
 import { emailWrites } from './messages/email-writes.ts'
 import { keyRenames } from './messages/key-renames.ts'
 import { pendingDrafts } from './messages/pending-drafts.ts'
+import { renumberedMail } from './messages/renumbered-mail.ts'
 import { undoRestore } from './messages/undo-restore.ts'
 import { accounts } from './records/accounts.ts'
 import { agentRecents } from './records/agent-recents.ts'
@@ -55,6 +56,7 @@ export const createOperations = joinOperations({
   overlayRows,
   pendingDrafts,
   recentUnread,
+  renumberedMail,
   retention,
   search,
   storageStats,

@@ -138,7 +138,10 @@ export type NativeImap = Readonly<{
   /** The ids of a message in all folders that hold it, folder by folder. For one that another program has moved. */
   findInFolders(rfcMessageId: string): AsyncIterable<string>
 
-  /** Only moves have results. Folder by folder: after a failure the earlier folders stay changed. */
+  /**
+   * Only moves have results, and marks of mail that has another id by now. Folder by folder: after a failure the earlier
+   * folders stay changed.
+   */
   mutate(
     refs: readonly string[],
     action: NativeMailAction,

@@ -22,6 +22,11 @@ export const _hardDeleteEmail = async (
     return
   }
   if (!isCurrent()) return
+  if (await sync.storage.keepForChange(emailId)) {
+    _log(sync, 'info', `hardDelete skipped — a change waits for the message under its new id ${which}`)
+    return
+  }
+  if (!isCurrent()) return
   const draft = await readGmailDraft(sync, emailId, accountId)
   if (!isCurrent()) return
   const removedCount = await sync.storage.deleteEmail(emailId)

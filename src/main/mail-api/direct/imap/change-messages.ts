@@ -104,7 +104,13 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
           copyNotes && hasLostFolder(error) && (await findRenumbered(context, refs, copyNotes.messageIdOf))
         if (!present) throw error
         const formerRefs = new Map([...present].map(([former, ref]) => [ref, former]))
-        const results = await mutate([...present.values()], action, undefined, destination, copyNotes)
+        const presentRefs = [...present.values()]
+        const results = await mutate(presentRefs, action, undefined, destination, copyNotes)
+        if (FLAG_CHANGES[action]) {
+          const destinationFolder = await context.resolveFolder(presentRefs[0] ?? '')
+          const moved = { destinationFolder, didMove: true }
+          return [...present].map(([sourceId, destinationId]) => ({ sourceId, destinationId, ...moved }))
+        }
         return results.map(result => ({
           ...result,
           sourceId: formerRefs.get(result.sourceId) ?? result.sourceId,

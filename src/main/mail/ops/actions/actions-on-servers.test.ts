@@ -385,7 +385,7 @@ const subjectsIn = async (client: ImapFlow, folder: string, flags = {}) => {
   return messages.map(({ envelope }) => envelope?.subject)
 }
 
-test.for(['has another name', 'is numbered anew'])(
+test.for(['has another name', 'is numbered anew', 'is numbered anew, and listed,'])(
   'changes reach their IMAP mail also when its folder %s before they leave',
   async change => {
     const { ops, accountId, storage, ...mail } = await openImapOpsMail()
@@ -404,19 +404,29 @@ test.for(['has another name', 'is numbered anew'])(
     await ops.markRead({ ...find('read'), isRead: true })
     await ops.threadTrash(find('deleted'))
 
+    const present = change === 'has another name' ? 'Ideas' : 'Plans'
+    const listShown = async () =>
+      (await storage.getEmailsForFolder(accountId, present)).emails.map(({ subject, unread }) => [
+        subject,
+        unread,
+      ])
     await client.mailboxRename('Plans', 'Ideas')
-    if (change === 'is numbered anew') {
+    if (present === 'Plans') {
       await client.mailboxCreate('Plans')
       await client.mailboxOpen('Ideas')
       await client.messageMove('1:*', 'Plans')
+    }
+    if (change.includes('listed')) {
+      await mail.pull(accountId, 'Plans')
+      expect(await listShown()).toEqual([['read', false]])
     }
     mail.wakeAll()
     await ops.flushHeldOps()
     await mail.untilSettled()
     expect(await subjectsIn(client, 'Archive')).toEqual(['archived'])
     expect(await subjectsIn(client, 'Trash')).toEqual(['deleted'])
-    const present = change === 'is numbered anew' ? 'Plans' : 'Ideas'
     expect(await subjectsIn(client, present, { seen: true })).toEqual(['read'])
+    expect(await listShown()).toEqual([['read', false]])
   },
 )
 

@@ -66,16 +66,25 @@ const _commitTracked = (commit: Commit, onCommitted: (hasChanged: boolean) => vo
 const _commitOpSuccess = async (commit: Commit): Promise<void> => {
   if (_undoneDuringCommit(commit, 'undone')) return
   const { opType, emailId, accountId } = commit.op
-  const { apply } = commit.payload
   if (THREAD_OP_TYPES.has(opType)) return commitThreadMove(commit)
   if (!emailId) return
-  if (opType === 'mark-read')
-    return leasedCache(commit).applyLocalReadUpdate(emailId, accountId, apply.isRead === true)
-  if (opType === 'star')
-    return leasedCache(commit).applyLocalStarUpdate(emailId, accountId, apply.isStarred === true)
+  if (opType === 'mark-read' || opType === 'star') return commitMark(commit, emailId)
   if (opType === 'delete-permanent') return leasedCache(commit).hardDeleteEmail(emailId, accountId)
   if (opType === 'delete-server-draft') return leasedCache(commit).removeDraft(emailId, accountId)
   if (FOLDER_OP_TYPES.has(opType)) return commitMessageMove(commit, emailId)
+}
+
+const commitMark = async (commit: Commit, emailId: string): Promise<void> => {
+  const { op, payload, movedEmail } = commit
+  const { opType, accountId } = op
+  const { isRead, isStarred } = payload.apply
+  // Its IMAP folder was renamed or numbered anew, and the server lists it under this id.
+  const presentId = movedEmail?.id
+  if (movedEmail && presentId)
+    await leasedCache(commit).relocateEmailToFolder(emailId, accountId, movedEmail.folderId, presentId)
+  const cache = leasedCache(commit)
+  if (opType === 'star') await cache.applyLocalStarUpdate(presentId ?? emailId, accountId, isStarred === true)
+  else await cache.applyLocalReadUpdate(presentId ?? emailId, accountId, isRead === true)
 }
 
 const commitMessageMove = async (commit: Commit, emailId: string): Promise<void> => {
