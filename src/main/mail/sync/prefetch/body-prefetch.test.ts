@@ -276,6 +276,12 @@ test('two mailboxes whose own server is down keep no body of the others away', a
   )
   await run()
   expect(bodiless()).toEqual(unreachable)
+  for (let minute = 0; minute < 60; minute++) {
+    add(ADA, `new${minute}`)
+    await run(2 * WAKE_DELAY)
+    expect(bodiless()).toEqual(unreachable)
+    await clock.advance(MINUTE)
+  }
 
   serve(answerAll)
   await clock.advance(2 * MINUTE)
@@ -320,14 +326,31 @@ test('after an outage the newest bodies come first again, as soon as the server 
   expect(fetchedThreads().slice(3)).toEqual(['d', 'a', 'b', 'c', 'e', 'f'])
 })
 
-test.each([3, 7])('%i conversations that keep timing out keep no body of the others away', async count => {
-  const { add, serve, run, bodiless } = openPrefetch()
-  const huge = Array.from({ length: count }, (_, index) => `huge${index}`)
-  for (const thread of [...huge, 'small1', 'small2']) add(ADA, thread)
-  serve(({ threadId }, members) => (huge.includes(threadId) ? Promise.reject(timeout) : members))
-  await run(10 * MINUTE)
-  expect(bodiless()).toEqual(huge)
-})
+test.each([
+  [2, ADA, timeout],
+  [3, ADA, timeout],
+  [7, ADA, timeout],
+  [2, 'imap-cy', refusal({ code: 'provider_unavailable' })],
+  [3, 'imap-cy', refusal({ code: 'provider_unavailable' })],
+  [7, 'imap-cy', refusal({ code: 'provider_unavailable' })],
+])(
+  '%i conversations of %s that always fail keep no body of the others away',
+  async (count, account, error) => {
+    const { add, serve, run, fetches, bodiless } = openPrefetch()
+    const huge = Array.from({ length: count }, (_, index) => `huge${index}`)
+    for (const thread of [...huge, 'small1', 'small2']) add(account, thread)
+    serve(({ threadId }, members) => (huge.includes(threadId) ? Promise.reject(error) : members))
+    await run(10 * MINUTE)
+    expect(bodiless()).toEqual(huge)
+
+    const triesBefore = fetches.length
+    await run(60 * MINUTE)
+    expect(fetches.length - triesBefore).toBeLessThanOrEqual(6 * count)
+    add(account, 'new')
+    await run(2 * WAKE_DELAY)
+    expect(bodiless()).toEqual(huge)
+  },
+)
 
 test.each<[string, Server, object]>([
   ['leaves out', (_, members) => members.slice(2), { reason: 'not_in_thread_response', sibling_strikes: 1 }],

@@ -2,7 +2,7 @@
 // a drain runs; the worker gives way to the database, to rate limits and to outages.
 
 import { SingleTimer } from '#main/foundation/clock.ts'
-import { type DrainEnd, type DrainReport, drain, isDatabaseBusy } from './drain.ts'
+import { type DrainReport, drain, isDatabaseBusy } from './drain.ts'
 import { type BodyPrefetchOptions, createPrefetchContext, type PrefetchContext } from './prefetch-context.ts'
 
 const DB_BACKPRESSURE_RETRY_MS = 1000
@@ -21,7 +21,7 @@ export class BodyPrefetchWorker {
   #runningDrain: Promise<void> | null = null
   #wakeRequested = false
   #parkLogged = false
-  /** Outages since the server last answered. */
+  /** Losses of the network since a server last answered. */
   #networkOutageStreak = 0
   #idleTicks = 0
 
@@ -116,44 +116,39 @@ export class BodyPrefetchWorker {
     previewedAccounts.clear()
   }
 
-  #planNextDrain({ end, hasReachedServer, networkFailedThreads }: DrainReport): void {
+  #planNextDrain({ end, hasReachedServer }: DrainReport): void {
     const { clock, log, wakeDebounceMs } = this.#prefetch
     if (hasReachedServer) this.#networkOutageStreak = 0
-    if (end.reason === 'offline' || end.reason === 'network-streak' || end.reason === 'unwritable-database') {
-      this.#pauseAfterOutage(end)
+    if (end.reason === 'offline' || end.reason === 'unwritable-database') {
+      this.#pauseAfterOutage()
       return
     }
     if (end.reason === 'session') {
       this.#sessionPausedUntil = clock.elapsedMs() + SESSION_PAUSE_MS
       log('warn', 'Paused on session 401', { pause_ms: SESSION_PAUSE_MS })
     }
-    this.#scheduleRetryOf(networkFailedThreads)
+    this.#scheduleRetry()
     if (end.reason === 'dry') this.#scheduleBudgetRefill(end.budgetDeferredAccounts)
     if (end.reason === 'busy-database') this.#scheduleStart(DB_BACKPRESSURE_RETRY_MS)
     // The other accounts are not limited.
     else if (this.#wakeRequested || end.reason === 'throttled') this.#scheduleStart(wakeDebounceMs)
   }
 
-  #pauseAfterOutage(end: DrainEnd): void {
-    const { clock, log } = this.#prefetch
+  #pauseAfterOutage(): void {
+    const { clock } = this.#prefetch
     const pauseMs = Math.min(NETWORK_RETRY_BASE_MS * 2 ** this.#networkOutageStreak++, NETWORK_RETRY_MAX_MS)
     this.#networkPausedUntil = clock.elapsedMs() + pauseMs
     this.#armRetry(pauseMs)
-    if (end.reason === 'network-streak')
-      log('warn', 'Loop break on network streak', { streak: end.streak, retry_ms: pauseMs })
   }
 
-  /** Also wakes when the first of the resting conversations and rate-limited accounts may be picked again. */
-  #scheduleRetryOf(failedThreads: ReadonlySet<string>): void {
-    const { clock, networkStrikes, rateLimitGate } = this.#prefetch
+  /** Wakes when the first of the resting conversations, routes and rate-limited accounts may be asked again. */
+  #scheduleRetry(): void {
+    const { clock, rateLimitGate, routes } = this.#prefetch
     const now = clock.elapsedMs()
-    const cooldowns = networkStrikes.listCooldowns(now)
     const limitEnds = rateLimitGate.throttledAccountIds().map(id => rateLimitGate.throttledUntil(id) ?? 0)
-    const delays = [
-      ...[...cooldowns.values()].map(endTime => endTime - now),
-      ...limitEnds.map(endTime => endTime - clock.now()),
-    ]
-    if (!failedThreads.isSubsetOf(cooldowns)) delays.push(NETWORK_RETRY_BASE_MS)
+    const delays = limitEnds.map(endTime => endTime - clock.now())
+    const retryTime = routes.findRetryTime(now)
+    if (retryTime !== null) delays.push(retryTime - now)
     if (delays.length > 0) this.#armRetry(Math.min(...delays))
   }
 

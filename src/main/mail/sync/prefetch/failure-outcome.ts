@@ -75,11 +75,11 @@ export const toLogFields = ({ emailId, threadId, accountId }: PrefetchCandidate)
 })
 
 const chargeConversation = (
-  { clock, log, networkStrikes, track }: PrefetchContext,
+  { clock, log, routes, track }: PrefetchContext,
   candidate: PrefetchCandidate,
   error: unknown,
 ): PrefetchOutcome => {
-  const { attempt, cooldownMs } = networkStrikes.strike(candidate.threadId, clock.elapsedMs())
+  const { attempt, cooldownMs, outageMs } = routes.noteFailure(candidate, clock.elapsedMs())
   const status = isServiceUnavailable(error) ? readHttpStatus(error) : undefined
   track(FAILED_EVENT, {
     reason: 'network',
@@ -93,6 +93,8 @@ const chargeConversation = (
     cooldown_ms: cooldownMs,
     msg: messageOf(error),
   })
+  if (outageMs > 0)
+    log('warn', 'Route rests on network streak', { account_id: candidate.accountId, retry_ms: outageMs })
   return 'network-failed'
 }
 

@@ -9,7 +9,8 @@ import type { Log } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { RateLimitGate } from '../rate-limit-gate.ts'
 import { AccountBudget } from './account-budget.ts'
-import { MessageStrikes, NetworkStrikes } from './strikes.ts'
+import { Routes } from './routes.ts'
+import { MessageStrikes } from './strikes.ts'
 
 const DEFAULT_THROTTLE_MS = 500
 const DEFAULT_WAKE_DEBOUNCE_MS = 2000
@@ -92,9 +93,7 @@ export const createPrefetchContext = ({
   stopping: new AbortController(),
   budget: new AccountBudget(accountBudgetPerWindow, accountBudgetWindowMs),
   messageStrikes: new MessageStrikes(),
-  networkStrikes: new NetworkStrikes(),
-  /** The conversations that met the last outage. They wait for an answer to another: it may have been their own doing. */
-  outageThreads: new Set<string>(),
+  routes: new Routes(),
   /** IMAP accounts whose previews this drain has brought. */
   previewedAccounts: new Set<string>(),
   /** The accounts that the server has refused, each with the time at which it is asked again. */

@@ -84,13 +84,12 @@ const countWrites = (writes: Writes) => {
 }
 
 const reportSuccess = (
-  { log, messageStrikes, networkStrikes, track }: PrefetchContext,
+  { log, messageStrikes, track }: PrefetchContext,
   candidate: PrefetchCandidate,
   writes: Writes,
   startMs: number,
 ): void => {
   messageStrikes.forgive(candidate.emailId)
-  networkStrikes.forgive(candidate.threadId)
   const counts = countWrites(writes)
   const durationMs = Math.round(performance.now() - startMs)
   track('body_prefetch_thread_succeeded', {

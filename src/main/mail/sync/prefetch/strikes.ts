@@ -1,9 +1,6 @@
-// What keeps the prefetch from asking for the same thing for ever. A refusal counts against the message, which is given
-// up; a network failure counts against the conversation, which only rests.
+// What keeps the prefetch from asking for the same message for ever: a refusal counts against it, and the third gives it up.
 
 const MAX_FAILURES_PER_EMAIL = 3
-const MAX_NETWORK_FAILURES_PER_THREAD = 3
-const NETWORK_COOLDOWN_MS = 10 * 60_000
 
 export class MessageStrikes {
   readonly #counts = new Map<string, number>()
@@ -21,39 +18,6 @@ export class MessageStrikes {
 
   forgive(emailId: string): void {
     this.#counts.delete(emailId)
-  }
-}
-
-export class NetworkStrikes {
-  /** A count outlives its cooldown, so a conversation that keeps failing gets one attempt after each. */
-  readonly #counts = new Map<string, number>()
-  readonly #cooldownEnds = new Map<string, number>()
-
-  /** `cooldownMs` is 0 while the conversation has attempts left. */
-  strike(threadId: string, now: number): Readonly<{ attempt: number; cooldownMs: number }> {
-    const attempt = (this.#counts.get(threadId) ?? 0) + 1
-    this.#counts.set(threadId, attempt)
-    if (attempt < MAX_NETWORK_FAILURES_PER_THREAD) return { attempt, cooldownMs: 0 }
-    this.#cooldownEnds.set(threadId, now + NETWORK_COOLDOWN_MS)
-    return { attempt, cooldownMs: NETWORK_COOLDOWN_MS }
-  }
-
-  /** Takes the last strike back: it has turned out to be part of an outage. */
-  refund(threadId: string): void {
-    const count = this.#counts.get(threadId) ?? 0
-    if (count > 1) this.#counts.set(threadId, count - 1)
-    else this.#counts.delete(threadId)
-    this.#cooldownEnds.delete(threadId)
-  }
-
-  forgive(threadId: string): void {
-    this.#counts.delete(threadId)
-    this.#cooldownEnds.delete(threadId)
-  }
-
-  /** The conversations that rest, each with the time at which it may be picked again. */
-  listCooldowns(now: number): ReadonlyMap<string, number> {
-    return dropEnded(this.#cooldownEnds, now)
   }
 }
 
