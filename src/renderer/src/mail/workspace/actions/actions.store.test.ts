@@ -480,6 +480,7 @@ test('a move from the menu of another account’s row names that account’s fol
 
   await settle()
   await sync(outlook, outlook.folderId('archive'))
+  await expect.poll(() => store.emails.map(({ subject }) => subject)).toContain('D')
   store.activeFolderKey = 'inbox'
   store.activeCategory = 'other'
   store.activeFolderKey = 'archive'
