@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
 import { openImap, openScriptedImap } from '#tests/support/mail-servers/open-imap.ts'
 import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 
@@ -33,6 +34,17 @@ test('the copy is found also where the search answers a whole folder', async () 
     return [`* ${last} FETCH (UID ${last} ENVELOPE ${envelope})`, 'OK Done']
   })
   expect(await imap.appendSent(rawMail('', 'Hello'), '<150@mail.test>')).toBe('existing')
+})
+
+test('each copy is filed beside a damaged message, because of which the server refuses the search', async () => {
+  const { imap, account, deliver, other } = await openImap()
+  await deliver(rawMail('Subject: Old', '', 'Hello'), { folder: 'Sent' })
+  damageMail(account.address, 'Old', '.Sent')
+  for (const id of ['one', 'two', 'three'])
+    expect(
+      await imap.appendSent(rawMail(`Message-ID: <${id}@mail.test>`, '', 'Hello'), `<${id}@mail.test>`),
+    ).toBe('appended')
+  expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 4 })
 })
 
 test('a copy that the server refuses is a failure', async () => {

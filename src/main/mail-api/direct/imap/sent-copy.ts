@@ -1,10 +1,10 @@
 // The copy of a sent message in the Sent folder: filed from here, or found where the relay files it by itself.
 
-import type { FetchMessageObject } from 'imapflow'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import type { NativeImap, SentCopyProbe } from '../native-imap.ts'
 import { _fetchUids } from './fetch-messages.ts'
 import { findByMessageId } from './find-by-message-id.ts'
-import { refusalOf } from './refused-command.ts'
+import { isRefusal, refusalOf } from './refused-command.ts'
 import type { ImapContext } from './session-context.ts'
 
 const SENT_COPY_SCAN = 50
@@ -15,12 +15,22 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
   const { credentials } = context
   const uploads = new Map<string, ReturnType<NativeImap['appendSent']>>()
 
+  /** One damaged message in the folder, and a server refuses the search. Then two copies are better than none. */
+  const isFiled = async (client: ImapFlow, messageId: string): Promise<boolean> => {
+    try {
+      return (await findByMessageId(client, credentials, messageId)).length > 0
+    } catch (error) {
+      if (isRefusal(error)) return false
+      throw error
+    }
+  }
+
   const upload: NativeImap['appendSent'] = async (raw, messageId, role = 'sent') => {
     const folder = await context.destination(role)
     return context._afterMailChange(
       context._run('append_sent', folder, 'foreground', async client => {
         await client.mailboxOpen(folder)
-        if ((await findByMessageId(client, credentials, messageId)).length > 0) return 'existing'
+        if (await isFiled(client, messageId)) return 'existing'
         if (!(await client.append(folder, raw, ['\\Seen']))) throw refusalOf(client, 'Sent copy failed')
         return 'appended'
       }),
