@@ -132,6 +132,8 @@ test.each<[string, Buffer, string, string[]?]>([
     rawMail('Content-Type: multipart/mixed; boundary=b', '', '--b', part('text/plain', koi8)),
     RUSSIAN,
   ],
+  ['a multipart without a boundary', part('multipart/mixed', koi8), RUSSIAN],
+  ['a multipart whose boundary never occurs', part('multipart/mixed; boundary=b', 'Hello'), 'Hello'],
 ])('text is found by way of %s', async (_, source, text, hints) => {
   expect((await decode({ source }, hints)).textBody?.trim()).toBe(text)
 })

@@ -12,6 +12,7 @@ export type HeaderField = Readonly<{
 }>
 
 export type LeafPart = Readonly<{
+  /** That of a multipart when nobody can tell where its parts begin. */
   mediaType: string
   /** Undefined for a message that has no parts. */
   parentType: string | undefined
@@ -33,6 +34,8 @@ const MAX_HEADER_BYTES = 1024 * 1024
 const LF = 0x0a
 
 export const isTextMedia = (mediaType: string): boolean => mediaType.startsWith('text/')
+
+export const isMultipart = (mediaType: string): boolean => mediaType.startsWith('multipart/')
 
 /** One character a byte, so that nothing is lost. */
 export const latin1Of = (raw: Buffer, { start, end }: Span): string => raw.toString('latin1', start, end)
@@ -73,7 +76,7 @@ export const fieldValue = (raw: Buffer, field: HeaderField | undefined): string 
     .replace(/^[ \t]+|(?<![ \t])[ \t]+$/g, '')
 }
 
-/** The entities that are not multipart, in document order. */
+/** The entities that have no parts, in document order. */
 export const collectParts = (raw: Buffer): readonly LeafPart[] => {
   const leaves: LeafPart[] = []
   let entityCount = 0
@@ -82,8 +85,8 @@ export const collectParts = (raw: Buffer): readonly LeafPart[] => {
     const contentType = fields.find(field => field.name === 'content-type')
     const typeValue = fieldValue(raw, contentType)
     const mediaType = parseMediaType(typeValue)
-    const boundary = mediaType.startsWith('multipart/') && parseParameter(typeValue, 'boundary')
-    if (!boundary) {
+    const boundary = isMultipart(mediaType) && parseParameter(typeValue, 'boundary')
+    if (!boundary || findDelimiter(raw, body, boundary) < 0) {
       const encodingField = fields.find(field => field.name === 'content-transfer-encoding')
       leaves.push({
         mediaType,
@@ -112,19 +115,23 @@ export const declaredCharsets = (parts: readonly LeafPart[]): string[] =>
 
 /** Without a closing delimiter the last part runs to the end. */
 const splitMultipart = function* (raw: Buffer, body: Span, boundary: string): Generator<Span> {
-  const upToEnd = raw.subarray(0, body.end)
-  const marker = Buffer.from(`\n--${boundary}`, 'latin1')
   let partStart: number | undefined
-  // A body follows a line ending, so its first line is found like any other.
-  for (let at = upToEnd.indexOf(marker, body.start - 1); at >= 0; ) {
-    const lineEnd = endOfLine(raw, at + 1, body.end)
-    const kind = boundaryKind(latin1Of(raw, { start: at + marker.length, end: lineEnd }))
-    if (kind && partStart !== undefined) yield { start: partStart, end: at + 1 }
+  for (let at = findDelimiter(raw, body, boundary); at >= 0; ) {
+    const lineEnd = endOfLine(raw, at, body.end)
+    const kind = boundaryKind(latin1Of(raw, { start: at + 2 + boundary.length, end: lineEnd }))
+    if (kind && partStart !== undefined) yield { start: partStart, end: at }
     if (kind === 'closing') return
     if (kind === 'opening') partStart = lineEnd
-    at = upToEnd.indexOf(marker, lineEnd - 1)
+    at = findDelimiter(raw, { start: lineEnd, end: body.end }, boundary)
   }
   if (partStart !== undefined) yield { start: partStart, end: body.end }
+}
+
+/** The start of the first line that begins like one. Negative when there is none. */
+const findDelimiter = (raw: Buffer, { start, end }: Span, boundary: string): number => {
+  // A body follows a line ending, so its first line is found like any other.
+  const lineFeed = raw.subarray(0, end).indexOf(`\n--${boundary}`, start - 1, 'latin1')
+  return lineFeed < 0 ? -1 : lineFeed + 1
 }
 
 const boundaryKind = (restOfLine: string): 'opening' | 'closing' | null => {

@@ -1,6 +1,6 @@
 // Makes a raw message say how its bytes are encoded, so that a standard parser reads it rightly: 8-bit header lines
 // become encoded words, and text parts without a usable charset get one. The messages of a digest are marked as its text,
-// and what follows a text in base64 is encoded like it.
+// what follows a text in base64 is encoded like it, and a multipart whose parts cannot be told apart becomes text.
 
 import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
 import { isSingleByte, resolveCodec } from './codecs.ts'
@@ -8,6 +8,7 @@ import {
   collectParts,
   declaredCharsets,
   type HeaderField,
+  isMultipart,
   isTextMedia,
   type LeafPart,
   latin1Of,
@@ -68,7 +69,9 @@ const hasDisposition = (fields: readonly HeaderField[]): boolean =>
 
 /** The type of a file can hold its name. */
 const fieldsBesideCharset = ({ mediaType, contentType, otherFields }: LeafPart): readonly HeaderField[] =>
-  contentType && !isTextMedia(mediaType) ? [contentType, ...otherFields] : otherFields
+  contentType && !isTextMedia(mediaType) && !isMultipart(mediaType)
+    ? [contentType, ...otherFields]
+    : otherFields
 
 const applyEdits = (raw: Buffer, edits: readonly Edit[]): Buffer => {
   const pieces: Buffer[] = []
@@ -107,6 +110,7 @@ const encodeWord = (text: string): string => {
 }
 
 const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | null => {
+  if (isMultipart(part.mediaType)) return declareText(raw, part, hints)
   if (!isTextMedia(part.mediaType)) return null
   const declared = resolveCodec(part.declaredCharset)
   if (declared) return declareSuperset(raw, part, declared)
@@ -117,6 +121,16 @@ const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | 
   const { span } = part.contentType
   const field = latin1Of(raw, span).replace(LACKS_SEMICOLON, '$&;')
   return { span, text: codec ? withCharset(field, codec) : field }
+}
+
+/** The parser would find nothing in it. */
+const declareText = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | null => {
+  if (!part.contentType) return null
+  const codec =
+    resolveCodec(part.declaredCharset) ??
+    chooseCodec(decodeTransferEncoding(raw, part), 'text/plain', hints) ??
+    'utf-8'
+  return { span: part.contentType.span, text: `Content-Type: text/plain; charset=${codec}\r\n` }
 }
 
 /** The parser takes "gb2312" at its word, and does not know names such as "csISO2022JP". */
