@@ -1,3 +1,4 @@
+import { trustSystemAuthorities } from '#platform/network/certificates.ts'
 import { scriptedAgent } from './agent/scripted-agent.ts'
 import { describeModelUse, readChosenModel } from './assistant/chosen-model.ts'
 import { startReminders } from './calendar/reminders.ts'
@@ -15,6 +16,9 @@ const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
  * The launcher of the installed application waits for "ready", or for the reason why not. Its backend never outlives it.
  */
 const hasLauncher = process.connected
+
+// The mail server of a company, or one's own, can have a certificate that only this computer trusts.
+trustSystemAuthorities()
 
 try {
   const model = readChosenModel(process.env)

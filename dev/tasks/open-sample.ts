@@ -13,6 +13,7 @@ import { openPasswordKey } from '#local-backend/mail/imap/password-key.ts'
 import { explainFailedStart } from '#local-backend/start-failures.ts'
 import { dataFolderOf } from '#local-backend/store/storage.ts'
 import type { UserStore } from '#local-backend/store/user-store.ts'
+import { trustSystemAuthorities } from '#platform/network/certificates.ts'
 import { claimInstance, handOverToRunning, type InstanceError } from '#platform/process/single-instance.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { freePort } from '#tests/support/free-port.ts'
@@ -123,6 +124,8 @@ const buildUi = async (): Promise<void> => {
 const startServers = ({ isSignInManual, inboxSize }: StartOptions) => {
   const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? (isSignInManual ? DEFAULT_PORT : 0))
   const ownMail = isSignInManual && { dataFolder: dataFolderOf(process.env), openPasswordKey }
+  // The server tries the logins of own mailboxes from here.
+  if (isSignInManual) trustSystemAuthorities()
   const model = readChosenModel(process.env)
   if (model) console.log(describeModelUse(model))
   return startSampleServers({ port, inboxSize, model, ...ownMail }).catch(error => {

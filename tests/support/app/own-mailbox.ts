@@ -30,7 +30,9 @@ export const openOwnMailbox = async () => {
   const bus = await startPrivateBus()
   await startSecretService(bus.address)
   const surroundings = {
-    NODE_EXTRA_CA_CERTS: inject('certificates').authority,
+    // Only the system trusts it, as it does a company's.
+    SSL_CERT_FILE: inject('certificates').authority,
+    SSL_CERT_DIR: '/nowhere',
     DBUS_SESSION_BUS_ADDRESS: bus.address,
   }
   const dataFolder = temporaryFolder()
