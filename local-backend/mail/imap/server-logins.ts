@@ -19,7 +19,8 @@ const CONNECTION_REASONS: readonly (readonly [code: RegExp, reason: string])[] =
   [/^(ENOTFOUND|EAI_AGAIN|EDNS)$/, 'host_not_found'],
   [/^(ECONNREFUSED|EHOSTUNREACH|ENETUNREACH)$/, 'connection_refused'],
   [/TIMEOUT|^ETIMEDOUT$/, 'connection_timeout'],
-  [/CERT|TLS|SSL|^UNABLE_TO_VERIFY/, 'tls_failed'],
+  [/^(ERR_TLS_CERT|CERT_|DEPTH_ZERO_|INVALID_|SELF_SIGNED_|UNABLE_TO_)/, 'certificate_refused'],
+  [/TLS|SSL/, 'tls_failed'],
 ]
 
 /** Nothing when the server lets the user in. */

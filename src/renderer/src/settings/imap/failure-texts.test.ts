@@ -34,6 +34,11 @@ test.each([
     'out.firm.test does not answer on port 465. Most SMTP servers use port 465 with TLS.',
   ],
   [
+    'custom',
+    { reason: 'certificate_refused' },
+    'This server could not prove that it is in.firm.test, so no password was sent.',
+  ],
+  [
     'icloud',
     { reason: 'tls_failed', server: 'smtp' },
     'The SMTP server of iCloud Mail cannot be reached. Try again in a moment.',
@@ -47,6 +52,26 @@ test.each([
   ['custom', { code: 'http_429' }, ''],
 ] as const)('for %s, %j reads "%s"', (profile, detail, text) => {
   expect(shownFailureText(fail(profile, detail))).toBe(text)
+})
+
+test('no secure connection: what was chosen is no advice', () => {
+  const adviceFor = (imapPort: string, imapTls: 'implicit' | 'starttls') => {
+    const attempt = fail('custom', { reason: 'tls_failed' })
+    const fields = { ...attempt.snapshot.fields, imapPort, imapTls }
+    const text = shownFailureText({ ...attempt, snapshot: { ...attempt.snapshot, fields } })
+    return text.replace(/^No secure connection to in.firm.test on port \d+. /, '')
+  }
+  expect([
+    adviceFor('993', 'implicit'),
+    adviceFor('2143', 'implicit'),
+    adviceFor('993', 'starttls'),
+    adviceFor('143', 'starttls'),
+  ]).toEqual([
+    'Try port 143 with STARTTLS.',
+    'Choose STARTTLS for this port, or try port 993 with TLS.',
+    'Try port 993 with TLS.',
+    'Try port 993 with TLS.',
+  ])
 })
 
 test('a refused password comes with its reason, also in the pause', () => {

@@ -16,6 +16,7 @@ const LINK_FAILURE_KEYS: ReadonlyMap<string | null, string> = new Map([
   ['host_not_found', 'hostNotFound'],
   ['connection_refused', 'refused'],
   ['connection_timeout', 'timeout'],
+  ['certificate_refused', 'certificate'],
   ['tls_failed', 'tls'],
   ['starttls_missing', 'starttls'],
 ])
@@ -43,12 +44,18 @@ const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): st
   const server = isSmtp ? 'SMTP' : 'IMAP'
   if (!profile?.showsCustomEndpoints)
     return t('errorProviderUnreachable', { provider: providerTitle, server })
-  return t(`linkError.${key}`, {
-    server,
-    host: isSmtp ? fields.smtpHost : fields.imapHost,
-    // As texts: a number would get a separator of thousands.
-    port: String(isSmtp ? fields.smtpPort : fields.imapPort),
-    implicitPort: isSmtp ? '465' : '993',
+  // As texts: a number would get a separator of thousands.
+  const port = String(isSmtp ? fields.smtpPort : fields.imapPort)
+  const [implicitPort, upgradePort] = isSmtp ? ['465', '587'] : ['993', '143']
+  const named = { server, host: isSmtp ? fields.smtpHost : fields.imapHost, port, implicitPort }
+  const isUpgraded = (isSmtp ? fields.smtpTls : fields.imapTls) === 'starttls'
+  // What the user has chosen is no advice.
+  const isAdviceChosen = key === 'tls' && (isUpgraded || port === implicitPort)
+  return t(`linkError.${isAdviceChosen ? 'tlsOnOtherPort' : key}`, {
+    ...named,
+    ...(isUpgraded
+      ? { otherPort: implicitPort, security: 'TLS' }
+      : { otherPort: upgradePort, security: 'STARTTLS' }),
   })
 }
 

@@ -131,8 +131,8 @@ test('no password goes to a server that has not proved who it is', async () => {
   ] as const) {
     const [imap, smtp] = [await scriptedImapServer({ certificates }), await smtpServer(account, certificates)]
     for (const tls of ['implicit', 'starttls'] as const) {
-      await expectFailure('imap', endpointOf(imap, tls), 'tls_failed', said)
-      await expectFailure('smtp', endpointOf(smtp, tls), 'tls_failed', said)
+      await expectFailure('imap', endpointOf(imap, tls), 'certificate_refused', said)
+      await expectFailure('smtp', endpointOf(smtp, tls), 'certificate_refused', said)
     }
     heard.push(...imap.commands.map(({ text }) => text), ...smtp.commands)
   }
