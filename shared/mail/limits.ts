@@ -53,5 +53,8 @@ export const IMAP_REMOVAL_UNDO_HOLD_MS = REMOVAL_UNDO_TOAST_MS + 2000
 /** Of all files of one outgoing message. */
 export const MAX_TOTAL_ATTACHMENT_BYTES = 20 * 1024 * 1024
 
+/** Files of one message from an IMAP account. Pictures of its text do not count. */
+export const MAX_IMAP_ATTACHMENTS = 20
+
 /** Of one read of a list. */
 export const LIST_WINDOW_MAX_ROWS = 1000

@@ -225,3 +225,14 @@ test('a forward counts its files, once they are in the list', () => {
   const uploaded = { ...picture, originAttachmentId: null, storageUrl: 'https://x.test/a', contentId: 'logo' }
   expect(composerIsUnedited({ ...UNTOUCHED.forward, attachments: [uploaded, ...inherited] })).toBe(true)
 })
+
+test.for([
+  ['imap-ada@x.test', true],
+  ['gmail-ada@x.test', false],
+] as const)('a forward from %s lacks 5 of 25 files, and is unedited: %s', ([accountId, isUnedited]) => {
+  const files = Array.from({ length: 25 }, (_, n) => file({ id: `${n}`, filename: `${n}.txt` }))
+  const attachments = files.slice(0, 20).map(({ id, ...taken }) => ({ ...taken, originAttachmentId: id }))
+  const originMail = { ...origin, accountId, attachments: files }
+  const message = { ...UNTOUCHED.forward, originMail, attachments, body: sign('forward', '') }
+  expect(composerIsUnedited(message)).toBe(isUnedited)
+})

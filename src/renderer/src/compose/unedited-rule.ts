@@ -56,10 +56,11 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     const files = withoutGivenPictures(attachments, body)
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
-    // One that is too large for the message was never taken along.
+    // One that the message has no room for was never taken along.
     const described = new Set(files.map(describeFile))
     const expected = inherited.filter(
-      file => described.has(describeFile(file)) || createSizeLimit(attachments).admit(file),
+      file =>
+        described.has(describeFile(file)) || createSizeLimit(attachments, originMail?.accountId).admit(file),
     )
     return hasSameEntries(files.map(describeFile), expected.map(describeFile))
   }

@@ -3,7 +3,7 @@
 import { isAscii, isUtf8 } from 'node:buffer'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
 import { extractAllCitedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
-import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
+import { MAX_IMAP_ATTACHMENTS, MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
 import { isPlaceholderMessageIdToken } from '#shared/mail/message-ids.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -19,7 +19,6 @@ export type LoadedAttachment = ComposeAttachmentRef & Readonly<{ content: Buffer
 
 type Heading = SendOptions & Readonly<{ senderAddress: string; messageId: string }>
 
-const MAX_ATTACHMENTS = 20
 const MAX_MESSAGE_ID_LENGTH = 900
 const ENCODED_WORD_LENGTH = 52
 const CONTENT_ID_DOMAIN = 'vedovud.invalid'
@@ -31,7 +30,7 @@ export const loadAttachments = async (
 ): Promise<readonly LoadedAttachment[]> => {
   // The quote of a long conversation brings dozens of logos, which nobody sees as attachments.
   const files = refs.filter(({ isInline }) => !isInline)
-  if (files.length > MAX_ATTACHMENTS)
+  if (files.length > MAX_IMAP_ATTACHMENTS)
     throw new NativeMailError('attachment_too_large', 'Too many attachments')
   const loaded: LoadedAttachment[] = []
   let totalBytes = 0

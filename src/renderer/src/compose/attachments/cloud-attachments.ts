@@ -56,12 +56,12 @@ export const createCloudAttachments = ({ state, log, actions }: ComposerContext<
       openDrive.value = null
       if (rows.length === 0) return
       state.userTouchedAttachments = true
-      const limit = createSizeLimit(state.attachments)
+      const limit = createSizeLimit(state.attachments, state.fromAccountId)
       const added = rows
         .map(row => ({ row, entry: entryOfCloudFile(row) }))
         .filter(({ entry }) => limit.admit(entry))
       state.attachments = [...state.attachments, ...added.map(({ entry }) => entry)]
-      state.attachmentError = limit.refusals.join('\n') || null
+      state.attachmentError = [...limit.refusals].join('\n') || null
       await Promise.all(added.map(({ entry, row }) => resolveCloudOne(entry, row)))
     },
   }

@@ -42,11 +42,11 @@ export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) =>
     if (files.length > 0) state.userTouchedAttachments = true
     const { images, others } = splitFilesByMime(files)
 
-    const limit = createSizeLimit(state.attachments)
-    const fits = ({ name, size }: File) => limit.admit({ filename: name, size })
-    const uploads: Upload[] = others.filter(fits).map(file => [entryOfLocalFile(file), file])
+    const limit = createSizeLimit(state.attachments, state.fromAccountId)
+    const fits = ({ name, size }: File, isInline = false) => limit.admit({ filename: name, size, isInline })
+    const uploads: Upload[] = others.filter(file => fits(file)).map(file => [entryOfLocalFile(file), file])
     state.attachments = [...state.attachments, ...uploads.map(([entry]) => entry)]
-    for (const file of images.filter(fits)) {
+    for (const file of images.filter(image => fits(image, true))) {
       const entry = await actions.insertInlineImagePlaceholder(file)
       if (entry) uploads.push([entry, file])
     }

@@ -29,11 +29,12 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
   const missingThreadFiles = computed(() => findMissing(threadFileCandidates.value, state.attachments))
   const describeProvider = () => ({ provider: providerKindFromAccountId(state.fromAccountId) })
 
-  /** As far as the size limit admits them. Answers what the user reads about the others. */
-  const appendReferences = (references: readonly ComposeAttachmentRef[]): readonly string[] => {
-    const limit = createSizeLimit(state.attachments)
-    state.attachments = [...state.attachments, ...references.filter(limit.admit)]
-    return limit.refusals
+  /** As far as they fit. `refusals` are what the user reads about the others. */
+  const appendReferences = (references: readonly ComposeAttachmentRef[]) => {
+    const limit = createSizeLimit(state.attachments, state.fromAccountId)
+    const admitted = references.filter(limit.admit)
+    state.attachments = [...state.attachments, ...admitted]
+    return { added: admitted.length, refusals: [...limit.refusals] }
   }
 
   const offerThreadFiles = (origin: EmailRow, citedCids: ReadonlySet<string>): void => {
@@ -77,23 +78,23 @@ export const createForwardedFiles = (composer: ComposerContext<'reportAttachment
       if (state.attachments.length === 0 && hasUnknownFiles(origin))
         actions.reportAttachmentErrors(i18n.global.t('agent.header.filesUnavailable'))
       const files = inheritableOriginTargets(origin, citedCids, state.attachments)
-      const refusals = appendReferences(
+      const { added, refusals } = appendReferences(
         files.map(file => referTo(file, { messageId: origin.id, rfcMessageId: origin.messageId }, origin)),
       )
       actions.reportAttachmentErrors(...refusals)
       offerThreadFiles(origin, citedCids)
-      return files.length - refusals.length
+      return added
     },
 
     attachMissingThreadFiles(): void {
       const missing = missingThreadFiles.value
       if (missing.length === 0) return
       state.userTouchedAttachments = true
-      const refusals = appendReferences(
+      const { added, refusals } = appendReferences(
         missing.map(entry => referTo(entry.attachment, entry, inputs.originMail)),
       )
       state.attachmentError = refusals.join('\n') || null
-      const [added, skipped] = [missing.length - refusals.length, refusals.length]
+      const skipped = missing.length - added
       log.info(`Thread files attached added:${added} skipped:${skipped}`)
       track('compose_thread_files_added', {
         count: String(added),

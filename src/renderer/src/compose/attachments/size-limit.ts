@@ -1,25 +1,41 @@
-// All files and pictures of one message together have a limit. A file that does not fit is refused, the others go in.
+// All files and pictures of one message together have a limit, and an IMAP account sends only so many files at once. What
+// does not fit is refused, the others go in.
 
 import { formatBytes } from '#renderer/core/byte-size.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
+import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { MAX_IMAP_ATTACHMENTS, MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 
-export const createSizeLimit = (held: readonly ComposeAttachmentRef[]) => {
+type AddedFile = Pick<ComposeAttachmentRef, 'filename' | 'size' | 'isInline'>
+
+export const createSizeLimit = (
+  held: readonly ComposeAttachmentRef[],
+  senderAccountId: string | null | undefined,
+) => {
   let total = held.reduce((sum, { size }) => sum + (size || 0), 0)
-  const refusals: string[] = []
+  let fileCount = held.filter(({ isInline }) => !isInline).length
+  const maxFileCount = isImapAccountId(senderAccountId) ? MAX_IMAP_ATTACHMENTS : Infinity
+  const refusals = new Set<string>()
   return {
     /** What the user reads about the files that did not fit. */
-    refusals: refusals as readonly string[],
+    refusals: refusals as ReadonlySet<string>,
 
     /** True for a file of unknown size. */
-    admit({ filename, size }: Pick<ComposeAttachmentRef, 'filename' | 'size'>): boolean {
+    admit({ filename, size, isInline }: AddedFile): boolean {
+      const { t } = i18n.global
       if (size > 0 && total + size > MAX_TOTAL_ATTACHMENT_BYTES) {
         const limit = formatBytes(MAX_TOTAL_ATTACHMENT_BYTES)
-        refusals.push(i18n.global.t('compose.totalTooLarge', { name: filename, size: limit }))
+        refusals.add(t('compose.totalTooLarge', { name: filename, size: limit }))
+        return false
+      }
+      if (!isInline && fileCount >= maxFileCount) {
+        const limit = getNumberFormat(uiLocale()).format(maxFileCount)
+        refusals.add(t('agent.composer.tooManyFiles', { limit }))
         return false
       }
       total += size || 0
+      if (!isInline) fileCount += 1
       return true
     },
   }
