@@ -32,6 +32,13 @@ const asMailApiFailure = (cause: unknown): MailApiError | VURaziError => {
   const code = isOwn ? cause.code : 'provider_unavailable'
   const message = cause instanceof Error ? cause.message : 'Native mail operation failed'
   const refused = cause instanceof NativeMailError ? cause.refusedRecipients : []
-  const unresolvedRecipients = refused.length > 0 ? refused.map(value => ({ value })) : undefined
-  return new MailApiError({ message, cause, code, unresolvedRecipients, ...VERDICTS[code] })
+  if (refused.length === 0) return new MailApiError({ message, cause, code, ...VERDICTS[code] })
+  return new MailApiError({
+    message,
+    cause,
+    code,
+    reason: 'recipients_refused',
+    unresolvedRecipients: refused.map(value => ({ value })),
+    ...VERDICTS[code],
+  })
 }

@@ -16,6 +16,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { expectLeaving, tellOfDeparture } from '#renderer/mail/draft-saves.ts'
 import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
+import { uncertainSendKey } from '#renderer/mail/uncertain-send.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { VedovudSendResult } from '#shared/types/agent-mail.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -45,7 +46,7 @@ type OutcomeKey =
   | 'agent.vedovud.scheduleOutcomeUnknown'
   | 'compose.errSendFailed'
   | 'mail.toast.sendFailed'
-  | 'mail.toast.sendOutcomeUnknown'
+  | ReturnType<typeof uncertainSendKey>
 
 const REFUSAL_MS = 6000
 const SUCCESS_MS = 4000
@@ -105,10 +106,14 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const tellOutcome = (logKey: OutcomeKey, subject: string | undefined): void =>
     openDrafts.showFailure(scope, 'send', t(logKey, named(subject)), logKey)
 
-  const describeFailure = (error: unknown, { subject }: AgentDraftParams, stage: string): string => {
+  const describeFailure = (
+    error: unknown,
+    { subject, accountId }: AgentDraftParams,
+    stage: string,
+  ): string => {
     if (error instanceof MailIpcError && error.code === 'send_outcome_unknown') {
       const isPartlySent = error.reason === 'recipients_refused'
-      return t(isPartlySent ? 'agent.vedovud.partlySent' : 'mail.toast.sendOutcomeUnknown', named(subject))
+      return t(isPartlySent ? 'agent.vedovud.partlySent' : uncertainSendKey(accountId), named(subject))
     }
     if (stage === 'draft_schedule' && mayBeScheduled(error))
       return t('agent.vedovud.scheduleOutcomeUnknown', named(subject))
@@ -309,7 +314,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       isTold = true
       if (begun.scheduledAt) return findCutOffSchedule(begun, begun.scheduledAt)
       markBeingSent(scope, null)
-      tellOutcome('mail.toast.sendOutcomeUnknown', begun.subject)
+      tellOutcome(uncertainSendKey(begun.accountId), begun.subject)
     },
 
     async send(): Promise<void> {

@@ -3,7 +3,7 @@ import { refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { buildOutboxSections, describeStatus } from './outbox-rows.ts'
 
-test.each([
+test.each<[string, string, string, RegExp, string?]>([
   [
     'may have left when the service has failed',
     'http_5xx',
@@ -16,12 +16,19 @@ test.each([
     refusalOfRecipients(['al@x.example']),
     /^“Plans” did not reach al@x\.example\.$/,
   ],
+  [
+    'may have arrived from an IMAP mailbox',
+    'send_outcome_unknown',
+    'lost',
+    /^“Plans” may have arrived/,
+    'imap-ada',
+  ],
   ['asks for a file that has gone', 'attachment_unavailable', 'gone', /Attach it again/],
   ['tells that its password was refused', 'needs_reauth', 'refused', /password/],
-])('a message that was not sent %s', (_, lastErrorCode, lastError, text) => {
+])('a message that was not sent %s', (_, lastErrorCode, lastError, text, accountId = 'ada') => {
   const send: OutboxEntry = {
     id: 'op',
-    accountId: 'ada',
+    accountId,
     accountEmail: '',
     emailId: null,
     opType: 'send',

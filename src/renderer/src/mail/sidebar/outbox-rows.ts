@@ -6,6 +6,7 @@ import { providerOfWaitError } from '#shared/mail/provider-wait.ts'
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import type { OpStatus, OpType, OutboxEntry } from '#shared/types/op-queue.ts'
 import { providerDisplayName } from '../account-rules.ts'
+import { uncertainSendKey } from '../uncertain-send.ts'
 
 type Members = readonly [OutboxEntry, ...OutboxEntry[]]
 
@@ -121,7 +122,7 @@ const buildRow = (members: Members): OutboxRow => {
 }
 
 const describeFailure = (entry: OutboxEntry): string => {
-  const { lastError, lastErrorCode, fromIdentitySource, subject = '' } = entry
+  const { accountId, lastError, lastErrorCode, fromIdentitySource, subject = '' } = entry
   const { t } = i18n.global
   const recipients = recipientsOfRefusal(lastError)
   if (recipients) return t('mail.toast.recipientsRefused', { subject, recipients })
@@ -132,8 +133,9 @@ const describeFailure = (entry: OutboxEntry): string => {
       return t('mail.outbox.errorVerifyAlias')
     // The service has failed while it had the message.
     case 'http_5xx':
-    case 'send_outcome_unknown':
       return t('mail.toast.sendOutcomeUnknown', { subject })
+    case 'send_outcome_unknown':
+      return t(uncertainSendKey(accountId), { subject })
     case 'group_reply_outcome_unknown':
       return t('mail.toast.groupReplyOutcomeUnknown', { subject })
     case 'attachment_unavailable':

@@ -7,7 +7,7 @@ import { listenToDepartures } from '../../draft-saves.ts'
 import { useMail } from '../../mail-facade.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { useOfflineStatus } from './queue-events.ts'
-import { selectSendFailureToast } from './send-failure-text.ts'
+import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
 
 const { toasts } = useAppToast()
 const describeToasts = () => toasts.value.map(({ tone, duration, text }) => `${tone} ${duration} ${text}`)
@@ -33,6 +33,7 @@ test('every outcome of every change has a message', () => {
   }
 })
 
+const translate = (key: string, values = {}) => i18n.global.t(key, values)
 const SENDER = { code: 'unauthorized_from_identity' }
 const RECIPIENT = { code: 'unresolved_recipient' }
 const GUESSES = [
@@ -67,9 +68,29 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [{ ...RECIPIENT, unresolvedRecipients: [{ value: 'al' }] }, /for al\.$/],
   [{ ...RECIPIENT, unresolvedRecipients: [{ value: ' ', candidates: ['a@x'] }] }, /for a recipient/],
 ])('a send that failed with %j is explained', (given, text, subtext = /^$/) => {
-  const toast = selectSendFailureToast(failedSend(given), (key, values = {}) => i18n.global.t(key, values))
+  const toast = selectSendFailureToast(failedSend(given), translate, 'gmail-ada')
   expect(toast.text).toMatch(text)
   expect(toast.subtext ?? '').toMatch(subtext)
+})
+
+test.each<[Partial<SendFailure>, RegExp, RegExp, 'open_sent' | null]>([
+  [{ code: 'send_outcome_unknown' }, /^“Plans” may have arrived\. .+ask a recipient/, /^$/, null],
+  [
+    { code: 'send_outcome_unknown', unresolvedRecipients: GUESSES },
+    /did not reach al, bo/,
+    /^$/,
+    'open_sent',
+  ],
+  [{ code: 'attachment_too_large' }, /^“Plans” was not sent$/, /20 files, 20 MB/, null],
+  [{ code: 'invalid_request' }, /^“Plans” was not sent$/, /recipients/, null],
+])('from an IMAP mailbox, a send that failed with %j is explained', (given, text, subtext, action) => {
+  const failure = failedSend(given)
+  const toast = selectSendFailureToast(failure, translate, 'imap-ada')
+  expect([toast.text, toast.subtext ?? '']).toEqual([
+    expect.stringMatching(text),
+    expect.stringMatching(subtext),
+  ])
+  expect(selectSendFailureAction(failure, 'imap-ada')).toBe(action)
 })
 
 test('failures are as loud as the change matters, and a success is told only once', async () => {

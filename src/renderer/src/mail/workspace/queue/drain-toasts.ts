@@ -82,7 +82,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
   }
 
   const buildPrimaryAction = (accountId: string, failure: SendFailure): ToastAction | undefined => {
-    const action = selectSendFailureAction(failure)
+    const action = selectSendFailureAction(failure, accountId)
     if (!action) return undefined
     return action === 'open_sent'
       ? { label: t('mail.toast.openSentFolder'), onClick: () => openSentFolder(accountId) }
@@ -100,7 +100,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
     withdrawSendFailure(failure)
     const id = user.showToast({
       tone: 'error',
-      ...selectSendFailureToast(failure, (key, values = {}) => t(key, values)),
+      ...selectSendFailureToast(failure, (key, values = {}) => t(key, values), accountId),
       action,
       secondaryAction,
       actionsBelow: Boolean(action ?? secondaryAction),

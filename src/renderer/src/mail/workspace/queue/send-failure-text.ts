@@ -1,38 +1,61 @@
 // What the user is told about a send that has failed for good, and which way out comes first.
 
+import { formatBytesCompact } from '#renderer/core/byte-size.ts'
+import { getNumberFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { MAX_IMAP_ATTACHMENTS, MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
 import { listRefusedRecipients } from '#shared/mail/refused-recipients.ts'
 import type { SendFailure } from '#shared/types/op-queue.ts'
+import { uncertainSendKey } from '../../uncertain-send.ts'
 
 type Translate = (key: string, values?: Record<string, string>) => string
 
 type FailureText = Readonly<{ text: string; subtext?: string | undefined }>
 
-export const selectSendFailureToast = (failure: SendFailure, t: Translate): FailureText => {
+export const selectSendFailureToast = (
+  failure: SendFailure,
+  t: Translate,
+  accountId: string,
+): FailureText => {
   const subject = failure.subject || t('mail.toast.untitledSubject')
   const subtext = failure.attachmentsUnsupportedForGroupReply
     ? t('mail.toast.groupReplyAttachmentsUnsupported')
     : failure.keptIn && t('mail.toast.draftInOtherMailbox', { email: failure.keptIn })
-  return { subtext, ...describeByCode(failure, subject, t) }
+  return { subtext, ...describeByCode(failure, subject, t, accountId) }
 }
 
-export const selectSendFailureAction = (failure: SendFailure): 'resend_from_primary' | 'open_sent' | null => {
-  if (failure.code === 'send_outcome_unknown' || failure.code === 'http_5xx') return 'open_sent'
+export const selectSendFailureAction = (
+  failure: SendFailure,
+  accountId: string,
+): 'resend_from_primary' | 'open_sent' | null => {
+  // With some recipients refused, the others have the message, and Sent its copy.
+  const isInSent = !isImapAccountId(accountId) || listRefusedRecipients(failure).length > 0
+  if (failure.code === 'send_outcome_unknown') return isInSent ? 'open_sent' : null
+  if (failure.code === 'http_5xx') return 'open_sent'
   return failure.canResendFromOwnAddress ? 'resend_from_primary' : null
 }
 
-const describeByCode = (failure: SendFailure, subject: string, t: Translate): FailureText => {
+const describeByCode = (
+  failure: SendFailure,
+  subject: string,
+  t: Translate,
+  accountId: string,
+): FailureText => {
   // The second line of a notice may be cut, and the address stands at the end.
   if (failure.keptIn && !failure.code)
     return { text: t('mail.toast.draftInOtherMailbox', { email: failure.keptIn }), subtext: subject }
   const refused = listRefusedRecipients(failure).join(', ')
   if (refused) return { text: t('mail.toast.recipientsRefused', { subject, recipients: refused }) }
+  const ownRefusal = isImapAccountId(accountId) && describeOwnRefusal(failure, subject, t)
+  if (ownRefusal) return ownRefusal
   switch (failure.code ?? '') {
     case 'unauthorized_from_identity':
       return { text: describeRefusedSender(failure, subject, t) }
     // The service has failed while it had the message.
     case 'http_5xx':
-    case 'send_outcome_unknown':
       return { text: t('mail.toast.sendOutcomeUnknown', { subject }) }
+    case 'send_outcome_unknown':
+      return { text: t(uncertainSendKey(accountId), { subject }) }
     case 'group_reply_outcome_unknown':
       return { text: t('mail.toast.groupReplyOutcomeUnknown', { subject }) }
     case 'group_reply_attachments_unsupported':
@@ -56,6 +79,16 @@ const describeByCode = (failure: SendFailure, subject: string, t: Translate): Fa
     default:
       return { text: readServerWords(failure) || t('mail.toast.sendFailed', { subject }) }
   }
+}
+
+/** This device sends the mail of an IMAP account, and its words for what it refuses are for the log. */
+const describeOwnRefusal = ({ code }: SendFailure, subject: string, t: Translate): FailureText | null => {
+  const text = t('mail.toast.sendFailed', { subject })
+  if (code === 'invalid_request') return { text, subtext: t('mail.toast.invalidAddress') }
+  if (code !== 'attachment_too_large') return null
+  const limit = getNumberFormat(uiLocale()).format(MAX_IMAP_ATTACHMENTS)
+  const size = formatBytesCompact(MAX_TOTAL_ATTACHMENT_BYTES)
+  return { text, subtext: t('mail.toast.filesBeyondLimit', { limit, size }) }
 }
 
 /** Without a code, or with only an HTTP status, the message is our own, and written for the log. */
