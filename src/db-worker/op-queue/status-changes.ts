@@ -128,6 +128,11 @@ export const statusChanges = (store: StoreContext) => {
       })
     },
 
+    /** Of a send that has failed for good, when more is known of it. */
+    noteSendError(opId: string, lastError: string): void {
+      store.run(`UPDATE op_queue SET last_error = ? WHERE id = ? AND status = 'dead'`, lastError, opId)
+    },
+
     /** Only for the change that the caller itself holds: whatever its status is, it waits again afterwards. */
     reschedule(
       opId: string,

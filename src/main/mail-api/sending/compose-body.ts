@@ -57,12 +57,17 @@ export const platformOf = ({ accountId }: Pick<ComposeEmailData, 'accountId'>) =
 
 const unlessEmpty = (list: readonly string[] | undefined) => (list?.length ? list : undefined)
 
+/** The Message-ID under which this device sends a message from an IMAP account. */
+export const ownMessageIdOf = (data: ComposeEmailData): string | undefined => {
+  const intentId = sendIntentOf(data)
+  return intentId && imapMessageIdForIntent(data.accountId, intentId)
+}
+
 /** An SMTP server knows no conversations: only these headers keep a reply in its own. */
 const headerFields = (data: ComposeEmailData) => {
-  const { accountId, inReplyTo, references } = data
-  const intentId = sendIntentOf(data)
+  const { inReplyTo, references } = data
   return {
-    rfc_message_id: intentId && imapMessageIdForIntent(accountId, intentId),
+    rfc_message_id: ownMessageIdOf(data),
     in_reply_to: inReplyTo || undefined,
     references: unlessEmpty(references) ?? (inReplyTo ? [inReplyTo] : undefined),
   }

@@ -38,7 +38,9 @@ export const createServerWatch = (
   const unreached = new Set<string>()
   return ({ accountId, ok }) => {
     if (!ok && isImapAccountId(accountId)) unreached.add(accountId)
-    if (ok && unreached.delete(accountId)) void mailbox.opsService?.retryAwaitedServers(accountId)
+    if (!ok) return
+    if (unreached.delete(accountId)) void mailbox.opsService?.retryAwaitedServers(accountId)
+    void mailbox.opsService?.settleUncertainSends(accountId)
   }
 }
 

@@ -251,7 +251,8 @@ const startQueue = (
         void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-vanished' })
     },
     onDrainSuccess(success) {
-      push('mail', 'onOpsDrainSuccess', success)
+      // Behind the failure that it may withdraw.
+      mailbox.holdNotice(() => push('mail', 'onOpsDrainSuccess', success))
       if (mailbox.opsService === queue && hasMadeImapFolder(mailbox, success))
         void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-made' })
     },

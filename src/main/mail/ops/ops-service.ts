@@ -68,6 +68,7 @@ import {
   type SendOptions,
 } from './sending/send.ts'
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
+import { settleUncertainSends } from './sending/uncertain-sends.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { prolongUndo, undoRemoval } from './undo/undo-removal.ts'
 import { type FiledEmail, sendHeldMoves, takeBackUnsentMoves } from './undo/unsent-moves.ts'
@@ -196,6 +197,10 @@ export class OpsService {
 
   retryAwaitedServers(accountId?: string): Promise<void> {
     return retryAwaitedServers(this.#context, accountId)
+  }
+
+  settleUncertainSends(accountId: string): Promise<void> {
+    return settleUncertainSends(this.#context, accountId)
   }
 
   /** For a refusal that another request has met: the account's changes wait without trying. */

@@ -290,6 +290,67 @@ test('the time in which a send can be taken back begins when the upload of its d
   expect((await sent).undoUntil).toBeGreaterThanOrEqual(uploadedAt + 30_000)
 })
 
+/** The same text has left once before. */
+const openUncertainSend = async () => {
+  const world = await openSending('imap')
+  const { smtp } = world
+  const otherClient = await world.connectOtherClient?.()
+  if (!smtp || !otherClient) throw new Error('No mail server')
+  await world.send('Final')
+  await expectSentOnce(world, 'Final')
+  smtp.fail('receipt', 'drop', 1)
+  const emailId = await world.save('Draft')
+  await world.send('Final', emailId)
+  await waitFor('the failed draft', async () => `${await world.shown('drafts')}` === 'Final send_failed')
+  await waitFor('the summary', async () => (await dataOf(world.handlers.opsQueueSummary())).dead === 1)
+  const content = smtp.mails[1]?.content ?? ''
+  return {
+    ...world,
+    emailId,
+    fileCopy: (change = (copy: string) => copy) => otherClient.append('Sent', change(content)),
+    failedSends: async () => (await world.outbox()).filter(({ status }) => status === 'dead').length,
+  }
+}
+
+test.each([
+  ['at once', 'under its own'],
+  ['at once', 'under another'],
+  ['after a restart', 'under its own'],
+])(
+  'a message whose answer was lost ends as sent %s, when the provider has filed it %s Message-ID',
+  async (time, id) => {
+    const world = await openUncertainSend()
+    if (time === 'after a restart') await world.service.close()
+    await world.fileCopy(copy => (id === 'under another' ? copy.replace('<vedovud.', '<relay.') : copy))
+    if (time === 'after a restart') await world.open()
+    await world.sync('inbox')
+    await waitFor('the end of the send', async () => (await world.failedSends()) === 0)
+    await waitFor('its copy', async () => (await world.shown('sent')).length === 2)
+    expect([await world.shown('drafts'), world.delivered()]).toEqual([[], ['Final', 'Final']])
+    expect(world.pushed('onOpsDrainSuccess').at(-1)).toMatchObject({ sendSuccesses: [{ subject: 'Final' }] })
+  },
+)
+
+test('what was edited after an answer was lost stays a draft, also when the message was sent', async () => {
+  const world = await openUncertainSend()
+  await world.save('Final, with more words', world.emailId)
+  await world.fileCopy()
+  for (let pass = 0; pass < 2; pass++) await world.sync('inbox')
+  await world.untilSettled()
+  expect(await world.shown('drafts')).toEqual(['Final, with more words'])
+})
+
+test('a message that no provider has filed stays a draft, and is looked for no more', async () => {
+  const world = await openUncertainSend()
+  await waitFor('the last look', async () => {
+    await world.sync('inbox')
+    return world.query('SELECT last_error FROM op_queue').join().includes('holds no copy')
+  })
+  await world.fileCopy()
+  await world.sync('inbox')
+  expect([await world.shown('drafts'), await world.failedSends()]).toEqual([['Final send_failed'], 1])
+})
+
 test('a quit waits for a message on its way, so that no draft of it is left', async () => {
   const world = await openSending('imap')
   const emailId = await world.save('Draft')

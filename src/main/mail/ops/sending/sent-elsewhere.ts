@@ -3,12 +3,16 @@
 import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.ts'
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import { addressesOf, isSameText } from './draft-letters.ts'
 import { CLOCK_DIFFERENCE_MS } from './unanswered-drafts.ts'
+
+type Server = Pick<Dispatch, 'api' | 'cache'>
 
 /** Longer than any time in which a send can be taken back. */
 const LONG_WAIT_MS = 60_000
@@ -48,19 +52,34 @@ const findSentCopy = async (
   data: ComposeEmailData,
   draftId: string,
 ): Promise<string | null> => {
-  const { accountId, emailId } = data
-  const listNewest = async (key: 'drafts' | 'sent') => {
-    const folderId = cache?.resolveWellKnownFolderId(accountId, key) ?? key
-    return (await api.listEmails({ accountId, folderId, limit: NEWEST_MESSAGES, includeBody: false })).emails
-  }
-  const drafts = await listNewest('drafts')
-  if (drafts.some(draft => draft.draftId === draftId || draft.id === emailId)) return null
-  for (const { id, subject, to, date } of await listNewest('sent')) {
+  const drafts = await listNewest({ api, cache }, data.accountId, 'drafts')
+  if (drafts.some(draft => draft.draftId === draftId || draft.id === data.emailId)) return null
+  return findInSent({ api, cache, op, accountEmail }, data)
+}
+
+/** The id of its copy. Where its own Message-ID is not known, or a relay has replaced it, all that it says tells. */
+export const findInSent = async (
+  { api, cache, op, accountEmail }: Server & Readonly<{ op: QueuedOp; accountEmail: string }>,
+  data: ComposeEmailData,
+  ownMessageId?: string,
+): Promise<string | null> => {
+  const { accountId } = data
+  for (const { id, messageId, subject, to, date } of await listNewest({ api, cache }, accountId, 'sent')) {
+    if (ownMessageId && isVedovudIntentMessageId(messageId)) {
+      if (messageId === ownMessageId) return id
+      // Another message, perhaps with the same text.
+      continue
+    }
     if (Date.parse(date) < op.createdAt - CLOCK_DIFFERENCE_MS) continue
     if ((subject ?? '').trim() !== data.subject.trim() || addressesOf(to) !== addressesOf(data.to)) continue
     if (isWhole(await api.readEmail({ emailId: id, accountId, accountEmail }), data)) return id
   }
   return null
+}
+
+const listNewest = async ({ api, cache }: Server, accountId: string, key: 'drafts' | 'sent') => {
+  const folderId = cache?.resolveWellKnownFolderId(accountId, key) ?? key
+  return (await api.listEmails({ accountId, folderId, limit: NEWEST_MESSAGES, includeBody: false })).emails
 }
 
 /** The other device may not have known of a file or a recipient that was added here. */

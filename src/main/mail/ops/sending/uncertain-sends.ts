@@ -1,0 +1,60 @@
+// An IMAP send whose answer was lost may have arrived. Some providers file the copy in Sent themselves, and it tells.
+
+import { ownMessageIdOf } from '#main/mail-api/sending/compose-body.ts'
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { composeDataOf } from '../op-payload.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
+import { callListener, tryOrWarn } from '../queue-log.ts'
+import { describeSend } from '../worker/send-failure.ts'
+import { findInSent } from './sent-elsewhere.ts'
+
+/** The last error of a send that is not looked for again. */
+const NOT_IN_SENT = 'Delivery may have completed, and Sent holds no copy.'
+
+/** For a moment in which the mailbox can be reached. Never fails. */
+export const settleUncertainSends = async (context: OpsContext, accountId: string): Promise<void> => {
+  const { run, summary, log } = context
+  if (!run || !isImapAccountId(accountId) || summary.current.dead === 0) return
+  await tryOrWarn(log, `uncertain sends not looked up account_id:${accountId} reason:`, async () => {
+    for (const op of await run.opQueueStorage.listOutbox(accountId))
+      if (isUncertain(op)) await lookForCopy(context, run, op)
+  })
+}
+
+const isUncertain = ({ opType, status, lastError, lastErrorCode }: QueuedOp): boolean =>
+  opType === 'send' &&
+  status === 'dead' &&
+  lastErrorCode === 'send_outcome_unknown' &&
+  lastError !== NOT_IN_SENT &&
+  // Some have it, and the draft is for the others.
+  !recipientsOfRefusal(lastError)
+
+const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
+  const { api, cache, opQueueStorage, draftTurns, uncopiedSends } = run
+  const { id: opId, accountId, emailId } = op
+  const accountEmail = cache?.resolveAccountEmail(accountId)
+  const data = composeDataOf(op)
+  // A send that has just failed is still giving its text back.
+  if (!api || !cache || !accountEmail || !data || !emailId || (await cache.isHiddenDraft(emailId))) return
+  const copyId = await findInSent({ api, cache, op, accountEmail }, data, ownMessageIdOf(data))
+  if (!copyId) {
+    // At the first look the provider may still be filing it.
+    if (uncopiedSends.has(opId)) await opQueueStorage.noteSendError(opId, NOT_IN_SENT)
+    uncopiedSends.add(opId)
+    return
+  }
+  await draftTurns.take(emailId, async () => {
+    // Meanwhile the user may have written in the draft, sent it again, or thrown it away.
+    if ((await opQueueStorage.getById(opId))?.status !== 'dead') return
+    // The copy comes with the update of Sent that follows.
+    await cache.completeSendSuccess({ ...data, emailId }, { messageId: '', platform: 'imap' })
+    await opQueueStorage.remove(opId)
+    context.log.info(`Send found in Sent op_id:${opId}`)
+    context.summary.noteChange()
+    callListener(context.log, 'onDrainSuccess', () =>
+      run.onDrainSuccess?.({ accountId, groups: [], sendSuccesses: [describeSend(op)] }),
+    )
+  })
+}
