@@ -95,7 +95,7 @@ test('an answer becomes one draft of the mailbox, which goes on after a kill; a 
   await cards.type('five ')
   await expect.poll(draftText).toContain('five')
   expect(draftIds()).toEqual([draftId])
-  await cards.button('Discard').click()
+  await cards.discard()
   await cards.heading('Discarded').waitFor()
   await cards.close()
 
@@ -115,7 +115,7 @@ test('a sent, scheduled or discarded draft leaves none behind, and its file says
   faults.plan(FILE_SAVE_ROUTE, { answer: refusal(500, 'storage', 'The storage is full') }, Infinity)
   const ends = {
     Sent: () => cards.page().keyboard.press('Control+Enter'),
-    Discarded: () => cards.button('Discard').click(),
+    Discarded: () => cards.discard(),
     async Scheduled(): Promise<void> {
       await cards.button('Send later').click()
       await cards.page().getByRole('menuitem').first().click()

@@ -139,3 +139,40 @@ test('an answer, a forward or a message to somebody that nobody has written make
   await line('RE: Plan').waitFor()
   expect(await lines().count()).toBe(1)
 })
+
+test('a written message is thrown away only after a question, by its bin and by the button above the list', async () => {
+  const { gmail, line, folder, signIn, page, editor, newMail, readingPane } = await openScreen()
+  gmail.deliver({ subject: 'Plan' })
+  await signIn()
+  const question = page().getByRole('alertdialog', { name: 'Discard this message?' })
+  const answer = (name: string) => question.getByRole('button', { name }).click()
+  const bin = () => page().getByRole('button', { name: 'Discard', exact: true }).click()
+  await line('Plan').click()
+  await readingPane().getByRole('button', { name: 'Reply', exact: true }).click()
+  await waitFor('the signature', async () => (await editor().textContent())?.includes('Kind regards'))
+  await bin()
+  await editor().waitFor({ state: 'detached' })
+
+  const drafts = () => gmail.messages.filter(message => isDraft(message, gmail))
+  const ways = {
+    bin,
+    'the button above the list': () => page().getByRole('button', { name: 'Delete', exact: true }).click(),
+  }
+  await folder('Drafts', gmail.owner.address).click()
+  for (const [way, remove] of Object.entries(ways)) {
+    await newMail()
+    await page().getByRole('textbox', { name: 'Subject' }).fill(way)
+    await editor().focus()
+    await page().keyboard.type('one')
+    await line(way).waitFor()
+    await page().keyboard.type(' two')
+    await remove()
+    await answer('Cancel')
+    await page().keyboard.type(' three')
+    expect(await editor().textContent(), way).toContain('one two three')
+    await remove()
+    await answer('Discard')
+    await editor().waitFor({ state: 'detached' })
+    await expect.poll(drafts, { message: way }).toEqual([])
+  }
+})

@@ -18,13 +18,21 @@ export const draftCards = ({ app }: Pick<MailScreen, 'app'>) => {
   const page = () => app.page()
   const dialog = () => page().getByRole('dialog', { name: /\.vedovud$/ })
 
+  const button = (name: string | RegExp) => dialog().getByRole('button', { name, exact: true })
+
   return {
     projectId,
     page,
     dialog,
     editor: () => dialog().getByRole('textbox', { name: 'Message', exact: true }),
     subject: () => dialog().getByRole('textbox', { name: 'Subject' }),
-    button: (name: string | RegExp) => dialog().getByRole('button', { name, exact: true }),
+    button,
+
+    /** One in which the user has written. */
+    async discard(): Promise<void> {
+      await button('Discard').click()
+      await page().getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+    },
 
     /** As the agent does it. The names are those of the file's elements. */
     deliver: (path: string, values: Readonly<Record<string, string>>): void =>

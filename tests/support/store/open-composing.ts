@@ -67,6 +67,7 @@ export const openComposing = async () => {
         own.content = { ...own.content, ...(attachments && { attachments }) }
       },
       flushPendingForClose: () => {},
+      confirmDiscard: async () => true,
       captureAiWriteState: () => own.assistant ?? null,
       untilSendEnds: () => departure,
       isMaybeScheduled: () => false,

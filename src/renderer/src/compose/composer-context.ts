@@ -183,6 +183,8 @@ const createComposerState = () => ({
   bodyStartsLeftToRight: false,
   /** By the user, since the fill. */
   isBodyEdited: false,
+  /** By the user, anything of the message. */
+  isEdited: false,
   attachments: [] as readonly ComposeAttachmentRef[],
   userTouchedAttachments: false,
   /** Picked, dropped or pasted, but not in the list yet: they are still being converted or measured. */

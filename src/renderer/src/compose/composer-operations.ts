@@ -4,7 +4,12 @@
 import type { ComputedRef, Ref, ShallowUnwrapRef } from 'vue'
 import type { Account } from '#shared/types/account.ts'
 import type { CloudFileSource } from '#shared/types/cloud-files.ts'
-import type { ComposeAttachmentRef, ComposeEmailData, ComposerMode } from '#shared/types/compose.ts'
+import type {
+  ComposeAttachmentRef,
+  ComposeDraftSnapshot,
+  ComposeEmailData,
+  ComposerMode,
+} from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { AiWriteCommitIntent } from './ai-write/session/session-state.ts'
 import type { FromIdentityOption } from './from-identities.ts'
@@ -108,6 +113,8 @@ export type ComposerOperations = Readonly<{
   buildComposePayload(scheduledTime?: string): ComposeEmailData
   commitForSend(): void
   send(): Promise<void>
+  /** What a host reads when it saves the message as a draft. */
+  snapshot(): ComposeDraftSnapshot
   /** Waits for the names of recipients that are still looked up, at most this long. */
   settleRecipientNames(timeoutMs: number): Promise<void>
 

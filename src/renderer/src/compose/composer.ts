@@ -31,6 +31,7 @@ import { createTemplateInsert } from './editor/template-insert.ts'
 import { createFormatCommands } from './format/format-commands.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
+import { createDiscardQuestion } from './message/discard-question.ts'
 import { createDraftChanges } from './message/draft-changes.ts'
 import { createDraftSnapshot } from './message/draft-snapshot.ts'
 import { createFromIdentity } from './message/from-identity.ts'
@@ -96,6 +97,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createComposeSend,
     createTranslateOverlay,
     createDraftSnapshot,
+    createDiscardQuestion,
     createDraftChanges,
     // Last: it reads what the others have computed.
     createLifecycle,

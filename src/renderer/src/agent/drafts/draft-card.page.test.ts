@@ -494,6 +494,7 @@ test('a draft of the agent that was thrown away before there is a mailbox does n
   await message.fill('Early words.')
   await wouldQuitLoseWords()
   await page.getByRole('button', { name: 'Discard', exact: true }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
   const notice = page.getByRole('heading', { name: 'Discarded' })
   await expect.element(notice).toBeVisible()
   close()

@@ -31,6 +31,7 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
 
   const reportChange = (isByUser: boolean): void => {
     if (state.priming) return
+    state.isEdited ||= isByUser
     emit('dirty', isByUser)
     if (!inputs.disableAutoSave && !state.isSending) startTimers()
   }

@@ -32,7 +32,7 @@ type PermanentDelete = Readonly<{
   source: ActionSource
 }>
 
-export const createRemovalActions = ({ store, list, actions, findAccount }: Context) => {
+export const createRemovalActions = ({ store, state, list, composerRef, actions, findAccount }: Context) => {
   const permanentDeletePending = shallowRef<PermanentDelete | null>(null)
   const cancelPermanentDelete = (): void => {
     permanentDeletePending.value = null
@@ -121,6 +121,10 @@ export const createRemovalActions = ({ store, list, actions, findAccount }: Cont
       if (actions.deleteDisabledInTrash.value) return
       if (actions.canPermanentlyDelete.value) return deletePermanently(source)
       if (actions.selectionIsGroupPost.value) return
+      const chosen = actions.resolveTarget('delete')
+      const isBeingWritten = chosen.kind === 'message' && chosen.email.id === state.session?.emailId
+      if (isBeingWritten && (await composerRef.value?.confirmDiscard()) === false) return
+      // A save that has ended meanwhile can have given the draft a new id.
       const target = actions.resolveTarget('delete')
       if (target.kind === 'thread') await removeThread('delete', toThreadRemoval(target.thread), source)
       else if (target.kind === 'message') {

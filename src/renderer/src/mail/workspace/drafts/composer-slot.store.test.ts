@@ -745,6 +745,28 @@ test('a message that is thrown away during its first save leaves no draft, an un
   expect([workspace.state.composer, onServer('drafts')]).toEqual([null, []])
 })
 
+test('“Delete” asks before it takes the message that is being written', async () => {
+  const { workspace, store, gmail, compose, write, untilQueueRests, onServer } = await openComposing()
+  await compose('new')
+  write('Plan')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'), { preserveComposer: true })
+  await waitFor('the row', () => store.selection?.subject === 'Plan')
+  const answerWith = (isConfirmed: boolean) => {
+    const open = workspace.composerRef
+    workspace.composerRef = open && { ...open, confirmDiscard: async () => isConfirmed }
+  }
+  answerWith(false)
+  await workspace.onPrimaryDelete()
+  await untilQueueRests()
+  expect([workspace.state.composer?.mode, onServer('drafts')]).toEqual(['new', ['Plan']])
+  answerWith(true)
+  await workspace.onPrimaryDelete()
+  await untilQueueRests()
+  expect([workspace.state.composer, onServer('drafts')]).toEqual([null, []])
+})
+
 test('a changed sender moves the draft to its own mailbox, once its files are read, and shows it there', async () => {
   const opened = await openComposing()
   const { workspace, store, compose, write, upload, gmail, outlook, main, untilQueueRests } = opened
@@ -868,7 +890,7 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   await held.answered
   write('Changed once more')
   const deleted = workspace.onPrimaryDelete()
-  expect(workspace.state.composer).toBeNull()
+  await expect.poll(() => workspace.state.composer).toBeNull()
   held.release()
   await deleted
   await untilQueueRests()

@@ -176,6 +176,8 @@ export type ComposerApi = Readonly<{
   copyFilesFromDraft(emailId: string): void
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
+  /** Asks when the user has written something. Answers whether the message can go. */
+  confirmDiscard(): Promise<boolean>
   /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
   captureAiWriteState(): AiWriteParkedState | null
   findFocusedPlace(): FocusedPlace

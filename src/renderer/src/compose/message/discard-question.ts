@@ -1,0 +1,63 @@
+// Asks before a message is thrown away in which the user has written something. Nothing brings it back.
+
+import { onScopeDispose, shallowRef } from 'vue'
+import type { ComposerContext } from '../composer-context.ts'
+import { useSignatures } from '../signature-store.ts'
+import { manualSignatureMode } from '../signatures/signature-placement.ts'
+import { composerIsUnedited } from '../unedited-rule.ts'
+
+export const createDiscardQuestion = (composer: ComposerContext<'enterBody' | 'snapshot'>) => {
+  const { inputs, emit, state, selectedAccount, actions } = composer
+  const signatureStore = useSignatures()
+  /** Waits for the user's answer. */
+  const discardQuestion = shallowRef<PromiseWithResolvers<boolean> | null>(null)
+
+  const answer = (isConfirmed: boolean): void => {
+    discardQuestion.value?.resolve(isConfirmed)
+    discardQuestion.value = null
+  }
+  onScopeDispose(() => answer(false))
+
+  const hasWrittenSomething = (): boolean => {
+    const { mode, originMail = null, initialDraft, prefillTo, prefillCc, prefillSubject } = inputs
+    // The agent has written it.
+    if (initialDraft && !initialDraft.isEdited) return state.isEdited
+    const snapshot = actions.snapshot()
+    const { loaded, signatures } = signatureStore
+    return !composerIsUnedited({
+      ...snapshot,
+      // In the draft of a new message the user has also chosen the people and the subject.
+      mode: manualSignatureMode(mode, snapshot.body) === 'new' ? 'new' : mode,
+      originMail,
+      prefillTo,
+      prefillCc,
+      prefillSubject: prefillSubject ?? undefined,
+      groupEmail: selectedAccount.value?.groups?.find(({ id }) => id === originMail?.groupId)?.email,
+      signatures: loaded ? signatures.map(({ content }) => content) : undefined,
+    })
+  }
+
+  /** Whether the message can go. */
+  const confirmDiscard = async (): Promise<boolean> => {
+    if (!hasWrittenSomething()) return true
+    answer(false)
+    const question = Promise.withResolvers<boolean>()
+    discardQuestion.value = question
+    return question.promise
+  }
+
+  return {
+    discardQuestion,
+    confirmDiscard,
+
+    answerDiscardQuestion(isConfirmed: boolean): void {
+      if (!isConfirmed) actions.enterBody()
+      answer(isConfirmed)
+    },
+
+    /** For the bin that the host shows. */
+    async discard(): Promise<void> {
+      if (await confirmDiscard()) emit('discard')
+    },
+  }
+}
