@@ -161,6 +161,10 @@ export type ComposerOperations = Readonly<{
 
   /** Puts a caret at the end of the body if it has the focus without one. */
   ensureSelectionAnchoredInEditor(): void
+  /** Takes the caret out of the assistant's panel. */
+  leavePanel(): void
+  /** True when the key has selected all text, or moved the caret to its start. Only below the assistant's panel. */
+  offerKeyToTextBelowPanel(event: KeyboardEvent): boolean
   /** Where the user goes on writing. */
   parkCaretBeforeSignature(): void
   /** Runs an editing command on the body. The keys of formatting are shortcuts and need nobody's help. */

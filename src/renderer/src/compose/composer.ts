@@ -28,6 +28,7 @@ import { createCaretPlacement } from './editor/caret-placement.ts'
 import { createEditingKeys } from './editor/editing-keys.ts'
 import { createPasteAndDrop } from './editor/paste-and-drop.ts'
 import { createTemplateInsert } from './editor/template-insert.ts'
+import { createTextBelowPanel } from './editor/text-below-panel.ts'
 import { createFormatCommands } from './format/format-commands.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
@@ -83,6 +84,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createBodyTables,
     createFormatCommands,
     createCaretPlacement,
+    createTextBelowPanel,
     createEditingKeys,
     createAiWriteContext,
     createAiWriteOpening,

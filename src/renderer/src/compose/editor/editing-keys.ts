@@ -16,9 +16,11 @@ import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType }
 
 type Needed =
   | 'ensureSelectionAnchoredInEditor'
+  | 'leavePanel'
   | 'offerKeyToImage'
   | 'offerKeyToMentions'
   | 'offerKeyToTables'
+  | 'offerKeyToTextBelowPanel'
   | 'onBodyInput'
   | 'openAiWrite'
   | 'stepThroughAnswers'
@@ -29,16 +31,24 @@ const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'un
 export const createEditingKeys = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
   const separators = new SeparatorHistory()
+  const ownText = {
+    /** Without the assistant's panel, which changes all the time. */
+    get innerHTML() {
+      return aiWrite.serializeBody()
+    },
+  }
 
   /** What the browser's own history does not know. False when its step is due. */
   const applyOwnHistory = (step: HistoryStep): boolean => {
     const body = editor.value
     if (!body) return false
-    const isDone = separators[step](body, ({ node, offset }) => {
+    const isDone = separators[step](ownText, ({ node, offset }) => {
       if (body.contains(node)) getSelection()?.collapse(node, offset)
       actions.onBodyInput()
     })
-    return isDone || actions.stepThroughAnswers(step)
+    // What waits in the text, or divides it, would go with the body that an earlier one replaces.
+    const isWhole = !aiWrite.isWorking() && !isTextDisplaced(body)
+    return isDone || (isWhole && actions.stepThroughAnswers(step))
   }
 
   /** Only the line that is drawn beside the caret, if there is one. */
@@ -51,7 +61,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
     if (!separator) return false
     const edit = removeSeparator(separator)
     actions.onBodyInput()
-    separators.recordDelete(edit, { node, offset }, body.innerHTML)
+    separators.recordDelete(edit, { node, offset }, ownText.innerHTML)
     return true
   }
 
@@ -69,11 +79,16 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         return
       }
       actions.ensureSelectionAnchoredInEditor()
+      actions.leavePanel()
       if (actions.offerKeyToTables(event)) return
+      if (actions.offerKeyToTextBelowPanel(event)) {
+        event.preventDefault()
+        return
+      }
       // On an answer it opens by itself, and the user writes below it.
       const isAssistantOpen = aiWrite.isOpen()
       const step = historyStepOf(event)
-      if (step && !isAssistantOpen && applyOwnHistory(step)) {
+      if (step && applyOwnHistory(step)) {
         event.preventDefault()
         event.stopPropagation()
       }
@@ -105,8 +120,11 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
           event.getTargetRanges().some(range => reachesIntoAiWrite(range, event.currentTarget as Element))
         // Also an undo that is pressed in the panel reaches the message.
         const isHistoryWrong = event.inputType in HISTORY_INPUTS && isTextDisplaced(editor.value)
-        if (isAtPanel || isHistoryWrong) event.preventDefault()
-        return
+        if (isAtPanel || isHistoryWrong) {
+          event.preventDefault()
+          return
+        }
+        if (isInsideAiWriteAnchor(document.activeElement)) return
       }
       const step = HISTORY_INPUTS[event.inputType]
       const isDone = step ? applyOwnHistory(step) : deleteSeparator(editor.value, event.inputType)

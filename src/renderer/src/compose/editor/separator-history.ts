@@ -12,6 +12,9 @@ type Entry = Readonly<{
   html: string
 }>
 
+/** An element, or whatever else tells the text in which the separators lie. */
+type EditedText = Readonly<Pick<Element, 'innerHTML'>>
+
 /** Takes the body as edited and puts the caret there. The caret's node may have left the body. */
 type Synchronise = (caret: CaretPosition) => void
 
@@ -33,7 +36,7 @@ export class SeparatorHistory {
   }
 
   /** False when the browser's own undo is due. */
-  undo(editor: Element, synchronise: Synchronise): boolean {
+  undo(editor: EditedText, synchronise: Synchronise): boolean {
     return takeStep(editor, synchronise, this.#removed, this.#restored, ({ edit, caret }) => {
       edit.undo()
       return createCaretRange(caret)
@@ -41,7 +44,7 @@ export class SeparatorHistory {
   }
 
   /** False when the browser's own redo is due. */
-  redo(editor: Element, synchronise: Synchronise): boolean {
+  redo(editor: EditedText, synchronise: Synchronise): boolean {
     return takeStep(editor, synchronise, this.#restored, this.#removed, ({ edit, caret }) => {
       // Set before the removal, the range moves along with what stands behind the separator.
       const range = createCaretRange(caret)
@@ -52,7 +55,7 @@ export class SeparatorHistory {
 }
 
 const takeStep = (
-  editor: Element,
+  editor: EditedText,
   synchronise: Synchronise,
   source: Entry[],
   target: Entry[],

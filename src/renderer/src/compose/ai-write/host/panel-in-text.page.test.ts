@@ -5,9 +5,11 @@ import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import type { Signature } from '#shared/types/signature.ts'
+import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import type { ComposerInputs } from '../../composer-context.ts'
 import InlineComposer from '../../inline-composer.vue'
 import { useSignatures } from '../../signature-store.ts'
 
@@ -16,7 +18,7 @@ const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 const panel = page.getByRole('region', { name: 'Write with the assistant' })
 const prompt = panel.getByRole('textbox')
 
-const openMessage = async (prefillBody: string) => {
+const openMessage = async (prefillBody: string, inputs: Partial<ComposerInputs> = {}) => {
   const requests: AiDraftWriteStart[] = []
   const { push } = openPageBridge({
     aiDraftWrite: {
@@ -32,7 +34,7 @@ const openMessage = async (prefillBody: string) => {
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
   showComponent(() =>
     h('div', { style: 'display: flex; block-size: 500px; inline-size: 700px' }, [
-      h(InlineComposer, { mode: 'new', accounts: [ACCOUNT], prefillBody, ref: composer }),
+      h(InlineComposer, { mode: 'new', accounts: [ACCOUNT], prefillBody, ...inputs, ref: composer }),
     ]),
   )
   await nextTick()
@@ -118,6 +120,49 @@ test.for([
     expect(api().snapshot().body).toBe(before)
   },
 )
+
+/** The panel has opened by itself, and the user has written below it. */
+const writeReply = async () => {
+  applyConfirmed({ aiWriteAutoOpenOnReply: true })
+  const originMail = exampleEmail('m', 0, { accountId: ACCOUNT.id, htmlBody: '<p>Hello</p>' })
+  const { api } = await openMessage('', { mode: 'reply', originMail })
+  await expect.element(panel).toBeVisible()
+  await userEvent.keyboard('A wrong answer.')
+  const readText = () => {
+    const { body } = new DOMParser().parseFromString(api().snapshot().body, 'text/html')
+    return body.textContent.replaceAll('\u00a0', ' ')
+  }
+  return { api, readText }
+}
+
+test.for([
+  ['{Control>}a{/Control}The right one', /^The right one$/],
+  ['{Control>}a{/Control}{Delete}', /^$/],
+  ['{Control>}a{/Control}{Backspace}', /^$/],
+  ['{Control>}ax{/Control}', /^$/],
+  ['{Control>}{Home}{/Control}Dear Lucy, ', /^Dear Lucy, A wrong answer\.From:/],
+  ['{Control>}{Shift>}{Home}{/Shift}{/Control}Fine', /^FineFrom:/],
+] as const)(
+  'below the panel that has opened above an answer, %s reaches all of the text',
+  async ([keys, text]) => {
+    const { readText } = await writeReply()
+    await userEvent.keyboard(keys)
+    await expect.poll(readText).toMatch(text)
+    await expect.element(panel).toBeVisible()
+  },
+)
+
+test('below the panel Backspace takes the line above the quote alone, and undo brings it back', async () => {
+  const { api } = await writeReply()
+  const before = api().snapshot().body
+  getSelection()?.collapse(editor.getByText('From:').element().firstChild, 0)
+  await userEvent.keyboard('{Backspace}')
+  const { body } = api().snapshot()
+  expect(body).not.toContain('border-top')
+  expect(body.replace(/<[^>]*>/g, '')).toBe(before.replace(/<[^>]*>/g, ''))
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(api().snapshot().body).toBe(before)
+})
 
 const putCaret = async (element: Element | null) => {
   const isNoticed = new Promise(resolve =>

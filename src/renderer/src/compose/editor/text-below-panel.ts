@@ -1,0 +1,53 @@
+// Above an answer stands the assistant's panel, in the editor but not editable. The browser moves no caret over it, and
+// edits only the end of a selection that begins before it, such as that of everything.
+
+import { useEventListener } from '@vueuse/core'
+import { parseEvent } from '#renderer/core/keymap/combo.ts'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { captureRangeIn, restoreSelection } from './links.ts'
+
+/** The panel is the first child. */
+const TEXT_START = 1
+
+export const createTextBelowPanel = (composer: ComposerContext<'lastBodyRange'>) => {
+  const { editor, bodyArea, aiSession, actions } = composer
+  const findBodyBelowPanel = (): HTMLElement | null =>
+    aiSession.anchorEl && editor.value?.firstChild === aiSession.anchorEl ? editor.value : null
+
+  useEventListener(document, 'selectionchange', () => {
+    const [body, selection] = [findBodyBelowPanel(), getSelection()]
+    // To scripts, such a selection is nothing but a caret at its end.
+    if (!body || selection?.type !== 'Range' || !selection.isCollapsed) return
+    const [range] = selection.getComposedRanges()
+    if (range?.startContainer === body && range.startOffset < TEXT_START)
+      selection.setBaseAndExtent(body, TEXT_START, range.endContainer, range.endOffset)
+  })
+
+  return {
+    /** Whoever has clicked on the panel beside its controls goes on in the text. */
+    leavePanel(): void {
+      const body = editor.value
+      const range = body && captureRangeIn(body)
+      if (body && range?.collapsed && isInsideAiWriteAnchor(range.startContainer))
+        restoreSelection(body, actions.lastBodyRange())
+    },
+
+    /** True when the key has selected the text, or moved the caret to its start. */
+    offerKeyToTextBelowPanel(event: KeyboardEvent): boolean {
+      const { mod, shift, alt, key } = parseEvent(event)
+      const isForAll = mod && !shift && key === 'a'
+      const isForStart = (mod && key === 'home') || (event.metaKey && key === 'arrowup')
+      const body = !alt && (isForAll || isForStart) ? findBodyBelowPanel() : null
+      if (!body) return false
+      const selection = getSelection()
+      // At once: the next key can come before the event of the selection.
+      if (isForAll) selection?.setBaseAndExtent(body, TEXT_START, body, body.childNodes.length)
+      else {
+        selection?.[shift ? 'extend' : 'collapse'](body, TEXT_START)
+        bodyArea.value?.scrollTo({ top: 0 })
+      }
+      return true
+    },
+  }
+}
