@@ -217,6 +217,20 @@ test('a picked signature takes the place of the other, and what was typed can st
   expect(readText()).toBe('Ada, homeSent with Vedovud')
 })
 
+test('what was written into a signature that another one replaces comes back with one undo', async () => {
+  const api = await openComposer()
+  await typeAtTop('Hi')
+  getSelection()?.collapse(editor.getByText('Ada, work').element().firstChild, 9)
+  await userEvent.keyboard(', and see you on Thursday')
+  const before = api.snapshot().body
+  api.applySignature('home')
+  expect(readText()).toBe('HiAda, homeSent with Vedovud')
+  await undo()
+  expect(api.snapshot().body).toBe(before)
+  await userEvent.keyboard('{Control>}y{/Control}')
+  expect(readText()).toBe('HiAda, homeSent with Vedovud')
+})
+
 test('in a reopened reply the signature stands above the quote and the promotional line', async () => {
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, htmlBody: '<p>Question</p>' })
   const reply = await openComposer({ mode: 'reply', originMail })

@@ -198,7 +198,10 @@ const isHeaderEdited = (header: string, given: string): boolean => {
 }
 
 /** Who clicks at the signature and begins to write there has written a message. */
-const isSignatureEdited = ({ body, signatures }: ComposedMessage): boolean => {
+export const isSignatureEdited = ({
+  body,
+  signatures,
+}: Pick<ComposedMessage, 'body' | 'signatures'>): boolean => {
   const signature = signatures && findSignature(parseCanonicalInert(body))
   const shown = signature && listSignatureHalves(signature).map(textOf).join('')
   return Boolean(shown && !signatures.some(html => textOf(parseCanonicalInert(html)) === shown))

@@ -7,6 +7,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import { parseForEditor } from '../editor/body-sync.ts'
 import { removeBrokenBoxes } from '../pictures/broken-box.ts'
 import { useSignatures } from '../signature-store.ts'
+import { isSignatureEdited } from '../unedited-rule.ts'
 import {
   bodyAlreadyHasPromoSignature,
   findSignature,
@@ -18,7 +19,13 @@ import {
   wrapSignature,
 } from './signature-placement.ts'
 
-type Needed = 'addPromoLine' | 'showChangedBody' | 'signatureMode' | 'signUntouchedBody' | 'syncBody'
+type Needed =
+  | 'addPromoLine'
+  | 'noteReplacedSignature'
+  | 'showChangedBody'
+  | 'signatureMode'
+  | 'signUntouchedBody'
+  | 'syncBody'
 
 export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   const { state, aiWrite, selectedAccount, actions } = composer
@@ -42,20 +49,27 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     },
   )
 
+  const listKnownContents = (): readonly string[] => [
+    ...signatures.signatures.map(signature => signature.content),
+    ...formerDefaults,
+  ]
+
   /** The body with what is written around the signature outside of it. */
   const readReleasedBody = (): string => {
     actions.syncBody()
-    const known = signatures.signatures.map(signature => signature.content)
-    return releaseWrittenLines(state.body, [...known, ...formerDefaults])
+    return releaseWrittenLines(state.body, listKnownContents())
   }
 
   /** Empty content only removes the present one. */
   const replaceSignature = (content: string): void => {
+    const before = aiWrite.serializeBody()
     state.body = readReleasedBody()
+    const hasOwnWords = isSignatureEdited({ body: state.body, signatures: listKnownContents() })
     const mode = manualSignatureMode(actions.signatureMode(), state.body)
     const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
     state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed
     actions.showChangedBody()
+    if (hasOwnWords) actions.noteReplacedSignature(before)
   }
 
   const replaceWhenIdle = (content: () => string): void => {

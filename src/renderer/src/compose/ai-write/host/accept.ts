@@ -150,9 +150,10 @@ export const createAiWriteAccept = (
   }
 
   const { applyProposal, stepThroughProposal } = createProposalApplier(composer, showRow)
-  const { noteAcceptedText, stepThroughTexts } = createAcceptedTexts(composer)
+  const { noteAcceptedText, noteReplacedSignature, stepThroughTexts } = createAcceptedTexts(composer)
 
   return {
+    noteReplacedSignature,
     stepThroughAnswers: (step: 'undo' | 'redo'): boolean =>
       stepThroughTexts(step) || stepThroughProposal(step),
 

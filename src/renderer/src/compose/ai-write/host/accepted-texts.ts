@@ -1,4 +1,5 @@
-// The browser's undo knows nothing of an accepted text of the assistant. The keys of undo bring back what was there before.
+// The browser's undo knows nothing of an accepted text of the assistant, nor of another signature. The keys of undo bring
+// back what was there before.
 
 import type { ComposerContext } from '../../composer-context.ts'
 import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
@@ -6,6 +7,7 @@ import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
 type Change = Readonly<{
   before: string
   after: string
+  isAnswer: boolean
   /** With which the sent text is compared. */
   baseline: ComposerContext['state']['aiDraftBaseline']
 }>
@@ -28,11 +30,15 @@ export const createAcceptedTexts = ({
     return aiSession.serializeBody()
   }
 
+  const note = (before: string, isAnswer: boolean): void => {
+    undone.length = 0
+    if (!isShown(before))
+      undoable.push({ before, after: aiSession.serializeBody(), isAnswer, baseline: null })
+  }
+
   return {
-    noteAcceptedText(before: string): void {
-      undone.length = 0
-      if (!isShown(before)) undoable.push({ before, after: aiSession.serializeBody(), baseline: null })
-    },
+    noteAcceptedText: (before: string): void => note(before, true),
+    noteReplacedSignature: (before: string): void => note(before, false),
 
     /** False when the body has changed since. */
     stepThroughTexts(step: 'undo' | 'redo'): boolean {
@@ -42,11 +48,11 @@ export const createAcceptedTexts = ({
       if (step === 'undo') {
         undoable.pop()
         undone.push({ ...change, before: show(change.before, body), baseline: state.aiDraftBaseline })
-        state.aiDraftBaseline = null
+        if (change.isAnswer) state.aiDraftBaseline = null
       } else {
         undone.pop()
         undoable.push({ ...change, after: show(change.after, body) })
-        state.aiDraftBaseline = change.baseline
+        if (change.isAnswer) state.aiDraftBaseline = change.baseline
       }
       return true
     },
