@@ -136,6 +136,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       const generated = Object.assign(document.createElement('div'), {
         id: pair.generatedId,
         contentEditable: 'false',
+        dir: 'auto',
       })
       generated.append(renderRegion(region))
       editor.insertBefore(original, nodes[0] ?? nextSibling)

@@ -104,7 +104,7 @@ export const joinHalves = (root: Element): void => {
 export const removeAiWriteMarks = (content: Element): void => {
   selectAll(content, AI_WRITE_ANCHOR_SELECTOR).forEach(removeElement)
   const marks = [
-    [AI_WRITE_PREVIEW_SELECTOR, ['id', 'style']],
+    [AI_WRITE_PREVIEW_SELECTOR, ['id', 'style', 'dir']],
     [`[${SPLIT_BEFORE}], [${SPLIT_AFTER}]`, [SPLIT_BEFORE, SPLIT_AFTER, CUTS]],
   ] as const
   for (const [selector, names] of marks)

@@ -209,6 +209,8 @@ export const useAiWriteSession = (
         return container
       }
       const container = createContainer('ai-generated-', HIGHLIGHT_STYLE)
+      // As it will read in the message, whatever the direction of the UI.
+      container.dir = 'auto'
       let { isReplacementMode } = place
       let originalContainerId: string | null = null
       if (placeholder) {
@@ -328,7 +330,7 @@ type DeletedAnchor = Readonly<{ anchor: Element; split: AiWriteSplit | null; ans
 const releaseAnswerAtCaret = (editor: HTMLElement | null): Element | null => {
   const caret = editor && captureRangeIn(editor)?.startContainer
   const answer = elementAt(caret)?.closest(AI_WRITE_GENERATED_SELECTOR) ?? null
-  for (const name of ['id', 'style']) answer?.removeAttribute(name)
+  for (const name of ['id', 'style', 'dir']) answer?.removeAttribute(name)
   return answer
 }
 
