@@ -5,6 +5,7 @@ import { stringsIn } from '#shared/read-fields.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { textOfHtml } from '../../html-text.ts'
 import { askModel, type ChosenModel, parseModelJson } from '../chosen-model.ts'
+import { readModelAnswer } from './model-answer.ts'
 import type { SuggestionRequest, Wish } from './wish.ts'
 
 const MAIL_LENGTH = 12_000
@@ -26,7 +27,7 @@ export const writeByModel = (
     earlier: chat_history,
     ...wish,
   })
-  return takeOffFence(askModel(model, { instructions, text }, signal))
+  return writeAsHtml(askModel(model, { instructions, text }, signal))
 }
 
 export const suggestByModel = async (
@@ -40,19 +41,17 @@ export const suggestByModel = async (
   return stringsIn(recordOf(parseModelJson(answer)).suggestions)
 }
 
-/** Models like to put a fence around HTML. What can still become one waits for the next piece. */
-async function* takeOffFence(pieces: AsyncIterable<string>): AsyncGenerator<string> {
+async function* writeAsHtml(pieces: AsyncIterable<string>): AsyncGenerator<string> {
   let text = ''
   let sent = 0
-  const takeNew = (ending: RegExp): readonly string[] => {
-    const shown = text.replace(/^\s*(?:```[a-z]*)?\s*/i, '').replace(ending, '')
-    const piece = shown.slice(sent)
+  const takeNew = (isWhole: boolean): readonly string[] => {
+    const piece = readModelAnswer(text, isWhole).slice(sent)
     sent += piece.length
     return piece ? [piece] : []
   }
   for await (const piece of pieces) {
     text += piece
-    yield* takeNew(/\s*`*\s*$/)
+    yield* takeNew(false)
   }
-  yield* takeNew(/\s*(?:```)?\s*$/)
+  yield* takeNew(true)
 }
