@@ -291,6 +291,23 @@ test('files stand below a short text and open, unless they are pending or the me
   await expect.poll(() => boxOf('.attachment-strip').top).toBeGreaterThan(350)
 })
 
+test('all files of a message show where its text leaves room, and at a long text some lines of them', async () => {
+  const attachments = Array.from({ length: 9 }, (_, index) => file(`sheet-${index}`))
+  const props = showPanel({ detail: email({ attachments }) })
+  await waitForBody()
+  await button(/Show all 9 files$/).click()
+  const readList = () => {
+    const { clientHeight = 0, scrollHeight = 0 } = document.querySelector('.chips') ?? {}
+    return { clientHeight, hiddenHeight: scrollHeight - clientHeight }
+  }
+  const { clientHeight, hiddenHeight } = readList()
+  expect(hiddenHeight).toBe(0)
+  props.detail = email({ attachments, textBody: 'Line\n'.repeat(200) })
+  await expect.poll(() => readList().hiddenHeight).toBeGreaterThan(0)
+  expect(readList().clientHeight).toBeGreaterThan(clientHeight / 3)
+  expect(boxOf('.attachment-strip').bottom).toBeLessThanOrEqual(boxOf('.mail-detail').bottom)
+})
+
 test('offers the actions that its host answers, and hands it the links to people', async () => {
   const { links } = openBridge()
   const [onReplyAll, onSummarize, onComposeTo, onForwardToDezarud] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()]

@@ -192,3 +192,30 @@ test('of two files with one name only the open one is marked', async () => {
   await expect.element(page.getByText('Text of b/Plan.md')).toBeVisible()
   expect(rows.elements().map(row => row.ariaCurrent)).toEqual(['false', 'true'])
 })
+
+test('a list of files takes all the room, and leaves most of it to a file that is open', async () => {
+  const files = Array.from({ length: 12 }, (_, index) => {
+    const name = `Note ${index}.md`
+    return { name, path: name, kind: 'md', downloadUrl: name }
+  })
+  openPageBridge({
+    nativeAgent: {
+      homeProjectFiles: () => ({ success: true, data: files }),
+      homeFetchFileText: ({ url }) => ({ success: true, data: `Text of ${url}` }),
+    },
+  })
+  showComponent({
+    setup() {
+      void useNativeAgentShellStore().openBrowser('p1')
+      return () => h('div', { style: 'display: flex; height: 500px' }, h(FilePane, { liveDeck: null }))
+    },
+  })
+  const last = page.getByRole('button', { name: 'Note 11.md' })
+  await expect.element(last).toBeInViewport({ ratio: 1 })
+  const list = page.getByRole('list').element()
+  expect(list.scrollHeight).toBe(list.clientHeight)
+  await last.click()
+  await expect.element(page.getByText('Text of Note 11.md')).toBeVisible()
+  expect(list.clientHeight).toBeLessThan(200)
+  await expect.element(last).toBeInViewport({ ratio: 1 })
+})
