@@ -16,6 +16,7 @@ import {
   isComposerOnTop,
   isComposerUncovered,
 } from './mail-contexts.ts'
+import { allowNextRemoval } from './queue/removal-once.ts'
 import type { Workspace } from './workspace.ts'
 import type { ReplyRequest } from './workspace-context.ts'
 
@@ -109,7 +110,10 @@ const describeActions = (workspace: Workspace): Commands => {
       category: 'mail',
       titleKey: 'titlebar.archive',
       when: inMailListWithSelectionOrBulk,
-      run: () => workspace.list?.actOnChosenLine('archive') || workspace.onPrimaryArchive('shortcut'),
+      run: () => {
+        allowNextRemoval()
+        return workspace.list?.actOnChosenLine('archive') || workspace.onPrimaryArchive('shortcut')
+      },
     },
     {
       id: CommandId.MailSnooze,
@@ -128,7 +132,10 @@ const describeActions = (workspace: Workspace): Commands => {
       titleKey: 'titlebar.trash',
       // Snoozed mail would be listed there until its time, also from the trash.
       when: contexts => inMailListWithSelectionOrBulk(contexts) && !store.isSnoozedView,
-      run: () => workspace.list?.actOnChosenLine('delete') || workspace.onPrimaryDelete('shortcut'),
+      run: () => {
+        allowNextRemoval()
+        return workspace.list?.actOnChosenLine('delete') || workspace.onPrimaryDelete('shortcut')
+      },
     },
     {
       id: CommandId.MailMarkSpam,

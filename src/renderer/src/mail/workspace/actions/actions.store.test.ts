@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
+import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
@@ -10,6 +11,7 @@ import { failureOf } from '#tests/support/store/open-list.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { resolveDropFolderId } from '../../drag/drop-rules.ts'
 import type { MailListApi } from '../../list/list-types.ts'
+import { describeMailCommands } from '../mail-commands.ts'
 
 /** Newest first: A, B and C, all unread, in one folder of the Gmail account. */
 const openFolder = async (folderKey: FolderKey = 'inbox') => {
@@ -153,6 +155,37 @@ test.each(['onPrimarySpam', 'onPrimaryMove'] as const)(
     expect(store.selection?.subject).toBe('B')
   },
 )
+
+test('each press of the key archives one message and leads on down the list, past what a conversation has below', async () => {
+  const { workspace, store, gmail, deliver, sync, open, subjects } = await openFolder()
+  let previous = deliver('Oldest', 90)
+  previous = deliver('Older', 2.5, { previous })
+  deliver('Newest', 0, { previous })
+  await sync(gmail, 'INBOX')
+  await open('Newest')
+  await expect.poll(() => store.threadMessagesCache.get(previous.threadId)?.length).toBe(3)
+  const listedAtScroll: string[] = []
+  const list: Partial<MailListApi> = {
+    actOnChosenLine: () => false,
+    selectedThreadContext: () => null,
+    openThread() {},
+    clearSelection() {},
+    scrollSelectedIntoView: () => void listedAtScroll.push(`${store.selection?.subject} in ${subjects()}`),
+  }
+  workspace.list = list as MailListApi
+
+  const archive = describeMailCommands(workspace).find(({ id }) => id === CommandId.MailArchive)
+  const opened: unknown[] = []
+  while (store.selection) {
+    const { subject } = store.selection
+    opened.push(subject)
+    await archive?.run()
+    await expect.poll(subjects).not.toContain(subject)
+  }
+  expect(opened).toEqual(['Newest', 'Older', 'Oldest', 'A', 'B', 'C'])
+  // Its line has moved by then.
+  expect(listedAtScroll).toContainEqual(expect.stringMatching(/^Oldest in A B C/))
+})
 
 test("after the last message of a conversation comes the next one of the folder, not the user's own answer in Sent", async () => {
   const { workspace, store, gmail, b, deliver, sync, open, foldersOf } = await openFolder()

@@ -2,6 +2,7 @@
 
 import { watch } from 'vue'
 import { listOf } from '#shared/outside-values.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { BulkRemovalReceipt } from '../../store/email/change-types.ts'
 import { runRemovalOnce } from '../queue/removal-once.ts'
 import { offerRemovalUndo, type RemovalUndo } from '../queue/removal-undo.ts'
@@ -44,6 +45,44 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     return new Set(memberIds).difference(new Set(store.withoutMailElsewhere(memberIds)))
   }
 
+  /**
+   * The rows around the open conversation when the first of its messages left. What stays of it moves down among older
+   * mail, and whoever files one message after the other goes on where it stood.
+   */
+  let leftPlace: Readonly<{ threadId: string; rowIds: readonly string[]; isSameList: () => boolean }> | null =
+    null
+  watch(
+    () => store.selectedThreadId,
+    threadId => {
+      if (threadId && threadId !== leftPlace?.threadId) leftPlace = null
+    },
+  )
+
+  /** What may open next, the nearest first. */
+  const listSuccessors = (skipped: ReadonlySet<string>): readonly EmailRow[] => {
+    const threadId = store.selectedThreadId
+    const members = actions.threadMemberNeighbors(skipped)
+    const rows = actions.listRowNeighbors(skipped)
+    if (leftPlace?.threadId !== threadId || !leftPlace?.isSameList()) leftPlace = null
+    if (threadId && members.length > 0)
+      leftPlace ??= { threadId, rowIds: rows.map(({ id }) => id), isSameList: actions.fenceList() }
+    const staying = new Map(store.emails.filter(({ id }) => !skipped.has(id)).map(row => [row.id, row]))
+    const rowsAroundIt = (leftPlace?.rowIds ?? []).flatMap(id => staying.get(id) ?? [])
+    return [...members, ...rowsAroundIt, ...rows]
+  }
+
+  /** A message that has opened in place of others of its conversation, whose row moves when those leave the list. */
+  let moving: Readonly<{ emailId: string; withoutIds: ReadonlySet<string> }> | null = null
+  watch(
+    () => store.emails,
+    emails => {
+      if (!moving || emails.some(({ id }) => moving?.withoutIds.has(id))) return
+      if (moving.emailId === store.selectedEmailId) list.value?.scrollSelectedIntoView()
+      moving = null
+    },
+    { flush: 'post' },
+  )
+
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const openId = store.selectedEmailId
     const composerId = state.composer?.id
@@ -55,7 +94,8 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     if (!openId || !removedIds.includes(openId)) return noteRemoved
     actions.keepCoveredUnread()
     const skipped = leavingIds.union(new Set(removedIds)).union(listMembersElsewhere())
-    const successors = [...actions.threadMemberNeighbors(skipped), ...actions.listRowNeighbors(skipped)]
+    const threadId = store.selectedThreadId
+    const successors = listSuccessors(skipped)
     const [successor] = successors
     // The answer is there as soon as the removal is.
     const reading = successor ? store.readAhead(successor) : undefined
@@ -76,11 +116,13 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
       const stayingIds = listShownIds().difference(leavingIds)
       const next = successors.find(({ id }) => stayingIds.has(id))
       const isFresh = next === successor && performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
-      if (next)
+      if (next) {
+        if (next.threadId === threadId) moving = { emailId: next.id, withoutIds: new Set(removedIds) }
         return void actions.selectEmail(next, {
           source: 'watcher',
           readAhead: isFresh ? readAhead : undefined,
         })
+      }
       store.clearSelection()
       list.value?.clearSelection()
     }

@@ -6,7 +6,6 @@ import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
 
 export type RemovalKind = UndoRemovalRequest['kind']
 
-/** Short, so that quick presses of a key each remove a message. */
 export const REMOVAL_REPEAT_GUARD_MS = 300
 
 const useRemovalGuard = defineStore('removalGuard', () => ({
@@ -15,6 +14,9 @@ const useRemovalGuard = defineStore('removalGuard', () => ({
     removalsInFlight: new Set<string>(),
   })),
 }))
+
+/** For a key that is pressed again: that is meant, however quick it is. */
+export const allowNextRemoval = (): void => useRemovalGuard().state.lastRemovalAt.clear()
 
 /** Null when the call is dropped: the same messages are being removed, or a removal of this kind has just succeeded. */
 export const runRemovalOnce = async <Result>(
