@@ -53,14 +53,28 @@ export const fillInbox = (folder: string, count: number, firstMs = Date.UTC(2024
   const mail = join(folder, 'mail', ADDRESS, 'mail')
   mkdirSync(mail, { recursive: true })
   const inbox = join(mail, 'inbox')
-  for (let n = 1; n <= count; n++)
-    appendFileSync(
-      inbox,
-      `${separatorOf(new Date(firstMs))}\n${messageOf(n, firstMs).replaceAll('\r', '')}\n`,
-    )
+  for (let n = 1; n <= count; n++) appendMessage(inbox, n, firstMs, firstMs)
   // Dovecot runs as a user of its own.
   for (const path of [dirname(mail), mail, inbox]) chmodSync(path, 0o777)
 }
+
+/** One more folder after `fillInbox`, in which each message has arrived on its date, and the newest was filed first. */
+export const fillMigratedFolder = (
+  folder: string,
+  name: string,
+  count: number,
+  firstMs = Date.UTC(2024, 0, 1),
+): void => {
+  const file = join(folder, 'mail', ADDRESS, 'mail', name)
+  for (let n = count; n > 0; n--) appendMessage(file, n, firstMs, firstMs + n * MINUTE_MS)
+  chmodSync(file, 0o777)
+}
+
+const appendMessage = (file: string, n: number, firstMs: number, arrivedAtMs: number): void =>
+  appendFileSync(
+    file,
+    `${separatorOf(new Date(arrivedAtMs))}\n${messageOf(n, firstMs).replaceAll('\r', '')}\n`,
+  )
 
 export const startFilledDovecot = async (count: number, firstMs?: number) => {
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-bench-'))

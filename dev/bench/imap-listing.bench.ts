@@ -13,9 +13,10 @@ import { createCertificates } from '#tests/support/mail-servers/certificates.ts'
 import { startDovecot } from '#tests/support/mail-servers/dovecot.ts'
 import { credentialsFor } from '#tests/support/mail-servers/mail-credentials.ts'
 import { compare } from './compare.ts'
-import { ADDRESS, fillInbox, PASSWORD } from './dovecot-inbox.ts'
+import { ADDRESS, fillInbox, fillMigratedFolder, PASSWORD } from './dovecot-inbox.ts'
 
 const MESSAGES = Number(process.argv[2] ?? 30_000)
+const MIGRATED_MESSAGES = 20_000
 const HEADERS_ONLY = { includeBody: false, priority: 'background' } as const
 
 const folder = mkdtempSync(join(tmpdir(), 'vedovud-bench-'))
@@ -64,6 +65,7 @@ const listAllHeaders = async (): Promise<void> => {
 
 try {
   fillInbox(folder, MESSAGES)
+  fillMigratedFolder(folder, 'Migrated', MIGRATED_MESSAGES)
   const bare = await logInBare()
   // Dovecot builds its index, and the parser loads.
   await fetchBare(bare, '1:*', HEADER_QUERY)
@@ -89,6 +91,18 @@ try {
     timeOf(() => imap.list({ ...HEADERS_ONLY, syncToken }), 20),
     'the bare client',
     timeOf(() => fetchBare(bare, newest(200), { flags: true }), 20),
+  )
+  const firstPageOf = (folderId: string) => async () => {
+    const session = createNativeImap(credentials)
+    await session.list({ ...HEADERS_ONLY, folderId, limit: 100, fillsGaps: true })
+    session.close()
+  }
+  await firstPageOf('Migrated')()
+  await compare(
+    `The first page of ${MIGRATED_MESSAGES} messages that were filed newest first`,
+    timeOf(firstPageOf('Migrated')),
+    'that of the inbox, which is in order',
+    timeOf(firstPageOf('INBOX')),
   )
   await compare(
     'A body fetched and decoded',

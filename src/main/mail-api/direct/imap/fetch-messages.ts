@@ -46,7 +46,7 @@ const LONE_RECHECK_LIMIT = 20
 /** Servers refuse a command that is too long. */
 const MAX_SECTIONS = 100
 /** The client parses all that has arrived without a break, unless its reader takes one. */
-const ROWS_PER_TURN = 10
+export const ROWS_PER_TURN = 10
 
 export const HEADER_QUERY: FetchQueryObject = {
   flags: true,

@@ -11,7 +11,7 @@ import {
   imapWireDays,
   type SearchBounds,
 } from './search-dates.ts'
-import { searchUids, searchUidsByRange } from './search-uids.ts'
+import { searchUids } from './search-uids.ts'
 
 type ListedPage = Readonly<{
   criteria: SearchObject
@@ -35,7 +35,8 @@ export type PassedOver = Readonly<{
 
 /** In a folder that is roughly in order there are fewer. */
 const MAX_PROBED = 500
-const DAY_MS = 86_400_000
+/** Tell how the dates of a folder are spread. */
+const SAMPLES = 200
 
 /**
  * The messages below a page that are newer than its oldest. In a folder that is in order there are none. Once pages have
@@ -47,38 +48,42 @@ export const findPassedOver = async (
   page: ListedPage,
 ): Promise<PassedOver> => {
   const { criteria, bounds, lowestUid, oldestMs, limit, reachedMs } = page
-  if (reachedMs !== undefined)
-    return findNewest(client, readRows, page, { fromMs: -Infinity, untilMs: reachedMs })
-  // No message arrives before its date, and a server finds arrivals without reading any header.
-  const since = imapSearchBound(new Date(oldestMs + 1).toISOString(), 'since')
-  const times = { fromMs: oldestMs + 1, untilMs: bounds.before?.instantMs ?? Infinity }
-  const arrivedSince = { ...criteria, ...imapWireDays({ since }) }
-  let hits: readonly number[] = []
-  for await (const found of searchUidsByRange(client, arrivedSince, below(lowestUid), 'falling')) {
-    hits = hits.concat(found)
-    if (hits.length > MAX_PROBED) return findNewest(client, readRows, page, times)
+  const times = {
+    fromMs: reachedMs === undefined ? oldestMs + 1 : -Infinity,
+    untilMs: Math.min(reachedMs ?? Infinity, bounds.before?.instantMs ?? Infinity),
   }
+  // No message arrives before its date, and a server finds arrivals without reading any header.
+  const since = boundOf(times.fromMs, 'since')
+  const arrivedSince = { ...criteria, ...imapWireDays({ since }) }
+  const hits = await searchUids(client, arrivedSince, { lower: 1, upper: lowestUid - 1 })
+  if (hits.length > MAX_PROBED) return findNewest(client, readRows, page, hits, times)
   const arrivedLater = await _withinBounds(readRows, hits, MAX_PROBED, { ...bounds, since })
   return takeNewest(await fetchDates(readRows, arrivedLater), times, limit)
 }
 
-/** Looks from the newest side, through longer and longer times, until one fills a page. */
+/** Some of the hits tell from which date on there are enough to fill a page. */
 const findNewest = async (
   client: ImapFlow,
   readRows: ReadRows,
   page: ListedPage,
+  hits: readonly number[],
   { fromMs, untilMs }: Times,
 ): Promise<PassedOver> => {
-  const dates = new Map<number, number>()
-  for (let days = 1; ; days *= 4) {
-    const startMs = Math.min(untilMs, Date.now()) - days * DAY_MS
-    const isWhole = startMs <= Math.max(fromMs, 0)
-    const times = { fromMs: isWhole ? fromMs : startMs, untilMs }
-    const hits = await searchTimes(client, page, times)
-    const unknown = hits.filter(uid => !dates.has(uid))
-    for (const [uid, dateMs] of await fetchDates(readRows, unknown)) dates.set(uid, dateMs)
-    const newest = takeNewest(dates, times, page.limit)
-    if (isWhole || newest.floorMs !== undefined) return newest
+  const step = Math.ceil(hits.length / SAMPLES)
+  const samples = await fetchDates(
+    readRows,
+    hits.filter((_, index) => index % step === 0),
+  )
+  const sampledMs = [...samples.values()].filter(ms => ms >= fromMs && ms < untilMs).sort((a, b) => b - a)
+  for (let wanted = 2 * page.limit; ; wanted *= 4) {
+    const startMs = sampledMs[Math.ceil(wanted / step)]
+    const times = { fromMs: startMs ?? fromMs, untilMs }
+    const newest = takeNewest(
+      await fetchDates(readRows, await searchTimes(client, page, times)),
+      times,
+      page.limit,
+    )
+    if (startMs === undefined || newest.floorMs !== undefined) return newest
   }
 }
 
@@ -88,22 +93,22 @@ const searchTimes = async (
   { criteria, lowestUid }: ListedPage,
   { fromMs, untilMs }: Times,
 ): Promise<readonly number[]> => {
-  const boundOf = (ms: number, side: 'since' | 'before') =>
-    Number.isFinite(ms) ? imapSearchBound(new Date(ms).toISOString(), side) : undefined
+  const range = { lower: 1, upper: lowestUid - 1 }
   const { since } = imapWireDays({ since: boundOf(fromMs, 'since') })
   const sentBefore = boundOf(untilMs, 'before')?.day
   const arrivedSince = { ...criteria, ...(since && { since }) }
-  const arrived = await searchUids(client, arrivedSince, below(lowestUid))
+  const arrived = await searchUids(client, arrivedSince, range)
   if (arrived.length <= MAX_PROBED) return arrived
-  // All mail of an import has arrived on one day.
+  // All mail of an import has arrived on one day. Not every server searches by the Date header.
   const sent = { ...arrivedSince, ...(since && { sentSince: since }), ...(sentBefore && { sentBefore }) }
-  return searchUids(client, sent, below(lowestUid)).catch(error => {
+  return searchUids(client, sent, range).catch(error => {
     if (isRefusal(error)) return arrived
     throw error
   })
 }
 
-const below = (uid: number) => ({ lower: 1, upper: uid - 1 })
+const boundOf = (ms: number, side: 'since' | 'before') =>
+  Number.isFinite(ms) ? imapSearchBound(new Date(ms).toISOString(), side) : undefined
 
 const takeNewest = (
   dates: ReadonlyMap<number, number>,

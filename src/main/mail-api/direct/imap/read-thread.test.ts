@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { encodeBase64Url } from '#shared/mail/attachment-url.ts'
 import { IMAP_RFC_THREAD_V1_PREFIX, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
 import { openImap, openScriptedImap } from '#tests/support/mail-servers/open-imap.ts'
 import { nestedParts, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 
@@ -56,6 +57,19 @@ test('200 members are read; one more is refused, in another folder or in the ind
   await expect(imap.thread(THREAD, undefined, 'foreground', [indexed])).rejects.toMatchObject(tooLarge)
   await deliver(mail('root', 1), { folder: 'Sent' })
   await expect(imap.thread(THREAD)).rejects.toMatchObject(tooLarge)
+})
+
+test('a damaged message takes no other out of a conversation, also where its folder can no longer be searched', async () => {
+  const { imap, account, deliver } = await openImap()
+  await deliver(mail('root', 1), { folder: 'Archive' })
+  const members = [await deliver(mail('damaged', 2, REPLY)), await deliver(mail('reply', 3, REPLY))]
+  damageMail(account.address, 'damaged')
+  for (const priority of ['foreground', 'prefetch'] as const) {
+    const thread = await imap.thread(THREAD, undefined, priority, members)
+    const found = priority === 'foreground' ? ['Text of root'] : []
+    expect(thread.map(({ textBody }) => textBody?.trim())).toEqual([...found, 'Text of reply'])
+  }
+  await expect(imap.thread(THREAD, 'INBOX')).rejects.toThrow('IMAP search failed')
 })
 
 test('where the server cannot search, the indexed members are the conversation', async () => {

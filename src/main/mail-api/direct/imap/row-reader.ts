@@ -5,7 +5,7 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { recordOf } from '#shared/outside-values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
-import { fetchUids, logAskedAlone, type ReadRows } from './fetch-messages.ts'
+import { fetchUids, logAskedAlone, type ReadRows, ROWS_PER_TURN } from './fetch-messages.ts'
 import { findPresent } from './search-uids.ts'
 import type { RowReader, RunOperation, RunReading } from './session-context.ts'
 import { type FolderSuspects, type MessagePart, UnreadableMail } from './unreadable-mail.ts'
@@ -13,7 +13,7 @@ import { type FolderSuspects, type MessagePart, UnreadableMail } from './unreada
 const MAX_BREAKS = 10
 /** A connection that has ended after a long silence tells nothing of a message. */
 const MAX_RUN_MS = 30_000
-/** Rows that have arrived are lost when the connection ends, so the last one that was read need not be the last. */
+/** The client may lose some rows itself when the connection ends, so the last that was read need not be the last. */
 const SUSPECTS_BEHIND_LAST = 20
 /** Halving leads from 500 messages to one in fewer. */
 const MAX_VAIN_COMMANDS = 10
@@ -23,16 +23,17 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
   return async (op, folder, priority, operation, signal) => {
     const startMs = performance.now()
     for (let breaks = 0; ; breaks++) {
-      let hasSuspects = false
-      const noteSuspects = () => {
-        hasSuspects = true
+      let hasBroken = false
+      const noteBreak = () => {
+        hasBroken = true
       }
+      const restsBetween = breaks === 0 && unreadable.isEmpty
       const read = (client: ImapFlow) =>
-        operation(client, createRowReader(client, credentials, unreadable, noteSuspects))
+        operation(client, createRowReader(client, credentials, unreadable, restsBetween, noteBreak))
       try {
         return await run(op, folder, priority, read, signal)
       } catch (error) {
-        if (!hasSuspects || breaks === MAX_BREAKS || performance.now() - startMs > MAX_RUN_MS) throw error
+        if (!hasBroken || breaks === MAX_BREAKS || performance.now() - startMs > MAX_RUN_MS) throw error
       }
     }
   }
@@ -43,7 +44,8 @@ const createRowReader = (
   client: ImapFlow,
   credentials: MailCredentials,
   unreadable: UnreadableMail,
-  onSuspects: () => void,
+  restsBetween: boolean,
+  onBreak: () => void,
 ): RowReader => {
   const failedOnce = new Set<number>()
   let refusesBodies = false
@@ -52,11 +54,11 @@ const createRowReader = (
     const part = partNeededFor(query)
     if (uids.length === 0 || (part === 'body' && refusesBodies)) return []
     const mail = part && client.mailbox ? unreadable.of(client.mailbox, part) : undefined
-    const reading = new Reading(client, query, mail)
+    const reading = new Reading(client, query, mail, restsBetween)
     try {
       await reading.read(uids.filter(uid => !mail?.isPassedOver(uid)))
     } catch (error) {
-      if (!client.usable && reading.hasSuspects) onSuspects()
+      if (reading.hasBroken) onBreak()
       // The messages can be listed without their texts.
       if (!client.usable || part !== 'body') throw error
       refusesBodies = true
@@ -80,34 +82,40 @@ class Reading {
   /** There, but not handed out when asked for alone. */
   readonly failed: number[] = []
   readonly askedAlone: number[] = []
-  hasSuspects = false
+  /** A message has ended the connection. */
+  hasBroken = false
   readonly #client: ImapFlow
   readonly #query: FetchQueryObject
   readonly #mail: FolderSuspects | undefined
+  readonly #restsBetween: boolean
   #vainCommands = 0
 
-  constructor(client: ImapFlow, query: FetchQueryObject, mail: FolderSuspects | undefined) {
+  constructor(
+    client: ImapFlow,
+    query: FetchQueryObject,
+    mail: FolderSuspects | undefined,
+    restsBetween: boolean,
+  ) {
     this.#client = client
     this.#query = query
     this.#mail = mail
+    this.#restsBetween = restsBetween
   }
 
   async read(uids: readonly number[]): Promise<void> {
     const { suspects = [], others = [] } = Object.groupBy(uids, uid =>
       this.#mail?.isSuspect(uid) ? 'suspects' : 'others',
     )
-    // After a break, rows that have arrived during a rest would be lost with the next one.
-    const restsBetween = suspects.length === 0
     if (suspects.length > 0) await this.#assertServes(uids)
-    await this.#ask(others, restsBetween)
-    for (const uid of suspects) await this.#ask([uid], restsBetween)
+    await this.#ask(others)
+    for (const uid of suspects) await this.#ask([uid])
     if (this.failed.length > 0) await this.#assertServes(uids)
   }
 
-  async #ask(uids: readonly number[], restsBetween: boolean): Promise<void> {
+  async #ask(uids: readonly number[]): Promise<void> {
     if (uids.length === 0) return
     const countBefore = this.rows.size
-    const refusal = await this.#fetch(uids, restsBetween)
+    const refusal = await this.#fetch(uids)
     const missing = uids.filter(uid => !this.rows.has(uid))
     for (const uid of uids) if (this.rows.has(uid)) this.#mail?.clear(uid)
     const left = refusal ? missing : await findPresent(this.#client, missing)
@@ -124,14 +132,17 @@ class Reading {
     const newestFirst = [...left].sort((a, b) => b - a)
     if (newestFirst.length === 1) this.askedAlone.push(...newestFirst)
     const middle = Math.ceil(newestFirst.length / 2)
-    await this.#ask(newestFirst.slice(0, middle), restsBetween)
-    await this.#ask(newestFirst.slice(middle), restsBetween)
+    await this.#ask(newestFirst.slice(0, middle))
+    await this.#ask(newestFirst.slice(middle))
   }
 
   /** Answers the refusal, if there is one. What has come before it counts. */
-  async #fetch(uids: readonly number[], restsBetween: boolean): Promise<unknown> {
+  async #fetch(uids: readonly number[]): Promise<unknown> {
     try {
-      await fetchUids(this.#client, uids, this.#query, { rows: this.rows, restsBetween })
+      await fetchUids(this.#client, uids, this.#query, {
+        rows: this.rows,
+        restsBetween: this.#restsBetween,
+      })
       return undefined
     } catch (error) {
       const { responseStatus, code } = recordOf(error)
@@ -156,7 +167,9 @@ class Reading {
   #noteBreak(uids: readonly number[]): void {
     const mail = this.#mail
     if (!mail) return
-    this.hasSuspects = true
+    this.hasBroken = true
+    // What has arrived during a rest is lost with the connection, and with it the trace of the message.
+    if (this.#restsBetween && this.rows.size >= ROWS_PER_TURN) return
     const [first = 0] = uids
     if (uids.length === 1 && mail.isSuspect(first)) {
       mail.noteFailure(first)

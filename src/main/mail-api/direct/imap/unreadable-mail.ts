@@ -25,6 +25,10 @@ const FAILURES_BEFORE_REST = 2
 export class UnreadableMail {
   readonly #failures = new Map<string, Failures>()
 
+  get isEmpty(): boolean {
+    return this.#failures.size === 0
+  }
+
   of({ path, uidValidity }: MailboxObject, part: MessagePart): FolderSuspects {
     const failures = this.#failures
     const keyOf = (uid: number) => `${part} ${uidValidity} ${uid} ${path}`
