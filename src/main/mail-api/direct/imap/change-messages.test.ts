@@ -213,6 +213,23 @@ test('a change of mail in a renamed folder that is busy is tried again', async (
   await expect(change).rejects.toMatchObject({ code: 'provider_unavailable' })
 })
 
+test('a mark tells the new id of mail whose folder was numbered anew, and none when the folder is only new', async () => {
+  const { imap, other, deliver } = await openImap()
+  await imap.folders()
+  const fillFolder = async () => {
+    await other.mailboxCreate('Plans')
+    return deliver(`Message-ID: <plans@mail.test>\r\n${plainMessage('Plans')}`, { folder: 'Plans' })
+  }
+  const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
+  const star = (id: string) => imap.mutate([id], 'star', undefined, undefined, copyNotes)
+  const former = await fillFolder()
+  expect(await star(former)).toEqual([])
+  await other.mailboxDelete('Plans')
+  const destinationId = await fillFolder()
+  const moved = { sourceId: former, destinationId, destinationFolder: 'Plans', didMove: true }
+  expect(await star(former)).toEqual([moved])
+})
+
 test('mail that also came by a mailing list keeps its copies apart when its folder is numbered anew', async () => {
   const { imap, other, deliver } = await openImap()
   const subjects = ['Plans', '[Club] Plans']

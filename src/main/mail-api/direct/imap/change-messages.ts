@@ -109,7 +109,9 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         if (FLAG_CHANGES[action]) {
           const destinationFolder = await context.resolveFolder(presentRefs[0] ?? '')
           const moved = { destinationFolder, didMove: true }
-          return [...present].map(([sourceId, destinationId]) => ({ sourceId, destinationId, ...moved }))
+          // A folder that was not listed yet has also counted as lost, and its mail has kept its ids.
+          const renumbered = [...present].filter(([former, ref]) => former !== ref)
+          return renumbered.map(([sourceId, destinationId]) => ({ sourceId, destinationId, ...moved }))
         }
         return results.map(result => ({
           ...result,
