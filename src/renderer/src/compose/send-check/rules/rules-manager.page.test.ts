@@ -113,9 +113,11 @@ test('the original of a built-in rule comes back with its switch, and all rules 
 test('no more rules can be added than the server takes, until one is removed', async () => {
   await showManager(MAX_SEND_CHECK_CUSTOM_RULES)
   await expect.element(button('Add rule')).toBeDisabled()
-  // The last one opens below the end of the view.
+  // The last one would open below the end of the list.
+  button('Add rule').element().scrollIntoView({ block: 'end' })
   await button(`Edit: Own ${MAX_SEND_CHECK_CUSTOM_RULES - 1}`).click()
-  await expect.element(manager.getByRole('textbox', { name: 'Name' })).toBeInViewport({ ratio: 1 })
+  const words = manager.getByRole('textbox', { name: 'Question about the message' })
+  await expect.element(words).toBeInViewport({ ratio: 1 })
   await button('Remove rule').click()
   await expect.element(uses(`Own ${MAX_SEND_CHECK_CUSTOM_RULES - 1}`)).not.toBeInTheDocument()
   await expect.element(button('Add rule')).toHaveFocus()
