@@ -250,6 +250,24 @@ test('the keyboard goes on from the heading when the preview closes with what wa
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
 
+test('Escape closes the preview from its row and from its text, but not from the box in which the user writes', async () => {
+  await openHome()
+  const row = page.getByRole('button', { name: /^Answer Ben/ })
+  const preview = page.getByRole('region', { name: 'Details' })
+  const box = page.getByRole('textbox', { name: 'Message to the agent' })
+  await row.click()
+  await box.click()
+  await userEvent.keyboard('{Escape}')
+  await preview.getByRole('heading', { level: 3 }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(preview).not.toBeInTheDocument()
+  await expect.element(row).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(preview).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(preview).not.toBeInTheDocument()
+})
+
 test('a skill that another screen shows takes the place of unsaved categories only when the user agrees', async () => {
   await openHome()
   const shell = useNativeAgentShellStore()
