@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, reactive } from 'vue'
+import ToastHost from '#renderer/components/toast-host.vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -168,6 +170,20 @@ test('a new automation that is half written stays while the user looks at a conv
   await button('agent.header.backToHome').click()
   await automations.click()
   await expect.element(request).toHaveValue('Star every letter about boats')
+})
+
+test('notices lie above the box in which the user writes to the agent, however much stands in it', async () => {
+  const { shell, button } = await openRoot(1000)
+  showComponent(ToastHost)
+  showToast({ text: 'Not sent', duration: 0 })
+  const bottomOf = () => page.getByText('Not sent').element().getBoundingClientRect().bottom
+  const box = page.getByRole('textbox', { name: 'Message to the agent' })
+  const isFree = () => bottomOf() < box.element().getBoundingClientRect().top
+  await expect.poll(isFree).toBe(true)
+  shell.openProject('bridge')
+  await expect.element(button('agent.header.backToHome')).toBeVisible()
+  await box.fill('One\nof\nmany\nlines')
+  await expect.poll(isFree).toBe(true)
 })
 
 test('a rule is changed with the default agent, also when the user has chosen another one for conversations', async () => {
