@@ -8,6 +8,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { FILE_WRAPPER_PATH, keepAsFile, PRIVATE_URL_PREFIX } from '../mail/files.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { inlinePicture } from '../sample/inline-pictures.ts'
+import { PRIYA } from '../sample/recent/people.ts'
 import { sessions } from '../sessions.ts'
 import { projectFiles } from './project-files.ts'
 import { scriptedAgent } from './scripted-agent.ts'
@@ -62,7 +63,7 @@ test('a prompt that begins with the name of a scene plays it, and any other gets
     ['skill', 'Add the skill', 'completed'],
     ['widget', 'from the town side', 'completed'],
     ['page', 'Whoever has the address', 'completed'],
-    ['rule', '```email_rule\n', 'completed'],
+    ['rule: archive newsletters', 'under “Automations”[^]*“archive newsletters”', 'completed'],
     ['inbox rules', '```inbox_rules\n', 'completed'],
     ['sub-agent', 'My helper has finished', 'completed'],
     ['failure', 'I begin to answer', 'error'],
@@ -185,19 +186,24 @@ test('the agent says back the text, the skill and the files that have arrived', 
 })
 
 test('the agent waits for an answer, says it back, and takes it once', async () => {
-  const { attachReady } = await openAgent()
+  const { attachReady, backend } = await openAgent()
+  backend.store.of(mailboxes).of('gmail').deliver({ from: PRIYA })
   const app = await attachReady()
   const cases = [
     ['question', 'question_id', { answers: [['Short', 'and kind']] }, 'Short, and kind'],
     ['permission', 'request_id', { reply: 'reject', message: 'Later' }, 'You refused it. You wrote: Later'],
   ] as const
+  const wordings = {
+    question: 'Scripted sample, no model: How shall I write to Priya?',
+    permission: '"archive 12 newsletters (Scripted sample, no model)"',
+  }
   for (const [name, idField, answer, said] of cases) {
-    const askId = app.ask(name)
+    const askId = app.ask(`${name}: how shall I answer Priya?`)
     const call = await waitFor('the call', () =>
       app.events.find(event => event.tool_call?.function.name === name),
     )
     const wording = call.tool_call?.function.arguments ?? ''
-    expect(wording).toContain(SCRIPTED)
+    expect(wording).toContain(wordings[name])
     const { request_id: id } = JSON.parse(wording)
     for (let times = 0; times < 2; times += 1) app.send(`qev.answer_${name}`, { [idField]: id, ...answer })
     await app.next('qev.ask.ended', { ask_id: askId })

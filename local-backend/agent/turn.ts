@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
-import { scriptedText } from '../assistant/scripted-text.ts'
+import { SCRIPTED_MARK, scriptedText } from '../assistant/scripted-text.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
 import type { Delivery } from './delivery.ts'
@@ -144,7 +144,8 @@ export class Turn {
       askForMailbox: request => this.#askForMailbox(request),
       askPermission: async (permission, patterns) =>
         JSON.parse(
-          await this.#callAndWait('permission', { permission: scriptedText(permission), patterns }),
+          // It stands within a sentence of the application.
+          await this.#callAndWait('permission', { permission: `${permission} (${SCRIPTED_MARK})`, patterns }),
         ) as PermissionReply,
       wait: ms => this.#pause(ms),
       waitForAddition: async ms => {

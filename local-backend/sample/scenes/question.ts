@@ -1,12 +1,15 @@
-import type { Scene } from '../../agent/scene.ts'
+import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
+import type { Scene, SceneAgent } from '../../agent/scene.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
 
 const question: Scene = {
   name: 'question',
   async play(agent) {
+    const named = findNamedSender(agent)
     const [answers = []] = await agent.ask([
       {
         header: 'Tone',
-        question: 'How shall I write to Mira?',
+        question: named ? `How shall I write to ${named}?` : 'How shall I write it?',
         options: [
           { label: 'Short', description: 'Two sentences, no greeting' },
           { label: 'Friendly', description: 'With a greeting and a thank-you' },
@@ -16,6 +19,15 @@ const question: Scene = {
     ])
     await agent.say(answers.length > 0 ? `You answered: ${answers.join(', ')}.` : 'You gave no answer.')
   },
+}
+
+/** The first name, as the user has written it. */
+const findNamedSender = ({ prompt, store }: SceneAgent): string | undefined => {
+  const senders = store.of(mailboxes).all.flatMap(({ messages }) => messages.map(({ from }) => from.name))
+  const firstNames = new Set(senders.map(name => name.split(' ')[0]))
+  return stripAgentPromptMetadata(prompt)
+    .match(/\p{Lu}\p{L}+/gu)
+    ?.find(word => firstNames.has(word))
 }
 
 export default question

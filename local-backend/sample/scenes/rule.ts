@@ -5,6 +5,7 @@ import {
   RULE_CATALOG_MARKER,
   RULE_TARGET_MARKER,
 } from '#shared/agent/rule-formats.ts'
+import { agentProjects } from '../../agent/projects.ts'
 import type { Scene, SceneAgent } from '../../agent/scene.ts'
 
 type Action = Readonly<{ action: string; params?: Readonly<Record<string, unknown>> }>
@@ -56,6 +57,10 @@ const rule: Scene = {
     const target = findTarget(agent)
     if (target) return proposeChange(agent, target)
     const request = readRequest(agent.prompt) || DEFAULT_REQUEST
+    if (!isAboutRules(agent))
+      return agent.say(
+        `I make rules for your mail under “Automations”, at the top of the home screen. Write there: “${request}”`,
+      )
     const actions = VERBS.flatMap(([verb, read]) => (verb.test(request) ? (read(request) ?? []) : []))
     // Nobody but the agent that the user has chosen may do the work then.
     const isForAgent = actions.length === 0 || agent.prompt.includes(`\n${RULE_AGENT_MARKER}`)
@@ -73,6 +78,12 @@ const rule: Scene = {
       })}`,
     )
   },
+}
+
+/** In any other conversation the application has no card that shows the rule and saves it. */
+const isAboutRules = ({ store, projectId }: SceneAgent): boolean => {
+  const said = JSON.stringify(agentProjects(store).messagesOf(projectId))
+  return said.includes(RULE_CATALOG_MARKER) || said.includes(RULE_TARGET_MARKER)
 }
 
 const snapshot = (value: object): string =>
