@@ -49,7 +49,11 @@ const todoOfPlan = (all: readonly Mailbox[], planned: SampleTodo): readonly Sugg
   return [todoOfMail(mailbox, message, details)]
 }
 
-const briefOf = ({ intro, sections = {}, actions = [] }: SampleTodo): object => ({
+export const briefOf = ({
+  intro,
+  sections = {},
+  actions = [],
+}: Pick<SampleTodo, 'intro' | 'sections' | 'actions'>): object => ({
   intro,
   sections: Object.entries(sections).map(([title, body]) => ({ title, body })),
   agent_can_do: actions.map(({ label, prompt, quick, folder, meeting }, index) => ({

@@ -150,7 +150,17 @@ test('new mail becomes a to-do only where the user has it sorted, and a removed 
   }
   expect(writes('Do you like larch?')).toBe(true)
   mailbox.deliver({ subject: 'Larch?', from: { name: '', address: 'a@b.example' }, unread: true })
-  expect(todos.list().map(({ text }) => text)).toContain('Answer a@b.example: Larch?')
+  expect(todos.list()).toContainEqual(
+    expect.objectContaining({
+      text: 'Answer a@b.example: Larch?',
+      brief: expect.objectContaining({
+        agent_can_do: expect.arrayContaining([
+          expect.objectContaining({ action_type: 'reply' }),
+          expect.objectContaining({ action_type: 'archive' }),
+        ]),
+      }),
+    }),
+  )
   settings.set({ ...settings.get(), triage_disabled_accounts: [mailbox.accountId.toUpperCase()] })
   expect(writes('Do you like oak?')).toBe(false)
   settings.set({ ...settings.get(), triage_disabled_accounts: [], auto_sort_enabled: false })

@@ -8,8 +8,9 @@ import { inboxSettings } from '../mail/inbox-settings.ts'
 import { categoryOf } from '../mail/mail-category.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
+import { actionsOnNewMail } from '../sample/agent-home/todos.ts'
 import type { UserStore } from '../store/user-store.ts'
-import { createFirstTodos } from './first-todos.ts'
+import { briefOf, createFirstTodos } from './first-todos.ts'
 import { createMeetingTodos, renewMeetingTodo } from './meeting-todos.ts'
 import { type SuggestedTodo, type TodoStatus, todoOfMail } from './todo-records.ts'
 
@@ -124,8 +125,10 @@ const followMail = (store: UserStore, todos: SuggestedTodos): void =>
     const isAsking = message.unread && lies('inbox') && categoryOf(message) === 'needs_you'
     if (!store.sample?.isLifelike || !isAsking || !isSorted(store, mailbox)) return
     for (const { id } of earlier) todos.remove(id)
-    const text = `Answer ${message.from.name || message.from.address}: ${message.subject}`
-    todos.put(todoOfMail(mailbox, message, { text, brief: { intro: message.snippet } }))
+    const sender = message.from.name || message.from.address
+    const text = `Answer ${sender}: ${message.subject}`
+    const brief = briefOf({ intro: message.snippet, actions: actionsOnNewMail(sender) })
+    todos.put(todoOfMail(mailbox, message, { text, brief }))
   })
 
 /** What they ask for could not be opened any more. */

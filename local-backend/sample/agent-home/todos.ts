@@ -45,6 +45,13 @@ const ARCHIVE: SuggestedAction = {
   quick: 'archive',
 }
 
+/** For a message that somebody has just written. */
+export const actionsOnNewMail = (sender: string): readonly SuggestedAction[] => [
+  { label: 'Reply', prompt: `Question: how shall I answer ${sender}?`, quick: 'reply' },
+  { label: 'Move', prompt: 'Permission: move this message.', quick: 'move' },
+  ARCHIVE,
+]
+
 export const SAMPLE_TODOS: readonly SampleTodo[] = [
   {
     mail: { provider: 'gmail', subject: 'Harbour footbridge: the railing' },
