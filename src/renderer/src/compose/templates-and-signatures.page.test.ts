@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
+import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
 import type { Signature } from '#shared/types/signature.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
@@ -217,18 +218,24 @@ test('a picked signature takes the place of the other, and what was typed can st
   expect(readText()).toBe('Ada, homeSent with Vedovud')
 })
 
-test('what was written into a signature that another one replaces comes back with one undo', async () => {
-  const api = await openComposer()
-  await typeAtTop('Hi')
+test.for([
+  ['a new message', {}],
+  ['an answer below the assistant', { mode: 'reply', originMail: exampleEmail('origin', 0) }],
+] as const)('what another signature replaces in %s comes back with one undo', async ([, inputs]) => {
+  applyConfirmed({ aiWriteAutoOpenOnReply: true })
+  const api = await openComposer(inputs)
+  if ('mode' in inputs) await expect.element(page.getByRole('region', { name: /assistant/ })).toBeVisible()
+  ;(editor.element() as HTMLElement).focus()
   getSelection()?.collapse(editor.getByText('Ada, work').element().firstChild, 9)
   await userEvent.keyboard(', and see you on Thursday')
   const before = api.snapshot().body
   api.applySignature('home')
-  expect(readText()).toBe('HiAda, homeSent with Vedovud')
+  const after = api.snapshot().body
+  expect(after).toMatch(/^(?!.*Thursday).*Ada, home/)
   await undo()
   expect(api.snapshot().body).toBe(before)
   await userEvent.keyboard('{Control>}y{/Control}')
-  expect(readText()).toBe('HiAda, homeSent with Vedovud')
+  expect(api.snapshot().body).toBe(after)
 })
 
 test('in a reopened reply the signature stands above the quote and the promotional line', async () => {

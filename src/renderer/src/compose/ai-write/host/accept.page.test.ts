@@ -274,6 +274,17 @@ test('a proposal is taken over with its known names, and can be taken back until
   expect(state.subject).toBe('Dinner')
 })
 
+test('what the assistant learns from survives when another signature is taken back', async () => {
+  const { composer, state } = await openComposer()
+  const accepted = { aiHtml: '<p>Hi</p>' }
+  state.aiDraftBaseline = accepted
+  const before = composer.aiSession.serializeBody()
+  composer.editor?.replaceChildren('Other')
+  composer.noteReplacedSignature(before)
+  expect(composer.stepThroughAnswers('undo')).toBe(true)
+  expect([composer.editor?.textContent, state.aiDraftBaseline]).toEqual(['Hello', accepted])
+})
+
 test('whom the user has added, moved or removed while a proposal waited stays so, and so does a new subject', async () => {
   const { accept, state, recipients } = await openComposer()
   const undo = { bodyHtml: '', subject: 'Lunch', to: ['cy@mail.test', 'di@mail.test', 'ida@mail.test'] }

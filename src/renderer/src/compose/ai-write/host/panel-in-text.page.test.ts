@@ -232,6 +232,20 @@ test('beside a Hebrew text the panel stays in the direction of the UI', async ()
   expect(directions).toEqual(['rtl', 'ltr'])
 })
 
+test.for(['answer', 'propose'] as const)(
+  'beside a Hebrew text an English one of the assistant reads from left to right: %s',
+  async way => {
+    applyConfirmed({ aiWriteV2Effective: way === 'propose' })
+    onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
+    const message = await openMessage('<p>שלום, Hello</p>')
+    message.api().openAiWrite('shortcut')
+    await expect.element(prompt).toHaveFocus()
+    await message[way]('Say', '<p>Dear Ben,</p>')
+    const text = editor.element().querySelector('[id^=ai-generated] p:last-child')
+    expect(text && getComputedStyle(text).direction).toBe('ltr')
+  },
+)
+
 test('a proposal also takes the place of what was written in the block of the signature', async () => {
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))

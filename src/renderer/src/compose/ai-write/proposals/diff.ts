@@ -258,6 +258,8 @@ const mark = (document: Document, node: Node, change: keyof typeof STYLES, moreS
   const element = copy instanceof Element ? copy : document.createElement('span')
   if (element !== copy) element.append(copy)
   setAttribute(element, 'data-ai-write-change', change)
+  // Then the new text alone decides on the direction around it.
+  if (change === 'deleted' && !getAttribute(element, 'dir')) setAttribute(element, 'dir', 'auto')
   setAttribute(element, 'style', `${getAttribute(element, 'style') ?? ''};${STYLES[change]}${moreStyle}`)
   return element
 }
