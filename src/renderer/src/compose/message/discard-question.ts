@@ -1,6 +1,6 @@
 // Asks before a message is thrown away in which the user has written something. Nothing brings it back.
 
-import { onScopeDispose, shallowRef } from 'vue'
+import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
 import { useSignatures } from '../signature-store.ts'
 import { manualSignatureMode } from '../signatures/signature-placement.ts'
@@ -50,9 +50,12 @@ export const createDiscardQuestion = (composer: ComposerContext<'enterBody' | 's
     discardQuestion,
     confirmDiscard,
 
-    answerDiscardQuestion(isConfirmed: boolean): void {
-      if (!isConfirmed) actions.enterBody()
+    async answerDiscardQuestion(isConfirmed: boolean): Promise<void> {
       answer(isConfirmed)
+      if (isConfirmed) return
+      // The dialog first gives the focus back to the bin.
+      await nextTick()
+      actions.enterBody()
     },
 
     /** For the bin that the host shows. */

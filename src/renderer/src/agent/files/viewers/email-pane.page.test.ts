@@ -230,6 +230,7 @@ test('an answer that is thrown away becomes no draft', async () => {
   await button('Discard').click()
   const question = page.getByRole('alertdialog')
   await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(editor).toHaveFocus()
   expect(editor.element().textContent).toContain('Yes')
   await button('Discard').click()
   await question.getByRole('button', { name: 'Discard' }).click()

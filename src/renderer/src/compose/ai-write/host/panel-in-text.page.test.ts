@@ -152,6 +152,14 @@ test.for([
   },
 )
 
+test('below the panel what the menu of the application selects as a whole is replaced as a whole', async () => {
+  const { readText } = await writeReply()
+  document.execCommand('selectAll')
+  await expect.poll(() => getSelection()?.toString()).toContain('A wrong answer.')
+  await userEvent.keyboard('The right one')
+  expect(readText()).toBe('The right one')
+})
+
 test('below the panel Backspace takes the line above the quote alone, and undo brings it back', async () => {
   const { api } = await writeReply()
   const before = api().snapshot().body
