@@ -79,6 +79,8 @@ test('an action by key means the line to which the arrows have led, also the nex
   await userEvent.keyboard('{ArrowDown}')
   expect(api.actOnChosenLine('archive')).toBe(true)
   await expect.poll(() => events.at(-1)).toBe('thread-archive b')
+  // A press that comes sooner than the list is read again means the next one too.
+  await expect.element(line('row:thread-old0')).toHaveFocus()
   store.emails = store.emails.filter(({ threadId }) => threadId !== 'b')
   await settle()
   await expect.element(line('row:thread-old0')).toHaveFocus()
