@@ -186,7 +186,9 @@ describe('updates', { timeout: 400_000 }, () => {
     }
     const { browser, debugPort, openLink, run, runningVersions, start } = await createUserAccount({
       VEDOVUD_UPDATE_FOLDER: releases,
-      NODE_EXTRA_CA_CERTS: inject('certificates').authority,
+      // Only the system trusts the mail server, as it does a company's.
+      SSL_CERT_FILE: inject('certificates').authority,
+      SSL_CERT_DIR: '/nowhere',
     })
     await run(join(packed, 'install'))
     const launcher = start()
