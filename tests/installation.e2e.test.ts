@@ -3,6 +3,7 @@ import {
   existsSync,
   globSync,
   lstatSync,
+  mkdirSync,
   readFileSync,
   readlinkSync,
   renameSync,
@@ -12,14 +13,19 @@ import {
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { beforeAll, describe, expect, inject, test, vi } from 'vitest'
+import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
+import { attachedFile, readSampleFile } from '#local-backend/sample/sample-files.ts'
 import { startLocalBackend } from '#local-backend/server.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createRelease } from '../dev/package/release.ts'
 import { withMainWindow } from '../dev/sample/application.ts'
 import { afterUse } from './support/after-use.ts'
+import { writeBeepingBrowser } from './support/app/beeping-browser.ts'
+import { keepEvidence } from './support/app/failure-evidence.ts'
 import { createUserAccount, packVersion } from './support/app/installed-app.ts'
 import { dataOf } from './support/data-of.ts'
+import { type Area, startScreen } from './support/desktop/screen.ts'
 import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { endpointOf } from './support/mail-servers/mail-credentials.ts'
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
@@ -86,6 +92,123 @@ test('installs into a home with a blank in its path, starts with its backend, al
   expect(listData()).toEqual(data)
   expect(existsSync(join(home, '.config/Vedovud/user-config.json'))).toBe(true)
   expect(globSync('{.cache,.local}/**/*[Vv]edovud*', { cwd: home })).toEqual(['.local/share/vedovud-backend'])
+})
+
+/** In a window that fills the screen. What shows there was not there before the step that it belongs to. */
+const PLACES = {
+  signIn: { x: 650, y: 540, width: 300, height: 30 },
+  firstLine: { x: 310, y: 230, width: 300, height: 30 },
+  messageTools: { x: 1390, y: 130, width: 170, height: 30 },
+  printButton: { x: 1085, y: 925, width: 50, height: 30 },
+  printedPage: { x: 500, y: 240, width: 590, height: 500 },
+  agent: { x: 20, y: 136, width: 12, height: 12 },
+  agentTools: { x: 1290, y: 97, width: 110, height: 22 },
+  prompt: { x: 650, y: 890, width: 300, height: 30 },
+  answerTools: { x: 598, y: 444, width: 78, height: 24 },
+  drawings: { x: 665, y: 330, width: 60, height: 20 },
+  openDrawings: { x: 1330, y: 180, width: 230, height: 300 },
+  code: { x: 665, y: 392, width: 40, height: 20 },
+  openCode: { x: 1080, y: 140, width: 480, height: 190 },
+  mail: { x: 20, y: 180, width: 12, height: 12 },
+  newMailButton: { x: 95, y: 88, width: 100, height: 18 },
+  textTools: { x: 675, y: 912, width: 130, height: 20 },
+  dictatedWords: { x: 830, y: 355, width: 200, height: 20 },
+} satisfies Readonly<Record<string, Area>>
+type Place = keyof typeof PLACES
+
+/** Fewer pixels are no text, and no row of buttons. */
+const LEAST_INK = 20
+
+// A test program that connects to a window also sets free what the application itself has left waiting there.
+test('with nothing connected to its window, a person prints, opens files, dictates and sends', async ({
+  task,
+}) => {
+  const folder = await packVersion('1.2.3')
+  const backend = await startLocalBackend({ port: BACKEND_PORT, sample: { messagesPerMailbox: 1 } })
+  afterUse(backend.close)
+  const gmail = backend.store.of(mailboxes).of('gmail')
+  gmail.deliver({ subject: 'The railing' })
+  backend.store.of(scriptedAgent).scenes.push({
+    name: 'drawings',
+    async play(agent) {
+      await agent.deliver([
+        { path: 'Drawings.pdf', description: '', content: attachedFile('Drawings as built.pdf') },
+        { path: 'tide.py', description: '', content: readSampleFile('tide.py').toString() },
+      ])
+      await agent.say('Here they are.')
+    },
+  })
+
+  const screen = await startScreen()
+  const microphone = { VEDOVUD_BROWSER: writeBeepingBrowser() }
+  const { home, browser, run, start } = await createUserAccount(microphone, screen.display)
+  const userDataFolder = join(home, '.config/Vedovud')
+  afterUse(async () => {
+    const application = { output: () => '', windows: () => [screen] }
+    if (task.result?.state === 'fail')
+      await keepEvidence(task.name, { process: () => application, userDataFolder })
+  })
+  mkdirSync(userDataFolder, { recursive: true })
+  const windowBounds = { width: 1440, height: 900, maximized: true }
+  writeFileSync(join(userDataFolder, 'user-config.json'), JSON.stringify({ windowBounds }))
+  await run(join(folder, 'install'))
+
+  /** Settles when something is written on a light ground there, or in colours. */
+  const see = (place: Place, ink: 'dark' | 'coloured' = 'dark') =>
+    waitFor(`${place} to show`, async () => {
+      const found = await screen.look(PLACES[place])
+      return Math.min(found[ink], found.light) > LEAST_INK
+    })
+  const click = (place: Place) => {
+    const { x, y, width, height } = PLACES[place]
+    const middle = [x + width / 2, y + height / 2].map(String)
+    return screen.run('xdotool', 'mousemove', ...middle, 'click', '1')
+  }
+  const press = (...keys: readonly string[]) => screen.run('xdotool', 'key', ...keys)
+  const type = (text: string) => screen.run('xdotool', 'type', text)
+
+  const launcher = start()
+  await see('signIn', 'coloured')
+  await click('signIn')
+  start([await browser.followPage('Mara Ellison')])
+  await see('firstLine')
+  await press('j')
+  await see('messageTools')
+  await press('ctrl+p')
+  await see('printButton', 'coloured')
+  await see('printedPage')
+  await press('Escape')
+  await see('messageTools')
+
+  await click('agent')
+  await see('agentTools')
+  await click('prompt')
+  await type('drawings')
+  await press('Return')
+  await see('answerTools')
+  await click('drawings')
+  await see('openDrawings')
+  await click('code')
+  await see('openCode', 'coloured')
+
+  await click('mail')
+  await see('newMailButton', 'coloured')
+  await press('ctrl+n')
+  await see('textTools')
+  await type('ada@post.example')
+  await press('Return', 'Tab')
+  await type('Lamps')
+  await press('Tab')
+  await type('Hello Ada')
+  await press('ctrl+shift+m')
+  await see('dictatedWords')
+  await press('Escape', 'ctrl+Return')
+  const isSent = ({ subject, folderIds }: (typeof gmail.messages)[number]) =>
+    subject === 'Lamps' && folderIds.includes(gmail.folderId('sent'))
+  const sent = await waitFor('the message to be sent', () => gmail.messages.find(isSent))
+  expect(sent.snippet).toContain('Hello Ada')
+  launcher.quit()
+  await launcher.ended
 })
 
 describe('updates', { timeout: 400_000 }, () => {

@@ -24,13 +24,23 @@ declare module 'x11' {
     ChangeWindowAttributes(window: number, values: { eventMask?: number; backgroundPixel?: number }): void
     MapWindow(window: number): void
     UnmapWindow(window: number): void
+    GetImage(
+      format: 2,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      reply: Reply<Readonly<{ data: Buffer }>>,
+    ): void
     SendClientMessage(to: number, about: number, type: number, bits: 32, data: readonly number[]): void
   }
 
   export type XDisplay = Readonly<{ client: XClient; screen: readonly Readonly<{ root: number }>[] }>
 
   const x11: {
-    createClient(options: { shm: false }, reply: Reply<XDisplay>): XClient
+    createClient(options: { shm: false; display?: string }, reply: Reply<XDisplay>): XClient
     eventMask: Readonly<Record<'StructureNotify' | 'SubstructureNotify' | 'PropertyChange', number>>
   }
   export default x11

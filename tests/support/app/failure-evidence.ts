@@ -1,8 +1,11 @@
 import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { RunningApp } from './running-app.ts'
 
-type FailedApp = Readonly<{ process(): RunningApp; userDataFolder: string }>
+type Pictured = Readonly<{ screenshot(file: { path: string; timeout: number }): Promise<unknown> }>
+type FailedApp = Readonly<{
+  process(): Readonly<{ output(): string; windows(): readonly Pictured[] }>
+  userDataFolder: string
+}>
 
 /** Emptied at the start of each run. */
 export const FAILURES_FOLDER = join(import.meta.dirname, '../../../build/failures')

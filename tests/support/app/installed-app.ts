@@ -25,8 +25,8 @@ export const packVersion = async (version: string, updateKey?: string): Promise<
   return folder
 }
 
-/** The application gets `variables` too. */
-export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}) => {
+/** The application gets `variables` too. On a display it shows its windows there, and nothing can connect to them. */
+export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}, display?: string) => {
   const home = join(temporaryFolder(), "Anna's home")
   mkdirSync(home)
   const bus = await startPrivateBus()
@@ -38,9 +38,9 @@ export const createUserAccount = async (variables: NodeJS.ProcessEnv = {}) => {
     HOME: home,
     LANG: 'en_US.UTF-8',
     DBUS_SESSION_BUS_ADDRESS: bus.address,
-    VEDOVUD_HEADLESS: '1',
-    VEDOVUD_DEBUG_PORT: String(debugPort),
-    ...browser.environment,
+    ...(display
+      ? { DISPLAY: display, ...browser.environmentOnDisplay }
+      : { VEDOVUD_HEADLESS: '1', VEDOVUD_DEBUG_PORT: String(debugPort), ...browser.environment }),
     ...variables,
   }
   const installation = join(home, '.local/share/vedovud')

@@ -2,21 +2,35 @@ import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
+import sharp from 'sharp'
+import x11, { type XDisplay } from 'x11'
 import { afterUse } from '../after-use.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
 import { waitFor } from '../wait-for.ts'
+
+export type Area = Readonly<{ x: number; y: number; width: number; height: number }>
 
 export type TestScreen = Readonly<{
   /** The value for `DISPLAY`. */
   display: string
   /** Runs a program there, such as `xdotool` or `xprop`, and returns what it printed. */
   run(program: string, ...words: string[]): Promise<string>
+  /** How much of an area is as dark as a text, as light as paper, and neither black, white nor grey. In pixels. */
+  look(area: Area): Promise<Readonly<{ dark: number; light: number; coloured: number }>>
+  /** Saves what the whole screen shows. */
+  screenshot(file: Readonly<{ path: string }>): Promise<unknown>
 }>
+
+const SIZE = { width: 1600, height: 1000 }
+const Z_PIXMAP = 2
+const ALL_PLANES = 0xffffffff
+const [DARKEST, LIGHTEST] = [100, 200]
+const COLOURED = 50
 
 /** An X server of 1600 x 1000 pixels with a window manager. */
 export const startScreen = async (): Promise<TestScreen> => {
   // It ends with this process, also when that is killed. What shows on it ends with the screen.
-  const command = ['Xvfb', '-displayfd', '3', '-noreset', '-screen', '0', '1600x1000x24']
+  const command = ['Xvfb', '-displayfd', '3', '-noreset', '-screen', '0', `${SIZE.width}x${SIZE.height}x24`]
   const server = spawn('setpriv', ['--pdeathsig', 'TERM', ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
@@ -30,5 +44,47 @@ export const startScreen = async (): Promise<TestScreen> => {
   const manager = spawn('openbox', { env, stdio: 'ignore' })
   afterUse(() => manager.kill())
   await waitFor('the window manager', async () => (await run('xprop', '-root')).includes('_NET_CLIENT_LIST'))
-  return { display, run }
+  return { display, run, ...(await openPictures(display)) }
+}
+
+/** The X server has them, so no program that shows something there is touched. */
+const openPictures = async (display: string): Promise<Pick<TestScreen, 'look' | 'screenshot'>> => {
+  const { client, screen } = await new Promise<XDisplay>((resolve, reject) =>
+    x11.createClient({ shm: false, display }, (error, opened) => (error ? reject(error) : resolve(opened))),
+  )
+  afterUse(() => client.terminate())
+  const root = screen[0]?.root ?? 0
+  /** Four bytes a pixel: blue, green, red, and one without a meaning. */
+  const read = async ({ x, y, width, height }: Area): Promise<Buffer> => {
+    const image = await new Promise<{ data: Buffer }>((resolve, reject) =>
+      client.GetImage(Z_PIXMAP, root, x, y, width, height, ALL_PLANES, (error, found) =>
+        error ? reject(error) : resolve(found),
+      ),
+    )
+    return image.data
+  }
+  return {
+    async look(area) {
+      const pixels = await read(area)
+      const found = { dark: 0, light: 0, coloured: 0 }
+      for (let index = 0; index < pixels.length; index += 4) {
+        const [blue = 0, green = 0, red = 0] = [pixels[index], pixels[index + 1], pixels[index + 2]]
+        const [least, most] = [Math.min(blue, green, red), Math.max(blue, green, red)]
+        if (most < DARKEST) found.dark++
+        if (least > LIGHTEST) found.light++
+        if (most - least > COLOURED) found.coloured++
+      }
+      return found
+    },
+    async screenshot({ path }) {
+      const pixels = await read({ x: 0, y: 0, ...SIZE })
+      const picture = sharp(pixels, { raw: { ...SIZE, channels: 4 } }).removeAlpha()
+      const redAndBlueSwapped = picture.recomb([
+        [0, 0, 1],
+        [0, 1, 0],
+        [1, 0, 0],
+      ])
+      await redAndBlueSwapped.toFile(path)
+    },
+  }
 }

@@ -17,7 +17,7 @@ const OPENING_LIMIT_MS = 60_000
 /** Start the application with its environment. */
 export const createUserBrowser = () => {
   const folder = temporaryFolder()
-  const [program, opened] = [join(folder, 'browser'), join(folder, 'pages')]
+  const [program, opened] = [join(folder, 'xdg-open'), join(folder, 'pages')]
   writeFileSync(program, `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o700 })
   // Only whole lines count: the shell creates the file before it writes to it.
   const pages = () => (existsSync(opened) ? readFileSync(opened, 'utf8').split('\n').slice(0, -1) : [])
@@ -31,6 +31,8 @@ export const createUserBrowser = () => {
   const followPage = async (userName?: string): Promise<string> => linkOnPage(await nextPage(), userName)
   return {
     environment: { BROWSER: program },
+    /** With a display the system would open its default browser, whatever `BROWSER` says. */
+    environmentOnDisplay: { PATH: `${folder}:${process.env.PATH}` },
     nextPage,
     followPage,
     signIn: async (app: TestApp, userName?: string) => void (await openLink(app, await followPage(userName))),
