@@ -6,9 +6,11 @@ import type { ReadRows } from './fetch-messages.ts'
 import { isRefusal } from './refused-command.ts'
 import {
   _withinBounds,
+  DATE_QUERY,
   fetchDates,
   imapSearchBound,
   imapWireDays,
+  readDateMs,
   type SearchBounds,
 } from './search-dates.ts'
 import { searchUids } from './search-uids.ts'
@@ -55,28 +57,46 @@ export const findPassedOver = async (
   // No message arrives before its date, and a server finds arrivals without reading any header.
   const since = boundOf(times.fromMs, 'since')
   const arrivedSince = { ...criteria, ...imapWireDays({ since }) }
-  const hits = await searchUids(client, arrivedSince, { lower: 1, upper: lowestUid - 1 })
-  if (hits.length > MAX_PROBED) return findNewest(client, readRows, page, hits, times)
-  const arrivedLater = await _withinBounds(readRows, hits, MAX_PROBED, { ...bounds, since })
+  let hits = await searchUids(client, arrivedSince, { lower: 1, upper: lowestUid - 1 })
+  if (hits.length > MAX_PROBED) {
+    const { datesMs, haveArrived } = await takeSamples(readRows, hits, times)
+    if (datesMs.length > 0 || reachedMs !== undefined)
+      return findNewest(client, readRows, page, times, { samplesMs: datesMs, hitCount: hits.length })
+    // Otherwise it is a busy day, of which the search finds all.
+    if (haveArrived) hits = await searchTimes(client, page, times)
+  }
+  const arrivedLater = await _withinBounds(readRows, hits, Infinity, { ...bounds, since })
   return takeNewest(await fetchDates(readRows, arrivedLater), times, limit)
 }
 
-/** Some of the hits tell from which date on there are enough to fill a page. */
+/** The dates inside the times, the latest first, and whether messages have arrived inside. */
+const takeSamples = async (
+  readRows: ReadRows,
+  hits: readonly number[],
+  { fromMs, untilMs }: Times,
+): Promise<Readonly<{ datesMs: readonly number[]; haveArrived: boolean }>> => {
+  const step = Math.ceil(hits.length / SAMPLES)
+  const uids = hits.filter((_, index) => index % step === 0)
+  const rows = await readRows(uids, DATE_QUERY)
+  return {
+    datesMs: rows
+      .map(readDateMs)
+      .filter(ms => ms >= fromMs && ms < untilMs)
+      .sort((a, b) => b - a),
+    haveArrived: rows.some(({ internalDate }) => new Date(internalDate ?? Number.NaN).getTime() >= fromMs),
+  }
+}
+
+/** The samples tell from which date on there are enough messages to fill a page. */
 const findNewest = async (
   client: ImapFlow,
   readRows: ReadRows,
   page: ListedPage,
-  hits: readonly number[],
   { fromMs, untilMs }: Times,
+  { samplesMs, hitCount }: Readonly<{ samplesMs: readonly number[]; hitCount: number }>,
 ): Promise<PassedOver> => {
-  const step = Math.ceil(hits.length / SAMPLES)
-  const samples = await fetchDates(
-    readRows,
-    hits.filter((_, index) => index % step === 0),
-  )
-  const sampledMs = [...samples.values()].filter(ms => ms >= fromMs && ms < untilMs).sort((a, b) => b - a)
   for (let wanted = 2 * page.limit; ; wanted *= 4) {
-    const startMs = sampledMs[Math.ceil(wanted / step)]
+    const startMs = samplesMs[Math.ceil((wanted * SAMPLES) / hitCount)]
     const times = { fromMs: startMs ?? fromMs, untilMs }
     const newest = takeNewest(
       await fetchDates(readRows, await searchTimes(client, page, times)),

@@ -25,6 +25,8 @@ const MAX_ZONE_MS = 14 * 3_600_000
 const BOUND_PROBE_CHUNK = 250
 const BARE_DAY = /^\d{4}-\d{2}-\d{2}$/
 
+export const DATE_QUERY = { envelope: true, internalDate: true }
+
 const log = getLogger('main')
 
 /** Nothing for a text that is no date. */
@@ -64,7 +66,8 @@ export const _withinBounds = async (
   const sinceMs = since?.instantMs ?? -Infinity
   const kept: number[] = []
   let trimmed = 0
-  for (const chunk of chunksOf(candidates, BOUND_PROBE_CHUNK)) {
+  const chunkSize = want === Infinity ? candidates.length : BOUND_PROBE_CHUNK
+  for (const chunk of chunksOf(candidates, chunkSize)) {
     if (kept.length >= want) break
     const arrivals = await fetchArrivals(readRows, chunk)
     const late = admitsLateArrivals ? chunk.filter(uid => (arrivals.get(uid) ?? Number.NaN) >= beforeMs) : []
@@ -89,11 +92,12 @@ export const fetchDates = async (
   uids: readonly number[],
 ): Promise<ReadonlyMap<number, number>> => {
   if (uids.length === 0) return new Map()
-  const rows = await readRows(uids, { envelope: true, internalDate: true })
+  const rows = await readRows(uids, DATE_QUERY)
   return new Map(rows.map(row => [row.uid, readDateMs(row)]))
 }
 
-const readDateMs = ({ envelope, internalDate }: FetchMessageObject): number =>
+/** The date under which a message is shown, of a row with these items. */
+export const readDateMs = ({ envelope, internalDate }: FetchMessageObject): number =>
   Date.parse(parseDate(envelope?.date ?? '') ?? parseDate(internalDate ?? '') ?? '')
 
 /** By UID. A message without INTERNALDATE gets NaN, which lies outside no bound. */
