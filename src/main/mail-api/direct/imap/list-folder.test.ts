@@ -227,7 +227,7 @@ test('a large message and crafted ones keep no message out of the page', async (
   expect(subjectsOf(await imap.list({ includeBody: false }))).toBe('large endless nested plain')
 })
 
-test('a literal of 2 GB costs only its message, for an hour', async () => {
+test('a literal of 2 GB costs only its message, and the next listing no connection', async () => {
   const { imap, server, sent } = await openScriptedImap()
   const inbox = scriptInbox(server, [1, 2, 3])
   server.answer(/^UID FETCH (2|.*:3) .*HEADER/, [
