@@ -6,7 +6,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { partsOfUnclearNames } from '../mime/attachment-parts.ts'
-import { joinParts, textParts } from '../mime/text-parts.ts'
+import { holdsNothing, joinParts, textParts } from '../mime/text-parts.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -176,7 +176,8 @@ const fetchWithoutFiles = async (readRows: ReadRows, row: FetchMessageObject, li
   const fetchWhole = () => (size > limit ? undefined : fetchSource(readRows, uid))
   const texts = bodyStructure ? textParts(bodyStructure).filter(part => part.size !== 0) : []
   const textSize = texts.reduce((bytes, part) => bytes + (part.size ?? Infinity), 0)
-  if (!bodyStructure || !headers || texts[0] === bodyStructure) return fetchWhole()
+  if (!bodyStructure || !headers || texts[0] === bodyStructure || holdsNothing(bodyStructure))
+    return fetchWhole()
   if (textSize > limit || texts.length > MAX_SECTIONS / 2) return fetchWhole()
   if (size <= limit && size - textSize <= BYTES_PER_COMMAND) return fetchWhole()
 

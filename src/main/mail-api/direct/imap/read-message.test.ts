@@ -86,6 +86,14 @@ test('a large message reads like a small one, with the names that the server tel
   expect(await read(fileNamed(names[0] ?? '', 'x\r\n'.repeat(2 ** 20)))).toEqual([null, null, [names[0]]])
 })
 
+test('a large multipart without a boundary shows its text', async () => {
+  const { imap, deliver } = await openImap()
+  const text = 'See the plan\r\n'.repeat(30_000)
+  const id = await deliver(rawMail('Content-Type: multipart/mixed', '', text))
+  for (const email of [await imap.read(id), ...(await imap.list({})).emails])
+    expect(email.textBody?.length).toBeGreaterThan(300_000)
+})
+
 test('a server that gives one section of a part at a time, or none, still tells the text of a large message', async () => {
   const { imap, server, ref } = await openScriptedImap()
   const source = withFiles(['image/png', Buffer.alloc(99)])

@@ -9,6 +9,10 @@ export const textParts = (node: MessageStructureObject, parentType?: string): Me
   return isText(node, parentType) ? [node] : []
 }
 
+/** As a server describes a multipart whose boundary is missing or never occurs. */
+export const holdsNothing = ({ size, childNodes }: MessageStructureObject): boolean =>
+  childNodes ? childNodes.every(holdsNothing) : size === 0
+
 /** The sections are headers ("2.mime") and contents ("2") of parts. What is not among them stays empty. */
 export const joinParts = (
   headers: Buffer,
