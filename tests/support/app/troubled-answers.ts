@@ -79,7 +79,7 @@ const cutUp = (text: string, random: SeededRandom): readonly Buffer[] => {
 type Kind = 'text' | 'proposal'
 
 export type TroubledAnswer = Readonly<{
-  waits: Promise<Kind>
+  waits: Promise<void>
   goOn(): void
   /** When it went on, it stops at some place and does not end before `end`. */
   fallsSilent: boolean
@@ -109,7 +109,7 @@ export const troubleAnswers = (
 
   return word => {
     const own = seededRandom(random.below(2 ** 31))
-    const waits = Promise.withResolvers<Kind>()
+    const waits = Promise.withResolvers<void>()
     const [released, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
     const ending = own.pick(['whole', 'whole', 'cut', 'silent'] as const)
     const hasProposals = own.chance(0.6)
@@ -137,7 +137,7 @@ export const troubleAnswers = (
       }
       const waitsAt = own.below(pieces.length + 1)
       yield* pieces.slice(0, waitsAt)
-      waits.resolve(kind)
+      waits.resolve()
       await released.promise
       const endsAt = ending === 'whole' ? pieces.length : waitsAt + own.below(pieces.length - waitsAt + 1)
       yield* pieces.slice(waitsAt, endsAt)

@@ -45,7 +45,7 @@ const select = (from: number, to = from) => `{
   getSelection().setBaseAndExtent(...place(${from}), ...place(${to}))
 }`
 
-/** Runs in the page: sends, and answers the text that showed before and after that was accepted. */
+/** Runs in the page: sends, and answers the text that showed before and after that, and whether it has brought in other people. */
 const SEND_WHAT_SHOWS = `(() => {
   const readShown = () => {
     const shown = document.querySelector('.composer .editor').cloneNode(true)
@@ -55,10 +55,14 @@ const SEND_WHAT_SHOWS = `(() => {
       for (const old of shown.querySelectorAll('[id^=ai-original], [data-ai-write-change=deleted]')) old.remove()
     return shown.textContent
   }
+  const readPeople = () => {
+    const { to, cc, bcc } = composerHost.composer().snapshot()
+    return JSON.stringify([to, cc, bcc])
+  }
   const isWriting = document.querySelector('.ai-panel .spinner') !== null
-  const before = readShown()
+  const [before, people] = [readShown(), readPeople()]
   void composerHost.composer().send()
-  return { before, after: readShown(), isWriting }
+  return { before, after: readShown(), isWriting, hasOthers: readPeople() !== people }
 })()`
 
 /** Runs in the page. */
@@ -81,7 +85,7 @@ const withoutTyped = ({ body, ...rest }: ReturnType<typeof comparable>) => ({
   body: body.replaceAll(TYPED, ''),
 })
 
-type Shown = Readonly<{ before: string; after: string; isWriting: boolean }>
+type Shown = Readonly<{ before: string; after: string; isWriting: boolean; hasOthers: boolean }>
 
 export type TroubledWriting = Readonly<{ accepted: number; discarded: number; sent: number; saved: number }>
 
@@ -140,19 +144,23 @@ export const writeInTrouble = async (
     count.saved++
   }
 
-  /** A proposal that is still being written is no offer yet. */
-  const send = async (kind: 'text' | 'proposal'): Promise<void> => {
-    const { before, after, isWriting } = await page.evaluate<Shown>(SEND_WHAT_SHOWS)
-    const isAccepted = kind === 'text' || !isWriting
-    const expected = isAccepted ? after : await page.evaluate<string>(readText(own.body))
-    // A text that still arrives is taken over to its last letter, drawn or not.
+  /** An answer that is still being written is no offer yet. */
+  const send = async (): Promise<void> => {
+    const { before, after, isWriting, hasOthers } = await page.evaluate<Shown>(SEND_WHAT_SHOWS)
+    const expected = isWriting ? await page.evaluate<string>(readText(own.body)) : after
     if (!isWriting) strictEqual(withoutSpace(after), withoutSpace(before))
+    if (hasOthers) {
+      await page.getByText('The assistant has changed the recipients.').waitFor()
+      strictEqual(isWriting, false)
+      strictEqual(requests.to(SEND).length, count.sent)
+      await page.evaluate('void composerHost.composer().send()')
+    }
     const request = await requests.waitFor(SEND, count.sent + 1)
     const { body } = recordOf(request.json())
     const sent = await page.evaluate<string>(readText(textOf(body)))
     strictEqual(withoutSpace(sent), withoutSpace(expected))
     doesNotMatch(textOf(body), TRACES)
-    if (isAccepted) for (const word of offered) unwanted.delete(word)
+    if (!isWriting) for (const word of offered) unwanted.delete(word)
     count.sent++
     await startMessage()
   }
@@ -214,10 +222,10 @@ export const writeInTrouble = async (
       offered.push(word)
       await wish.fill('Write')
       await wish.press('Enter')
-      const kind = await answer.waits
+      await answer.waits
       await save()
       const early = random.pick(EARLY)
-      if (early === 'send') await send(kind)
+      if (early === 'send') await send()
       else if (early === 'discard') await discard()
       else {
         if (early === 'stop') await stop()
@@ -232,7 +240,7 @@ export const writeInTrouble = async (
         const isShown = await inPanel('Accept').isVisible()
         const late = random.pick(LATE)
         if (late === 'accept' && isShown) await accept()
-        else if (late === 'send') await send(kind)
+        else if (late === 'send') await send()
         else if (late !== 'ask more') await discard()
       }
     } finally {

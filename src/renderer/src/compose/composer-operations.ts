@@ -111,7 +111,8 @@ export type ComposerOperations = Readonly<{
   /** Once the answer to a group no longer is a post. */
   keepGroupInCopy(): void
   buildComposePayload(scheduledTime?: string): ComposeEmailData
-  commitForSend(): void
+  /** Answers whether the message may leave now. If not, the user is told why. */
+  commitForSend(): boolean
   send(): Promise<void>
   /** What a host reads when it saves the message as a draft. */
   snapshot(): ComposeDraftSnapshot

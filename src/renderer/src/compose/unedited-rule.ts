@@ -148,7 +148,7 @@ const signatureCidRefs = (body: string): ReadonlySet<string> =>
   extractReferencedCids(body).difference(extractReferencedCids(stripSignature(body)))
 
 /** Signature, promotional line and quote are not the user's text; what stands below the quote is. */
-const bodyHasUserContent = (body: string): boolean => {
+export const bodyHasUserContent = (body: string): boolean => {
   if (!body) return false
   const root = parseCanonicalInert(stripPromoSignature(stripSignature(body)))
   selectAll(root, OWN_CONTAINER_SELECTOR).forEach(removeElement)

@@ -46,8 +46,8 @@ export type AgentDraftParams = VedovudDraftParams &
 /** The mounted composer. */
 export type DraftComposer = Readonly<{
   snapshot(): ComposeDraftSnapshot
-  /** Accepts what the assistant shows, as a send needs it. */
-  commitForSend(): void
+  /** Accepts what the assistant shows, as a send needs it. False when the message has to wait: the composer says why. */
+  commitForSend(): boolean
   /** True while a name that stands for nobody is among the recipients. The composer tells the user. */
   stopAtOpenName(): boolean
   flushPendingForClose(): void
@@ -236,7 +236,10 @@ export type DraftCardOperations = Readonly<{
   /** For usage events. */
   platformOf(email: string): string
 
-  /** None without a composer, or when its mailbox is gone. `commitAi` first accepts what the assistant shows. */
+  /**
+   * None without a composer, or when its mailbox is gone. `commitAi` first accepts what the assistant shows, and answers none
+   * when the message has to wait.
+   */
   buildParams(commitAi?: boolean): AgentDraftParams | null
   /** The user's send button. */
   send(): Promise<void>

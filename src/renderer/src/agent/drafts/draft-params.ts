@@ -7,7 +7,7 @@ export const createDraftParams = ({
   actions,
 }: DraftCardContext<'draftPersistence'>) => ({
   buildParams(commitAi = false): AgentDraftParams | null {
-    if (commitAi) composer.value?.commitForSend()
+    if (commitAi && !composer.value?.commitForSend()) return null
     const snapshot = composer.value?.snapshot()
     const account = state.accounts.find(({ id }) => id === snapshot?.accountId)
     if (!snapshot || !account) return null

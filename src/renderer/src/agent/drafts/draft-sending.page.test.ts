@@ -161,7 +161,7 @@ const openCard = async ({
   const written: { -readonly [Field in keyof ComposeDraftSnapshot]: ComposeDraftSnapshot[Field] } = snapshot
   card.composer = {
     snapshot: () => ({ ...written }),
-    commitForSend() {},
+    commitForSend: () => true,
     stopAtOpenName: () => false,
     flushPendingForClose() {},
     untilUploadsEnd: () => null,
@@ -255,11 +255,29 @@ test('a draft stays when the answer that is accepted by sending it names somebod
   Object.assign(card.composer ?? {}, {
     commitForSend() {
       hasOpenName = true
+      return true
     },
     stopAtOpenName: () => hasOpenName,
   })
   await card.send()
   expect(sent).toEqual([])
+})
+
+test('a draft that its composer holds back stays, and only the composer says why', async () => {
+  const { card, sent } = await openCard()
+  let reason = ''
+  Object.assign(card.composer ?? {}, {
+    commitForSend() {
+      reason = 'Still writing'
+      return false
+    },
+    stopAtOpenName() {
+      reason = ''
+      return false
+    },
+  })
+  await card.send()
+  expect([sent, toasts(), reason]).toEqual([[], [], 'Still writing'])
 })
 
 test.for([

@@ -217,10 +217,11 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     composer.value?.cancelSendCheck()
     if (isRefused() || state.uploading) return
     const params = actions.buildParams(true)
+    // The composer can hold the message back, and says why.
+    if (!params) return actions.buildParams() ? undefined : showError('compose.errNoAccount')
     // An answer of the assistant that this has accepted can name people whom nobody knows.
     if (composer.value?.stopAtOpenName()) return
     if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
-    if (!params) return showError('compose.errNoAccount')
     if ([params.to, params.cc, params.bcc].every(list => !list?.length))
       return showError('compose.errNoRecipient')
     await openDrafts.followSend(scope, deliver(params))

@@ -13,8 +13,11 @@ export type AiWritePort = Readonly<{
   whenIdle(change: () => void): void
   /** Closes it and runs what has waited. False when it holds or writes a text: then it stays. */
   closeIfEmpty(): boolean
-  /** Before a send: accepts what it proposes, and runs the changes that have waited for it. */
-  commitPending(): void
+  /**
+   * Before a send: accepts what it proposes, and runs the changes that have waited for it. Answers true when it was still
+   * writing, of which nothing stays.
+   */
+  commitPending(): boolean
   /** Recipients that it still looks up stay away from the message. */
   forgetLookups(): void
 }>

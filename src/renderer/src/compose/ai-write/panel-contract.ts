@@ -101,8 +101,11 @@ export type AiWritePanelMethods = Readonly<{
   toggleVoiceInput(): void
   /** Ends the running turn. What has arrived stays as a result. */
   handleStop(): void
-  /** Before a send: accepts what is shown, and closes. */
-  forceCommit(): void
+  /**
+   * Before a send: accepts an answer that waits, and closes. Answers true when one was still being written, of which nothing
+   * stays.
+   */
+  forceCommit(): boolean
   handleEscapeKey(): void
   exportState(): AiWritePanelState
   /** For keeping the message: a proposal has moved the panel away from the place that it was opened at. */

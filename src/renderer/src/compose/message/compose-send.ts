@@ -21,6 +21,7 @@ import { createScheduleIntent, mayBeScheduled } from '../schedule-intent.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
 import type { SendCheckIntent } from '../send-check/session-contract.ts'
 import { bodyAlreadyHasPromoSignature } from '../signatures/signature-placement.ts'
+import { addrArraysEqual, bodyHasUserContent } from '../unedited-rule.ts'
 
 type Needed =
   | 'buildComposePayload'
@@ -142,8 +143,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
     actions.sendCheck.cancel()
-    if (stopAtOpenName()) return
-    actions.commitForSend()
+    if (stopAtOpenName() || !actions.commitForSend()) return
     if (requireCurrentCheck && !actions.sendCheck.stillCurrent()) {
       showToast({ text: i18n.global.t('sendCheck.stale'), tone: 'warn', logKey: 'sendCheck.stale' })
       return
@@ -200,11 +200,22 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     peekAiDraftBaseline: (): AcceptedAiDraft | null => state.aiDraftBaseline,
     consumeAiDraftBaseline,
 
-    commitForSend(): void {
-      aiWrite.commitPending()
+    commitForSend(): boolean {
+      const people = RECIPIENT_FIELDS.map(field => state[field])
+      const wasWriting = aiWrite.commitPending()
+      const hasOthers = RECIPIENT_FIELDS.some(
+        (field, row) => !addrArraysEqual(state[field], people[row] ?? []),
+      )
       for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
       // The assistant can have added somebody just now.
       actions.keepGroupInCopy()
+      const reason = hasOthers
+        ? 'compose.aiChangedRecipients'
+        : wasWriting && !bodyHasUserContent(aiWrite.serializeBody()) && 'compose.aiStillWriting'
+      if (!reason) return true
+      state.headerCollapsed = false
+      state.error = i18n.global.t(reason)
+      return false
     },
 
     /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
@@ -231,8 +242,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     async scheduleSend(targetIso: string): Promise<void> {
       if (actions.sendCheckBusy.value || stopAtOpenName()) return
       actions.sendCheck.cancel()
-      actions.commitForSend()
-      if (!canLeave()) return
+      if (!actions.commitForSend() || !canLeave()) return
       const target = new Date(targetIso)
       const refusal = actions.postsToGroupConversation.value
         ? 'compose.groupReplyScheduleUnsupported'
@@ -267,6 +277,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       // Whoever writes to the assistant is not done with the message.
       if (isInsideAiWriteAnchor(event.target as Node)) return
       event.preventDefault()
+      // What the first press has brought to light has not been read yet.
+      if (event.repeat) return
       if (inputs.externalSend) emit('sendShortcut')
       else void actions.send()
     },

@@ -85,8 +85,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
 
   const review = async (intent: SendCheckIntent): Promise<boolean> => {
     const focused = document.activeElement
-    actions.commitForSend()
-    if (!canReview()) return false
+    if (!actions.commitForSend() || !canReview()) return false
     returnFocus.value = focused instanceof HTMLElement && focused !== document.body ? focused : null
     // The rows take in what was committed, and then the names.
     await nextTick()

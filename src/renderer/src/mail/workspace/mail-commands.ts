@@ -323,6 +323,7 @@ const describeComposing = (workspace: Workspace): Commands => {
       category: 'compose',
       titleKey: 'compose.send',
       when: isWriting,
+      once: true,
       run: () => workspace.composerRef?.send(),
     },
     {
@@ -330,6 +331,7 @@ const describeComposing = (workspace: Workspace): Commands => {
       category: 'compose',
       titleKey: 'shortcuts.sendAndArchive',
       when: isWriting,
+      once: true,
       run: () => workspace.sendAndArchive(),
     },
   ]

@@ -42,12 +42,14 @@ export const createAiWritePort = (
     },
     commitPending() {
       state.isCommittingForSend = true
+      let wasWriting = false
       try {
-        if (session.isOpen) panel.value?.forceCommit()
+        if (session.isOpen) wasWriting = panel.value?.forceCommit() === true
       } finally {
         state.isCommittingForSend = false
       }
       runWaiting()
+      return wasWriting
     },
     forgetLookups() {
       state.aiLookupEpoch++

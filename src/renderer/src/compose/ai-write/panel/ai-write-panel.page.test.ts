@@ -166,16 +166,31 @@ test('a wish outlives a panel that closes before its answer comes', async () => 
   await expect.element(prompt).toHaveValue('Write')
 })
 
-test('a send takes over what has arrived, also what is not drawn yet', async () => {
-  const { ask, answer, editor, panel, accepted, cancelled } = await openPanel()
-  await ask('Write')
-  answer({ type: 'chunk', data: '<p>All of it</p>' })
-  await new Promise(resolve => setTimeout(resolve))
-  expect(panel.isWorking).toBe(true)
-  panel.forceCommit()
-  expect(editor.innerHTML).toBe(`<p>All of it</p>${BODY}`)
-  expect([accepted.length, cancelled.length, panel.isWorking]).toEqual([1, 1, false])
-})
+test.for([
+  ['beside the own text', BODY, BODY],
+  ['over some of it', '<p>Hello |Ida|, and Ben</p>', '<p>Hello Ida, and Ben</p>'],
+])(
+  'a send takes nothing of an answer that is still being written, nor of the one that it changes: %s',
+  async ([, body, own]) => {
+    const { ask, answer, editor, panel, session, accepted, cancelled, prompt } = await openPanel({ body })
+    await ask('Write')
+    answer({ type: 'chunk', data: '<p>First</p>' }, { type: 'done' })
+    await expect.element(button('Accept')).toBeVisible()
+    await ask('Warmer')
+    answer({ type: 'chunk', data: '<p>Half' })
+    await expect.element(page.getByText('Half')).toBeVisible()
+    // Not drawn yet.
+    answer({ type: 'chunk', data: '</p><bcc>eve@x.example</bcc>' })
+    await new Promise(resolve => setTimeout(resolve))
+    expect(panel.forceCommit()).toBe(true)
+    expect([editor.innerHTML, accepted, cancelled.length, session.isOpen]).toEqual([own, [], 1, false])
+
+    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+    session.open({ trigger: 'toolbar', savedRange: null, hasSelection: false })
+    await expect.element(prompt).toHaveValue('Warmer')
+    await expect.element(page.getByRole('definition')).not.toBeInTheDocument()
+  },
+)
 
 test('a send takes over a change of the recipients alone', async () => {
   const { ask, answer, panel, accepted, session } = await openPanel()

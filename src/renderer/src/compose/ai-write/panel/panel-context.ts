@@ -23,7 +23,7 @@ export type PanelContext = ReturnType<typeof createPanelContext>
 
 type InteractionStatus = Extract<AiWriteInteractionEntry, { role: 'assistant' }>['metadata']['status']
 
-type ArrivingText = Readonly<{ stop(): void }>
+type ArrivingText = Readonly<{ stop(): void; remove(): void }>
 
 const SURFACE = { surface: 'composer' } as const
 
@@ -98,6 +98,10 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
     },
     /** What has arrived stays as a result. */
     keepArrivedText: (): void => arriving?.stop(),
+    dropArrivedText(): void {
+      arriving?.remove()
+      arriving = null
+    },
     endTurn(): void {
       arriving = null
       Object.assign(fields, {

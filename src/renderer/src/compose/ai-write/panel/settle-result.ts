@@ -147,16 +147,19 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     },
 
     /** Before a send. Synchronous: the message is built right after it. */
-    forceCommit(): void {
+    forceCommit(): boolean {
       const { isGenerating } = fields
-      if (isGenerating) handleStop()
-      if (isGenerating && fields.v2Preview) {
-        // It is from before this turn, and did not show any more.
+      if (isGenerating) {
+        panel.dropArrivedText()
+        handleStop()
+        // An earlier answer, which this turn was to change.
         preview.revert()
+        session.discardPreview()
         emit('close')
       } else if (fields.hasGeneratedContent || fields.hasEnvelopeOnlyResult || showsPreview()) handleAccept()
       else if (fields.isReplacementMode && hasMark(AI_WRITE_REPLACED_SELECTOR)) handleDiscard()
       else emit('close')
+      return isGenerating
     },
 
     /** The session has closed, whoever did that. */
