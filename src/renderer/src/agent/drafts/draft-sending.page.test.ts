@@ -5,6 +5,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import { listenToDepartures } from '#renderer/mail/draft-saves.ts'
 import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
+import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData, PendingDraft } from '#shared/types/compose.ts'
@@ -278,6 +279,16 @@ test('a draft that its composer holds back stays, and only the composer says why
   })
   await card.send()
   expect([sent, toasts(), reason]).toEqual([[], [], 'Still writing'])
+})
+
+test('a sent draft names no mailbox whose picture the user has pasted, and the saved one still does', async () => {
+  const { card, written, sent, saved } = await openCard()
+  const address = buildInlineAttachmentUrl('imap-private@mail.test', 'm', '2')
+  written.body = `<p>See <img src="${address}" alt="Plan"></p>`
+  await card.saveDraft()
+  await card.send()
+  expect(saved).toMatchObject([{ body: written.body }])
+  expect(sent).toMatchObject([{ body: '<p>See <img alt="Plan"></p>' }])
 })
 
 test.for([

@@ -2,6 +2,7 @@
 // message, nothing may invite the user to send it again.
 
 import { tryOnScopeDispose } from '@vueuse/core'
+import { dropLocalAddresses } from '#renderer/compose/local-addresses.ts'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import {
   createScheduleIntent,
@@ -88,7 +89,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     const prepare = async () => {
       await actions.verifyIdentity()
       await actions.waitForSaves()
-      return draftPersistence.prepareTransport(params)
+      const draft = await draftPersistence.prepareTransport(params)
+      return { ...draft, body: dropLocalAddresses(draft.body) }
     }
     const ready = prepare()
     // Fails as well when the agent's file lacks the last words, which holds up no send.

@@ -7,6 +7,7 @@ import { removeDarkThemeInk } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { wrapBodyFontFamily } from '../editor/fonts.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
+import { dropLocalAddresses } from '../local-addresses.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, PENDING_ID_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { serialiseInlineImagesForWire } from '../pictures/image-wire-form.ts'
 
@@ -25,7 +26,7 @@ export const createWireBody = ({ state, editor, aiWrite, log, actions }: Compose
       if (editor.value) state.body = aiWrite.serializeBody()
     },
 
-    /** Both paths give the same body, so that a sent draft is what was saved. */
+    /** Both paths give the same body, so that a sent draft is what was saved. Only addresses of this device stay behind. */
     wireBody(path: 'send' | 'draft'): string {
       actions.syncBody()
       const source = serialiseInlineImagesForWire(state.body.replaceAll(PLAIN_TEXT_MARK, ''))
@@ -35,7 +36,7 @@ export const createWireBody = ({ state, editor, aiWrite, log, actions }: Compose
           log.info(`Styled pre newlines materialized path:${path} nodes:${nodes} newlines:${newlines}`)
         converted = { source, html: removeDarkThemeInk(html) }
       }
-      return wrapBodyFontFamily(converted.html)
+      return wrapBodyFontFamily(path === 'send' ? dropLocalAddresses(converted.html) : converted.html)
     },
 
     /** Reports pictures that the recipient would not see. */

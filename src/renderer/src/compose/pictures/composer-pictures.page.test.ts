@@ -51,8 +51,13 @@ const showComposer = async (
   }),
 ) => {
   const uploads: Upload[] = []
+  const sends: string[] = []
   const { push } = openPageBridge({
     mail: {
+      send({ body }) {
+        sends.push(body)
+        return { success: true, data: { messageId: '', platform: 'gmail', queued: true, opId: 'op' } }
+      },
       listSignatures: () => ({ success: false, error: { message: 'None' } }),
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
@@ -77,6 +82,7 @@ const showComposer = async (
   await nextTick()
   return {
     uploads,
+    sends,
     push,
     getComposer: () => composer.value,
     snapshot: (): ComposeDraftSnapshot => {
@@ -288,6 +294,21 @@ test('a picture that cannot be uploaded goes, and one that came with text stays 
   uploads[1]?.answer({ success: false, error: { message: 'No' } })
   await expect.poll(() => body.element().querySelector('.vdv-broken-img')?.textContent).toBe('Chart')
   await expect.poll(() => snapshot().attachments).toEqual([])
+})
+
+test('a sent message names no mailbox whose picture could not be read, and its draft shows it again', async () => {
+  const address = buildInlineAttachmentUrl('imap-private@mail.test', 'id', '2')
+  const { sends, getComposer, snapshot } = await showComposer({ prefillTo: ['ada@mail.test'] })
+  const chart = '<img src="blob:https://x.example/1" alt="Chart">'
+  pasteHtml(
+    `<p>See <img src="${address}" alt="Plan"> ${chart} <a href="vedovud-attachment:2">the file</a></p>`,
+  )
+  await expect.poll(() => body.element().querySelector('.vdv-broken-img')).not.toBeNull()
+  expect(snapshot().body).toContain(address)
+  await getComposer()?.send()
+  expect(sends).toHaveLength(1)
+  expect(sends[0]).toMatch(/See <img alt="Plan"[^>]*> <img alt="Chart"[^>]*> <a[^>]*>the file/)
+  expect(sends[0]).not.toMatch(/vedovud-attachment|blob:|aW1hcC1/)
 })
 
 test('the pictures of a word processor come along, and the user hears of one whose bytes are missing', async () => {

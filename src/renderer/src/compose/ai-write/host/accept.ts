@@ -145,7 +145,7 @@ export const createAiWriteAccept = (
   const rememberAcceptedText = async (aiHtml: string): Promise<void> => {
     await nextTick()
     if (state.composerUnmounted) return
-    const body = actions.wireBody('draft')
+    const body = actions.wireBody('send')
     state.aiDraftBaseline = { aiHtml: body.trim() ? body : aiHtml }
   }
 
