@@ -4,6 +4,7 @@ import { ACCOUNT_DISCONNECTED, type MailNews, NEVER_TRIED, type OpType } from '#
 import { OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
+import { deleteKeptForChange } from '../mail-store/messages/renumbered-mail.ts'
 import { inTransaction } from '../transaction.ts'
 import { deleteOverruled, IS_MARK_IN_READ_FOLDER, listWaysToShareMail } from './queue-conditions.ts'
 import { takeBackLostStar } from './starred-place.ts'
@@ -73,6 +74,15 @@ export const clearing = (store: StoreContext) => {
         ) + store.run(`DELETE FROM op_queue WHERE account_id = ? AND status = 'queued'`, accountId),
     )
 
+  const removeRow = (opId: string): boolean => {
+    const removed = store.get<{ email_id: string | null }>(
+      'DELETE FROM op_queue WHERE id = ? RETURNING email_id',
+      opId,
+    )
+    if (removed?.email_id) deleteKeptForChange(store, removed.email_id)
+    return removed !== undefined
+  }
+
   return {
     quarantineQueuedForAccount,
 
@@ -95,7 +105,7 @@ export const clearing = (store: StoreContext) => {
     remove: (opId: string): boolean =>
       inCountedTransaction(store, () => {
         takeBackLostStar(store, opId)
-        return store.run('DELETE FROM op_queue WHERE id = ?', opId) === 1
+        return removeRow(opId)
       }),
 
     /**
@@ -105,7 +115,7 @@ export const clearing = (store: StoreContext) => {
     removeAccepted: (opId: string): void =>
       inTransaction(store.connection, () => {
         store.run(deleteOverruled('later.id = :id'), { id: opId })
-        store.run('DELETE FROM op_queue WHERE id = ?', opId)
+        removeRow(opId)
       }),
 
     /**

@@ -5,7 +5,7 @@ import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
 import { SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
-import { _confirmImapMoveInCurrentTransaction } from './key-renames.ts'
+import { _confirmImapMoveInCurrentTransaction, removeEmailRow } from './key-renames.ts'
 
 /** What the user has written waits apart from the server's record of it. */
 const HAS_CHANGE_SQL = `
@@ -14,8 +14,9 @@ const HAS_CHANGE_SQL = `
 
 /** ";" follows ":" in the order of the ids. */
 const RENUMBERED_SQL = `
-  SELECT 1 FROM emails
-  WHERE id > :folder || ':' AND id < :folder || ';' AND NOT (id > :numbers || ':' AND id < :numbers || ';') LIMIT 1`
+  SELECT 1 FROM email_folders
+  WHERE email_id > :folder || ':' AND email_id < :folder || ';'
+    AND NOT (email_id > :numbers || ':' AND email_id < :numbers || ';') LIMIT 1`
 
 const PRESENT_SQL = `
   SELECT present.id, place.account_id, place.folder_id FROM emails former
@@ -24,6 +25,21 @@ const PRESENT_SQL = `
   WHERE former.id = :id AND present.id > :folder || ':' AND present.id < :folder || ';'
     AND NOT (present.id > :numbers || ':' AND present.id < :numbers || ';')`
 
+const HAS_NO_USE_SQL = `
+  SELECT 1 FROM emails WHERE id = :id
+    AND NOT EXISTS (SELECT 1 FROM email_folders WHERE email_id = :id)
+    AND NOT EXISTS (SELECT 1 FROM op_queue WHERE email_id = :id)`
+
+/**
+ * Once a change has left the queue. When it has failed, or was accepted too late, the message that stayed for it still has
+ * its former id, and lies in no folder: no listing would remove it, and a search would find it beside the present one.
+ */
+export const deleteKeptForChange = (store: StoreContext, emailId: string): void => {
+  if (!emailId.startsWith(SERVER_SIDE_IMAP_ID) || !store.get(HAS_NO_USE_SQL, { id: emailId })) return
+  // A snoozed message lies in no folder either.
+  if (store.get(RENUMBERED_SQL, prefixesOf(emailId))) removeEmailRow(store, emailId)
+}
+
 export const renumberedMail = (store: StoreContext) => ({
   /**
    * Whether a change waits for a message that has only got another id. The message then becomes the one with that id. As
@@ -31,8 +47,7 @@ export const renumberedMail = (store: StoreContext) => ({
    */
   keepForChange(emailId: string): boolean {
     if (!emailId.startsWith(SERVER_SIDE_IMAP_ID) || !store.get(HAS_CHANGE_SQL, emailId)) return false
-    const numbers = emailId.slice(0, emailId.lastIndexOf(':'))
-    const ids = { numbers, folder: numbers.slice(0, numbers.lastIndexOf(':')) }
+    const ids = prefixesOf(emailId)
     if (!store.get(RENUMBERED_SQL, ids)) return false
     const [present, ...others] = store.all<{ id: string; account_id: string; folder_id: string }>(
       PRESENT_SQL,
@@ -55,3 +70,8 @@ export const renumberedMail = (store: StoreContext) => ({
     return true
   },
 })
+
+const prefixesOf = (emailId: string) => {
+  const numbers = emailId.slice(0, emailId.lastIndexOf(':'))
+  return { numbers, folder: numbers.slice(0, numbers.lastIndexOf(':')) }
+}

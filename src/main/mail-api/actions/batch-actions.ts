@@ -40,6 +40,8 @@ const MOVE: Batch = { action: 'moveToFolderBatch', path: 'move-to-folder-batch',
 const TRASH: Batch = { action: 'deleteBatch', path: 'delete-batch', mutation: 'trash' }
 
 const FLAG_MUTATIONS: readonly NativeMailAction[] = ['mark_read', 'mark_unread', 'star', 'unstar']
+/** One message that is missing fails its whole group, also when its folder was numbered anew. */
+const LOST_CODES = ['not_found', 'history_expired']
 
 export const batchActions = (api: MailApi) => ({
   markReadBatch: (items: Items, isRead: boolean) =>
@@ -132,8 +134,8 @@ const changeOnDevice = async (
       if (batch.mutation === 'trash') await api.direct.runtime()?.throwUnfiledCopiesAway(accountId, ids)
       return { success: ids, failed: [] }
     }
-    const hasLostOne = error instanceof MailApiError && error.code === 'not_found' && ids.length > 1
-    if (!hasLostOne) return failureOf(ids, error)
+    const isLost = error instanceof MailApiError && LOST_CODES.includes(error.code ?? '')
+    if (!isLost || ids.length === 1) return failureOf(ids, error)
     const result = emptyResult()
     for (const item of group) mergeBatchResult(result, await _batchAction(api, batch, [item]))
     return result

@@ -430,6 +430,31 @@ test.for(['has another name', 'is numbered anew', 'is numbered anew, and listed,
   },
 )
 
+test.for(['not listed yet', 'listed'])(
+  'a message that is missing from its IMAP folder, which was made anew and is %s, costs no other its star, and goes',
+  async state => {
+    const { ops, accountId, storage, ...mail } = await openImapOpsMail()
+    const client = await mail.connectOtherClient()
+    const fillPlans = async (...subjects: readonly string[]) => {
+      await client.mailboxCreate('Plans')
+      for (const subject of subjects)
+        await client.append('Plans', `Message-ID: <${subject}@mail.test>\r\n${plainMessage(subject)}`)
+      await mail.pull(accountId, ...(state === 'listed' || subjects.length > 1 ? ['Plans'] : []))
+    }
+    await fillPlans('missing', 'present')
+    await ops.removeFiber(accountId)
+    for (const emailId of await mail.shownIds(accountId, 'Plans'))
+      await ops.toggleStar({ accountId, emailId, isStarred: true })
+    await client.mailboxDelete('Plans')
+    await fillPlans('present')
+    mail.wakeAll()
+    await mail.untilSettled()
+    expect(await subjectsIn(client, 'Plans', { flagged: true })).toEqual(['present'])
+    await mail.pull(accountId, 'Plans')
+    expect(mail.query('SELECT subject FROM emails WHERE account_id = ?', accountId)).toEqual(['present'])
+  },
+)
+
 test.for(['not listed yet', 'missing'])(
   'a sent message whose copy on the IMAP server is %s can be starred, deleted and filed',
   async state => {
