@@ -15,6 +15,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _reassertResurfaceFloors, reassertSnoozeHides } from '../reading/snooze-guards.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
+import { WHOLE_THREAD } from './reads.ts'
 
 type MovedEmails = Readonly<Record<string, MovedEmail>>
 
@@ -80,7 +81,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       if (!storage) return
       await takeFilesAlong(mailbox, accountId, storage(), movedEmails)
       const members = sourceFolderId
-        ? await storage().listThreadMembersInFolder(accountId, threadId, sourceFolderId)
+        ? await storage().listThreadMembersInFolder(accountId, threadId, sourceFolderId, WHOLE_THREAD)
         : []
       noteOutlookMove(mailbox, accountId, members, folderId)
       await storage().relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails)

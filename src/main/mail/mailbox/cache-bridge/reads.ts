@@ -6,6 +6,9 @@ import { findFolderIdByKey } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
+/** What moves a conversation moves all of it. By itself the database stops at a hundred messages. */
+export const WHOLE_THREAD = Number.MAX_SAFE_INTEGER
+
 export const bridgeReads = (mailbox: MailboxContext) =>
   ({
     captureAccountLease: accountId => captureAccountCacheLease(mailbox, accountId),
@@ -24,10 +27,10 @@ export const bridgeReads = (mailbox: MailboxContext) =>
         undefined,
         seenUpTo,
       )) ?? [],
-    listThreadMembersInFolder: async (accountId, threadId, folderId, limit) =>
+    listThreadMembersInFolder: async (accountId, threadId, folderId, limit = WHOLE_THREAD) =>
       (await mailbox.storage?.listThreadMembersInFolder(accountId, threadId, folderId, limit)) ?? [],
     listThreadMemberIds: async (accountId, threadId) =>
-      (await mailbox.storage?.listThreadMemberIds(accountId, threadId)) ?? [],
+      (await mailbox.storage?.listThreadMemberIds(accountId, threadId, { limit: WHOLE_THREAD })) ?? [],
     listShownThreadMembers: async (accountId, threadId, folderId, limit) =>
       (await mailbox.storage?.listShownThreadMembers(accountId, threadId, folderId, limit)) ?? [],
     listFolderIdsForEmails: async (accountId, emailIds) =>

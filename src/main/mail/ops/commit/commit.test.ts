@@ -82,6 +82,22 @@ test.for(['gmail', 'outlook', 'imap'] as const)(
   },
 )
 
+test('a conversation of 101 messages leaves the Gmail inbox as a whole', async () => {
+  const { api, mail, ops, storage, storedIds, untilSettled } = await openOpsMail()
+  const box = mail.of('gmail')
+  const account = { accountId: box.accountId, accountEmail: box.owner.address }
+  const first = box.deliver()
+  const answers = Array.from({ length: 100 }, () => box.deliver({ previous: first }))
+  const read = ({ id }: typeof first) => api.readEmail({ ...account, emailId: id })
+  const emails = await Promise.all([first, ...answers].map(read))
+  await storage.setEmails(emails.map(email => ({ email, folders: ['INBOX'] })))
+  expect(storedIds(box.accountId, 'INBOX')).toHaveLength(101)
+
+  await ops.threadArchive({ ...account, threadId: first.threadId, sourceFolder: 'INBOX' })
+  await untilSettled()
+  expect(storedIds(box.accountId, 'INBOX')).toEqual([])
+})
+
 test('a message and its conversation each take the place of the earlier move of the other', async () => {
   const mail = await openInbox(2)
   const { ops, accountId, inbox, archive, first, items } = mail
