@@ -96,7 +96,8 @@ test('no conversation begins about an automation that the user has turned away f
   if (!rule) throw new Error('The sample has no rules')
   await home.openPanel()
   const answer = Promise.withResolvers<void>()
-  faults.plan(`GET ${SKILLS}/{slug}`, { heldUntil: answer.promise })
+  // Not `{slug}`: the panel also asks for "activity" there.
+  faults.plan(`GET ${SKILLS}/${rule.slug}`, { heldUntil: answer.promise })
   await home.automation(rule.title).click()
   await home.automation(rule.title).and(page().locator('[aria-busy=true]')).waitFor()
   await page().keyboard.press('Escape')
