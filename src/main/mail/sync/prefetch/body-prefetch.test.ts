@@ -268,7 +268,7 @@ test.each([
 
 test('two mailboxes whose own server is down keep no body of the others away', async () => {
   const { add, serve, run, clock, bodiless } = openPrefetch()
-  const unreachable = ['i1', 'i2', 'i3', 'i4']
+  const unreachable = ['i1', 'i2', 'i3', 'i4', 'i5', 'i6']
   for (const [place, thread] of unreachable.entries()) add(place % 2 ? 'imap-dee' : 'imap-cy', thread)
   for (const thread of ['a', 'b']) add(ADA, thread)
   serve(({ accountId }, members) =>
@@ -303,16 +303,18 @@ test('a backend that is down keeps no body away that an IMAP server gives', asyn
   expect(bodiless()).toEqual([])
 })
 
-test('one conversation that keeps timing out rests after three tries, then gets one try for each rest', async () => {
-  const { add, serve, run, fetches, bodiless } = openPrefetch({ throttleMs: 0 })
-  add(ADA, 'huge')
-  add(ADA, 'small')
-  serve(({ threadId }, members) => (threadId === 'huge' ? Promise.reject(timeout) : members))
-  await run(25 * MINUTE)
-  const tries = fetches.filter(({ threadId }) => threadId === 'huge').map(({ atMs }) => atMs / SECOND)
-  expect(tries).toEqual([2, 34, 66, 668, 1270])
-  expect(bodiless()).toEqual(['huge'])
-})
+test.each([[['huge', 'small']], [['huge']]])(
+  'of %j the one that keeps timing out rests after three tries, then gets one try for each rest',
+  async threads => {
+    const { add, serve, run, fetches, bodiless } = openPrefetch({ throttleMs: 0 })
+    for (const thread of threads) add(ADA, thread)
+    serve(({ threadId }, members) => (threadId === 'huge' ? Promise.reject(timeout) : members))
+    await run(25 * MINUTE)
+    const tries = fetches.filter(({ threadId }) => threadId === 'huge').map(({ atMs }) => atMs / SECOND)
+    expect(tries).toEqual([2, 34, 66, 668, 1270])
+    expect(bodiless()).toEqual(['huge'])
+  },
+)
 
 test('after an outage the newest bodies come first again, as soon as the server has answered', async () => {
   const { add, serve, run, clock, fetchedThreads } = openPrefetch()

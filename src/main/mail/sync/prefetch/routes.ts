@@ -51,9 +51,12 @@ export class Routes {
     const { count, areOwn } = this.#failures.get(threadId) ?? { count: 0, areOwn: false }
     const attempt = count + 1
     this.#failures.set(threadId, { count: attempt, areOwn })
-    const cooldownMs = areOwn && attempt >= OWN_FAILURES_PER_REST ? COOLDOWN_MS : 0
+    const outageMs = areOwn ? 0 : this.#noteOutage(accountId, threadId, now)
+    // With all other texts here, no answer tells whose fault it is. One or two conversations are no sign of an outage.
+    const isLikelyOwn = areOwn || this.#routeOf(accountId).failed.size < FAILURES_PER_OUTAGE
+    const cooldownMs = isLikelyOwn && attempt >= OWN_FAILURES_PER_REST ? COOLDOWN_MS : 0
     this.#retryTimes.set(threadId, now + (cooldownMs || RETRY_MS))
-    return { attempt, cooldownMs, outageMs: areOwn ? 0 : this.#noteOutage(accountId, threadId, now) }
+    return { attempt, cooldownMs, outageMs }
   }
 
   /** `isFetched` is false when the server has refused the conversation. */
