@@ -25,8 +25,9 @@ const PRESENT_SQL = `
   WHERE former.id = :id AND present.id > :folder || ':' AND present.id < :folder || ';'
     AND NOT (present.id > :numbers || ':' AND present.id < :numbers || ';')`
 
+/** Unsent text may have no other copy. */
 const HAS_NO_USE_SQL = `
-  SELECT 1 FROM emails WHERE id = :id
+  SELECT 1 FROM emails WHERE id = :id AND is_draft = 0 AND draft_state IS NULL
     AND NOT EXISTS (SELECT 1 FROM email_folders WHERE email_id = :id)
     AND NOT EXISTS (SELECT 1 FROM op_queue WHERE email_id = :id)`
 
