@@ -39,6 +39,8 @@ export type PassedOver = Readonly<{
 const MAX_PROBED = 500
 /** Tell how the dates of a folder are spread. */
 const SAMPLES = 200
+/** Servers take a message without a valid Date header for one of 1970. It is shown by its arrival. */
+const FIRST_SENT = new Date('1971-01-01')
 
 /**
  * The messages below a page that are newer than its oldest. In a folder that is in order there are none. Once pages have
@@ -120,7 +122,11 @@ const searchTimes = async (
   const arrived = await searchUids(client, arrivedSince, range)
   if (arrived.length <= MAX_PROBED) return arrived
   // All mail of an import has arrived on one day. Not every server searches by the Date header.
-  const sent = { ...arrivedSince, ...(since && { sentSince: since }), ...(sentBefore && { sentBefore }) }
+  const sent = {
+    ...arrivedSince,
+    ...(since && { not: { sentSince: FIRST_SENT, sentBefore: since } }),
+    ...(sentBefore && { sentBefore }),
+  }
   return searchUids(client, sent, range).catch(error => {
     if (isRefusal(error)) return arrived
     throw error

@@ -9,12 +9,17 @@ import { listWindowRead } from './window-read.ts'
 
 const dateOf = (day: number) => new Date(Date.UTC(2025, 0, day))
 
+/** The message of this day has no Date header, and is shown by its arrival. */
+const UNDATED = 561
+
 /** Filed in the given order. */
 const openArchive = async (days: readonly number[], importedAt?: Date) => {
   const world = await createImapMailbox({ messagesPerMailbox: 1 })
   const other = await world.connectOtherClient()
-  const file = (day: number, arrivedAt = dateOf(day)) =>
-    other.append('Archive', `Date: ${dateOf(day).toUTCString()}\r\n${plainMessage(`${day}`)}`, [], arrivedAt)
+  const file = (day: number, arrivedAt = dateOf(day)) => {
+    const date = day === UNDATED ? '' : `Date: ${dateOf(day).toUTCString()}\r\n`
+    return other.append('Archive', `${date}${plainMessage(`${day}`)}`, [], arrivedAt)
+  }
   for (const day of days) await file(day, importedAt)
   await openWithoutStream(world)
   const folder = { accountId: world.accountId, folderId: 'Archive' }
@@ -53,7 +58,7 @@ test.each([
 test.each([{ arrival: 'on their dates' }, { arrival: 'with one import', importedAt: dateOf(700) }])(
   'after a migration that has filed the newest first, mail that arrived $arrival is listed from the newest on, with no gap',
   async ({ importedAt }) => {
-    const all = Array.from({ length: 560 }, (_, index) => 560 - index)
+    const all = Array.from({ length: UNDATED }, (_, index) => UNDATED - index)
     const { mailbox, folder, readDays } = await openArchive(all, importedAt)
     let pageToken: string | null = null
     let days: readonly number[] = []
