@@ -44,6 +44,25 @@ test('beside a damaged message all others come: to a new device, to one that kne
   expect(subjectsOf(await imap.list({ syncToken: tokenOfOther }))).toBe('c d e f')
 })
 
+test('a message that was damaged after its server had noted its date stops no page', async () => {
+  const { imap, credentials, account, deliver } = await openImap()
+  // The newest first, so that each page looks for dates below it.
+  for (const [index, subject] of ['damaged', 'c', 'b', 'a'].entries())
+    await deliver(`Date: ${new Date(Date.UTC(2025, 0, 9 - index)).toUTCString()}\r\n${plainMessage(subject)}`)
+  // Dovecot notes the dates when it is asked for them on a second connection.
+  for (const device of [imap, openSession(credentials)]) await device.list({ includeBody: false })
+  damageMail(account.address, 'damaged')
+  const other = openSession(credentials)
+  const listed = new Set<string>()
+  let pageToken: string | null | undefined
+  do {
+    const page = await other.list({ limit: 1, fillsGaps: true, ...(pageToken && { pageToken }) })
+    for (const { subject } of page.emails) listed.add(subject)
+    pageToken = page.pageToken
+  } while (pageToken)
+  expect([...listed].sort()).toEqual(['a', 'b', 'c'])
+})
+
 test.each([
   ['12 file names of 90,000 letters', 12, 90_000],
   ['9,500 files', 9500, 4],

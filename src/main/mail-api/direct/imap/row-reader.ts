@@ -187,7 +187,8 @@ class Reading {
 
 const partNeededFor = (query: FetchQueryObject): MessagePart | undefined => {
   if (query.source || query.bodyParts) return 'body'
-  return query.headers || query.envelope || query.bodyStructure ? 'headers' : undefined
+  if (query.headers) return 'headers'
+  return query.envelope ? 'date' : undefined
 }
 
 const noAnswer = () => new NativeMailError('provider_unavailable', 'IMAP FETCH answered none of the messages')

@@ -3,8 +3,11 @@
 
 import type { MailboxObject } from 'imapflow'
 
-/** A server may describe a message whose text it cannot read. */
-export type MessagePart = 'headers' | 'body'
+/**
+ * A server may describe a message whose text it cannot read, and remember the date of one whose headers are lost. So an
+ * answer about one part says nothing of the others.
+ */
+export type MessagePart = 'date' | 'headers' | 'body'
 
 export type FolderSuspects = Readonly<{
   /** Together with others it would take them along. */
