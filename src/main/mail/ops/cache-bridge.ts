@@ -174,7 +174,12 @@ type DraftWrites = Readonly<{
   readUnsavedDraft(emailId: string): Promise<PendingDraftPayload | null>
   /** Looks for a Sent copy. One with the draft's id takes its place. */
   expectSentCopy(accountId: string): Promise<void>
-  completeSendSuccess(data: ComposeEmailData, result: SendResult): Promise<void>
+  /** `isWanted` is asked once the saves of the draft have ended. */
+  completeSendSuccess(
+    data: ComposeEmailData,
+    result: SendResult,
+    isWanted?: () => Promise<boolean>,
+  ): Promise<void>
   completeGroupReplySuccess(data: ComposeEmailData): Promise<void>
 }>
 

@@ -155,7 +155,6 @@ const createRun = ({ logger, log, clock, fileIds }: OpsContext, options: OpsStar
     draftTurns: new DraftTurns(emailIdAliases, log),
     unansweredDrafts: new Map(),
     keptTexts: new Set(),
-    uncopiedSends: new Set(),
     recoveringSendIds: new Set(),
     uninstallers: [],
   }

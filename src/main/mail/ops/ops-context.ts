@@ -83,8 +83,6 @@ export type OpsRun = OpsStartOptions &
     unansweredDrafts: Map<string, readonly UnansweredDraft[]>
     /** What another device has written in a draft, by the draft's id on this device and the digest of the text. */
     keptTexts: Set<string>
-    /** The uncertain sends for whose copy Sent has been looked through once. */
-    uncopiedSends: Set<string>
     /** The refused sends whose replacement is being queued. */
     recoveringSendIds: Set<string>
     /** In the order of installing. */

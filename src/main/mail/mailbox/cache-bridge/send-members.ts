@@ -70,8 +70,10 @@ export const sendMembers = (mailbox: MailboxContext) =>
       startSentFolderUpdate(mailbox, accountId)
     },
 
-    completeSendSuccess: (sent, result) =>
-      afterDraftWrites(mailbox, sent, data => completeSendSuccess(mailbox, data, result)),
+    completeSendSuccess: (sent, result, isWanted) =>
+      afterDraftWrites(mailbox, sent, async data => {
+        if (!isWanted || (await isWanted())) await completeSendSuccess(mailbox, data, result)
+      }),
 
     completeGroupReplySuccess: sent =>
       afterDraftWrites(mailbox, sent, async ({ emailId, accountId, groupId }) => {

@@ -5,6 +5,7 @@ import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import { dataOf } from '#tests/support/data-of.ts'
+import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 import { openSending, type Sending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
@@ -291,7 +292,7 @@ test('the time in which a send can be taken back begins when the upload of its d
 })
 
 /** The same text has left once before. */
-const openUncertainSend = async () => {
+const openUncertainSend = async (isDraftOnServer = false) => {
   const world = await openSending('imap')
   const { smtp } = world
   const otherClient = await world.connectOtherClient?.()
@@ -299,7 +300,9 @@ const openUncertainSend = async () => {
   await world.send('Final')
   await expectSentOnce(world, 'Final')
   smtp.fail('receipt', 'drop', 1)
-  const emailId = await world.save('Draft')
+  if (isDraftOnServer) await otherClient.append('Drafts', rawMail('Subject: Draft', '', 'Hello'), ['\\Draft'])
+  await world.sync('drafts')
+  const emailId = isDraftOnServer ? (await world.list('drafts'))[0]?.id : await world.save('Draft')
   await world.send('Final', emailId)
   await waitFor('the failed draft', async () => `${await world.shown('drafts')}` === 'Final send_failed')
   await waitFor('the summary', async () => (await dataOf(world.handlers.opsQueueSummary())).dead === 1)
@@ -307,6 +310,7 @@ const openUncertainSend = async () => {
   return {
     ...world,
     emailId,
+    otherClient,
     fileCopy: (change = (copy: string) => copy) => otherClient.append('Sent', change(content)),
     failedSends: async () => (await world.outbox()).filter(({ status }) => status === 'dead').length,
   }
@@ -335,19 +339,47 @@ test('what was edited after an answer was lost stays a draft, also when the mess
   const world = await openUncertainSend()
   await world.save('Final, with more words', world.emailId)
   await world.fileCopy()
-  for (let pass = 0; pass < 2; pass++) await world.sync('inbox')
-  await world.untilSettled()
+  await world.stores().opsService.settleUncertainSends(world.accountId)
   expect(await world.shown('drafts')).toEqual(['Final, with more words'])
 })
 
-test('a message that no provider has filed stays a draft, and is looked for no more', async () => {
-  const world = await openUncertainSend()
-  await waitFor('the last look', async () => {
-    await world.sync('inbox')
-    return world.query('SELECT last_error FROM op_queue').join().includes('holds no copy')
+test.each([
+  ['here', false],
+  ['on the server', true],
+])('what is saved in a draft %s just when its message turns out to be sent stays', async (_, isOnServer) => {
+  const world = await openUncertainSend(isOnServer)
+  await world.fileCopy()
+  const { opQueueStorage, opsService } = world.stores()
+  const { getById } = opQueueStorage
+  let saved: Promise<unknown> | undefined
+  Object.assign(opQueueStorage, {
+    getById(opId: string) {
+      saved ??= world.save('More words', world.emailId)
+      return getById(opId)
+    },
   })
+  await opsService.settleUncertainSends(world.accountId)
+  await saved
+  await world.untilSettled()
+  expect(await world.shown('drafts')).toEqual(['More words'])
+})
+
+test('the draft of another program leaves its server once its message turns out to be sent', async () => {
+  const world = await openUncertainSend(true)
   await world.fileCopy()
   await world.sync('inbox')
+  await waitFor('an empty folder', async () => {
+    const folder = await world.otherClient.status('Drafts', { messages: true })
+    return folder && folder.messages === 0
+  })
+})
+
+test('a message that no provider has filed stays a draft, and is looked for once', async () => {
+  const world = await openUncertainSend()
+  const { opsService } = world.stores()
+  await opsService.settleUncertainSends(world.accountId)
+  await world.fileCopy()
+  await opsService.settleUncertainSends(world.accountId)
   expect([await world.shown('drafts'), await world.failedSends()]).toEqual([['Final send_failed'], 1])
 })
 

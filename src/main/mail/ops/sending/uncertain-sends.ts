@@ -32,29 +32,28 @@ const isUncertain = ({ opType, status, lastError, lastErrorCode }: QueuedOp): bo
   !recipientsOfRefusal(lastError)
 
 const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
-  const { api, cache, opQueueStorage, draftTurns, uncopiedSends } = run
+  const { api, cache, opQueueStorage } = run
   const { id: opId, accountId, emailId } = op
   const accountEmail = cache?.resolveAccountEmail(accountId)
   const data = composeDataOf(op)
   // A send that has just failed is still giving its text back.
   if (!api || !cache || !accountEmail || !data || !emailId || (await cache.isHiddenDraft(emailId))) return
   const copyId = await findInSent({ api, cache, op, accountEmail }, data, ownMessageIdOf(data))
-  if (!copyId) {
-    // At the first look the provider may still be filing it.
-    if (uncopiedSends.has(opId)) await opQueueStorage.noteSendError(opId, NOT_IN_SENT)
-    uncopiedSends.add(opId)
-    return
-  }
-  await draftTurns.take(emailId, async () => {
+  if (!copyId) return opQueueStorage.noteSendError(opId, NOT_IN_SENT)
+  let isEnded = false
+  // The copy comes with the update of Sent that follows.
+  await cache.completeSendSuccess({ ...data, emailId }, { messageId: '', platform: 'imap' }, async () => {
     // Meanwhile the user may have written in the draft, sent it again, or thrown it away.
-    if ((await opQueueStorage.getById(opId))?.status !== 'dead') return
-    // The copy comes with the update of Sent that follows.
-    await cache.completeSendSuccess({ ...data, emailId }, { messageId: '', platform: 'imap' })
-    await opQueueStorage.remove(opId)
-    context.log.info(`Send found in Sent op_id:${opId}`)
-    context.summary.noteChange()
-    callListener(context.log, 'onDrainSuccess', () =>
-      run.onDrainSuccess?.({ accountId, groups: [], sendSuccesses: [describeSend(op)] }),
-    )
+    if ((await opQueueStorage.getById(opId))?.status !== 'dead') return false
+    // Another program may have put it on the server.
+    await api.deleteDraft({ accountId, accountEmail, messageId: emailId })
+    isEnded = await opQueueStorage.remove(opId)
+    return isEnded
   })
+  if (!isEnded) return
+  context.log.info(`Send found in Sent op_id:${opId}`)
+  context.summary.noteChange()
+  callListener(context.log, 'onDrainSuccess', () =>
+    run.onDrainSuccess?.({ accountId, groups: [], sendSuccesses: [describeSend(op)] }),
+  )
 }
