@@ -8,6 +8,7 @@ import {
   plainMessage,
 } from '#tests/support/mail-servers/open-imap.ts'
 import { scriptInbox } from '#tests/support/mailbox/scripted-inbox.ts'
+import { classifyImapFailure } from '../classify-failure.ts'
 import type { NativeListPage } from '../native-imap.ts'
 
 const subjectsOf = ({ emails }: NativeListPage) => emails.map(({ subject }) => subject).join(' ')
@@ -42,6 +43,16 @@ test('beside a damaged message all others come: to a new device, to one that kne
   await deliverAll(['f'])
   expect(subjectsOf(await imap.list({ syncToken: later }))).toBe('f')
   expect(subjectsOf(await imap.list({ syncToken: tokenOfOther }))).toBe('c d e f')
+})
+
+test('a listing that fails at many damaged messages is no lost connection, and the next one goes on from there', async () => {
+  const { imap, account, deliver } = await openImap()
+  for (const subject of ['a', ...Array.from('123456', n => `damaged ${n}`), 'b'])
+    await deliver(plainMessage(subject))
+  damageMail(account.address, 'damaged')
+  const failure: unknown = await imap.list({}).catch(error => error)
+  expect(classifyImapFailure(failure)).toMatchObject({ classification: 'server' })
+  expect(subjectsOf(await imap.list({}))).toBe('b a')
 })
 
 test('a message that was damaged after its server had noted its date stops no page', async () => {

@@ -22,6 +22,7 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
   const unreadable = new UnreadableMail()
   return async (op, folder, priority, operation, signal) => {
     const startMs = performance.now()
+    const passedOverBefore = unreadable.passedOverCount
     for (let breaks = 0; ; breaks++) {
       let hasBroken = false
       const noteBreak = () => {
@@ -33,7 +34,13 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
       try {
         return await run(op, folder, priority, read, signal)
       } catch (error) {
-        if (!hasBroken || breaks === MAX_BREAKS || performance.now() - startMs > MAX_RUN_MS) throw error
+        if (hasBroken && breaks < MAX_BREAKS && performance.now() - startMs <= MAX_RUN_MS) continue
+        // As a lost connection it would hold back the other folders. The next attempt goes on from here.
+        if (hasBroken && unreadable.passedOverCount > passedOverBefore)
+          throw new NativeMailError('provider_unavailable', 'The server hangs up at many messages', {
+            cause: error,
+          })
+        throw error
       }
     }
   }

@@ -32,6 +32,14 @@ export class UnreadableMail {
     return this.#failures.size === 0
   }
 
+  get passedOverCount(): number {
+    const nowMs = performance.now()
+    return this.#failures
+      .values()
+      .filter(({ restsUntilMs }) => restsUntilMs > nowMs)
+      .toArray().length
+  }
+
   of({ path, uidValidity }: MailboxObject, part: MessagePart): FolderSuspects {
     const failures = this.#failures
     const keyOf = (uid: number) => `${part} ${uidValidity} ${uid} ${path}`
