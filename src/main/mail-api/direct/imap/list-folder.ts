@@ -149,9 +149,9 @@ const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   for (const { uid, flags } of [...rows, ...changedRows]) known.set(uid, flagsToRemember(flags))
 
   const head = Math.max(headAtOpening, candidates.highestHit)
-  const firstToCome = candidates.uids.find(uid => reader.mayComeLater(uid))
-  const lastListed = firstToCome === undefined ? (lastCoveredUid ?? sync?.lastUid ?? 0) : firstToCome - 1
-  const cursor = { validity, lastUid: sync ? lastListed : head, known: [...known] }
+  const reached = sync ? (lastCoveredUid ?? sync.lastUid) : head
+  const belowThoseToCome = candidates.uids.filter(uid => reader.mayComeLater(uid)).map(uid => uid - 1)
+  const cursor = { validity, lastUid: Math.min(reached, ...belowThoseToCome), known: [...known] }
   const hasNextPage = !sync && hasMore && lastCoveredUid !== undefined
   return {
     emails: [...emails, ...(await decodeMessages(changedRows, path, validity, credentials))],

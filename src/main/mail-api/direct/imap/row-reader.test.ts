@@ -113,7 +113,7 @@ test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
 )
 
 test('a message that is refused once comes with the next update, and one that always is holds up no other', async () => {
-  const { imap, server } = await openScriptedImap()
+  const { imap, credentials, server } = await openScriptedImap()
   const inbox = scriptInbox(server, [1])
   const { syncToken } = await imap.list({ includeBody: false })
   inbox.uids = [1, 2, 3, 4]
@@ -121,7 +121,11 @@ test('a message that is refused once comes with the next update, and one that al
   const list = (token: string) => imap.list({ syncToken: token, includeBody: false })
   const first = await list(syncToken)
   expect(subjectsOf(first)).toBe('4')
+  const newDevice = openSession(credentials)
+  const page = await newDevice.list({ includeBody: false })
+  expect(subjectsOf(page)).toBe('4 1')
   inbox.unreadable.delete(2)
+  expect(subjectsOf(await newDevice.list({ syncToken: page.syncToken, includeBody: false }))).toBe('2 4')
   const second = await list(first.syncToken)
   expect(subjectsOf(second)).toBe('2 4')
   expect(subjectsOf(await list(second.syncToken))).toBe('')
