@@ -58,3 +58,6 @@ export const MAX_IMAP_ATTACHMENTS = 20
 
 /** Of one read of a list. */
 export const LIST_WINDOW_MAX_ROWS = 1000
+
+/** The failure of a message that is too large for its mail server. The UI knows it by these words. */
+export const LARGER_THAN_SERVER_TAKES = 'The message is larger than the mail server takes'

@@ -7,6 +7,7 @@ import { connect as connectTls } from 'node:tls'
 import type Client from 'nodemailer/lib/smtp-connection'
 import type { SMTPConnectionSendInfo } from 'nodemailer/lib/smtp-connection'
 import { networkStart } from '#main/foundation/network-start.ts'
+import { LARGER_THAN_SERVER_TAKES } from '#shared/mail/limits.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { stringsIn } from '#shared/read-fields.ts'
 import { isPutOff, isWithoutNetwork, rawCode } from '../classify-failure.ts'
@@ -205,6 +206,6 @@ const describeRejection = (cause: unknown): string => {
   if (code !== 'EMESSAGE') return 'SMTP rejected the send before DATA'
   // Without a reply the client itself has refused it, by the size that the server takes.
   return response === undefined || TOO_LARGE.test(textOf(response))
-    ? 'The message is larger than the mail server takes'
+    ? LARGER_THAN_SERVER_TAKES
     : 'The mail server has refused the message'
 }

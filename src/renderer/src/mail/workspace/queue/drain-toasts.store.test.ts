@@ -83,6 +83,13 @@ test.each<[Partial<SendFailure>, RegExp, RegExp, 'open_sent' | null]>([
   ],
   [{ code: 'attachment_too_large' }, /^“Plans” was not sent$/, /20 files, 20 MB/, null],
   [{ code: 'invalid_request' }, /^“Plans” was not sent$/, /recipients/, null],
+  [{ code: 'provider_rejected' }, /^“Plans” was not sent$/, /refused the message\.$/, null],
+  [
+    { code: 'provider_rejected', message: 'The message is larger than the mail server takes' },
+    /^“Plans” was not sent$/,
+    /larger/,
+    null,
+  ],
 ])('from an IMAP mailbox, a send that failed with %j is explained', (given, text, subtext, action) => {
   const failure = failedSend(given)
   const toast = selectSendFailureToast(failure, translate, 'imap-ada')

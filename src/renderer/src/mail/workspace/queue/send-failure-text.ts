@@ -3,7 +3,11 @@
 import { formatBytesCompact } from '#renderer/core/byte-size.ts'
 import { getNumberFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { MAX_IMAP_ATTACHMENTS, MAX_TOTAL_ATTACHMENT_BYTES } from '#shared/mail/limits.ts'
+import {
+  LARGER_THAN_SERVER_TAKES,
+  MAX_IMAP_ATTACHMENTS,
+  MAX_TOTAL_ATTACHMENT_BYTES,
+} from '#shared/mail/limits.ts'
 import { listRefusedRecipients } from '#shared/mail/refused-recipients.ts'
 import type { SendFailure } from '#shared/types/op-queue.ts'
 import { uncertainSendKey } from '../../uncertain-send.ts'
@@ -81,10 +85,18 @@ const describeByCode = (
   }
 }
 
-/** This device sends the mail of an IMAP account, and its words for what it refuses are for the log. */
-const describeOwnRefusal = ({ code }: SendFailure, subject: string, t: Translate): FailureText | null => {
+/** This device sends the mail of an IMAP account, and its words for a failure are for the log. */
+const describeOwnRefusal = (
+  { code, message }: SendFailure,
+  subject: string,
+  t: Translate,
+): FailureText | null => {
   const text = t('mail.toast.sendFailed', { subject })
   if (code === 'invalid_request') return { text, subtext: t('mail.toast.invalidAddress') }
+  if (code === 'provider_rejected') {
+    const isTooLarge = message === LARGER_THAN_SERVER_TAKES
+    return { text, subtext: t(isTooLarge ? 'mail.toast.tooLargeForServer' : 'mail.toast.refusedByServer') }
+  }
   if (code !== 'attachment_too_large') return null
   const limit = getNumberFormat(uiLocale()).format(MAX_IMAP_ATTACHMENTS)
   const size = formatBytesCompact(MAX_TOTAL_ATTACHMENT_BYTES)
