@@ -62,6 +62,7 @@ const showComposer = async (
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
       uploadInlineImage: file => new Promise(answer => uploads.push({ file, answer })),
+      fetchAttachmentBytes: readStored,
       fetchAttachmentBytesFromStorageUrl: readStored,
     },
   })
@@ -296,19 +297,28 @@ test('a picture that cannot be uploaded goes, and one that came with text stays 
   await expect.poll(() => snapshot().attachments).toEqual([])
 })
 
-test('a sent message names no mailbox whose picture could not be read, and its draft shows it again', async () => {
+test('a sent message names no mailbox whose picture could not be read, and its draft reads it again', async () => {
   const address = buildInlineAttachmentUrl('imap-private@mail.test', 'id', '2')
-  const { sends, getComposer, snapshot } = await showComposer({ prefillTo: ['ada@mail.test'] })
+  const { sends, getComposer, snapshot, close } = await showComposer({ prefillTo: ['ada@mail.test'] })
   const chart = '<img src="blob:https://x.example/1" alt="Chart">'
   pasteHtml(
     `<p>See <img src="${address}" alt="Plan"> ${chart} <a href="vedovud-attachment:2">the file</a></p>`,
   )
   await expect.poll(() => body.element().querySelector('.vdv-broken-img')).not.toBeNull()
-  expect(snapshot().body).toContain(address)
+  const htmlBody = snapshot().body
   await getComposer()?.send()
   expect(sends).toHaveLength(1)
   expect(sends[0]).toMatch(/See <img alt="Plan"[^>]*> <img alt="Chart"[^>]*> <a[^>]*>the file/)
   expect(sends[0]).not.toMatch(/vedovud-attachment|blob:|aW1hcC1/)
+  await close()
+
+  const bytes = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
+  const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody })
+  const reopened = await showComposer({ mode: 'draft', originMail }, async () => ({
+    success: true,
+    data: { bytes },
+  }))
+  await expect.poll(() => reopened.uploads.map(({ file }) => file.filename)).toEqual(['Plan.png'])
 })
 
 test('the pictures of a word processor come along, and the user hears of one whose bytes are missing', async () => {
