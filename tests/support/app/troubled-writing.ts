@@ -46,7 +46,7 @@ const select = (from: number, to = from) => `{
 }`
 
 /** Runs in the page: sends, and answers the text that showed before and after that, and whether it has brought in other people. */
-const SEND_WHAT_SHOWS = `(() => {
+const SEND_WHAT_SHOWS = `(async () => {
   const readShown = () => {
     const shown = document.querySelector('.composer .editor').cloneNode(true)
     for (const panel of shown.querySelectorAll('[data-ai-edit-anchor]')) panel.remove()
@@ -62,7 +62,10 @@ const SEND_WHAT_SHOWS = `(() => {
   const isWriting = document.querySelector('.ai-panel .spinner') !== null
   const [before, people] = [readShown(), readPeople()]
   void composerHost.composer().send()
-  return { before, after: readShown(), isWriting, hasOthers: readPeople() !== people }
+  const after = readShown()
+  // The rows follow with the next render.
+  await new Promise(resolve => setTimeout(resolve))
+  return { before, after, isWriting, hasOthers: readPeople() !== people }
 })()`
 
 /** Runs in the page. */
