@@ -1,5 +1,7 @@
 // Dragging with the mouse or a pen, such as the handle between two columns. A drag always ends, whatever happens to the
-// pointer: it may be released over another window, or its handle may go away.
+// pointer: it may be released over another window, or its handle may go away. Escape breaks it off.
+
+import { endWithEscape } from '#renderer/core/anchored-overlays.ts'
 
 let endRunningDrag: (() => void) | undefined
 
@@ -24,11 +26,18 @@ export const startCapturedPointerDrag = (
   const end = (release?: PointerEvent) => {
     if (listening.signal.aborted) return
     listening.abort()
+    forgetEscape()
     if (handle.hasPointerCapture(pointerId)) handle.releasePointerCapture(pointerId)
     Object.assign(style, styleBefore)
     if (endRunningDrag === end) endRunningDrag = undefined
     onEnd(release)
   }
+  const breakOff = () => {
+    end()
+    // The button is still down.
+    window.addEventListener('pointerup', ignoreTrailingClicks, { capture: true, once: true })
+  }
+  const forgetEscape = endWithEscape(breakOff)
   const isOfOtherPointer = (event: Event) => event instanceof PointerEvent && event.pointerId !== pointerId
   const move = (event: MouseEvent) => {
     if (isOfOtherPointer(event)) return
@@ -59,4 +68,16 @@ export const startCapturedPointerDrag = (
     end()
     return false
   }
+}
+
+/** The browser also reports the end of a drag as a click, within the same task. */
+export const ignoreTrailingClicks = (): void => {
+  const listening = new AbortController()
+  const ignore = (click: Event): void => {
+    click.preventDefault()
+    click.stopImmediatePropagation()
+  }
+  for (const name of ['click', 'dblclick'])
+    window.addEventListener(name, ignore, { capture: true, signal: listening.signal })
+  setTimeout(() => listening.abort())
 }

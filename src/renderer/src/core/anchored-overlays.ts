@@ -17,6 +17,13 @@ export const useAnchoredOverlay = (isOpen: () => boolean, close: () => void): vo
   onScopeDispose(() => remove(overlay))
 }
 
+/** For what Escape ends besides, such as a drag. Answers how to take it off the list. */
+export const endWithEscape = (close: () => void): (() => void) => {
+  const overlay: AnchoredOverlay = { close }
+  add(overlay)
+  return () => remove(overlay)
+}
+
 const add = (overlay: AnchoredOverlay): void => {
   if (openOverlays.length === 0) window.addEventListener('keydown', closeLast, { capture: true })
   openOverlays.push(overlay)

@@ -4,7 +4,7 @@
 import { clamp } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, ref, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { ignoreTrailingClicks, startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
@@ -22,7 +22,7 @@ import { clockLabel } from '../clock-label.ts'
 import { rangeHours } from '../geometry.ts'
 import type { LaidOutSegment } from '../overlap-layout.ts'
 import type { GridDay } from '../segments.ts'
-import { dragModeAt, ignoreTrailingClicks, isDragGesture, type PointerPlace } from './drag-gesture.ts'
+import { dragModeAt, isDragGesture, type PointerPlace } from './drag-gesture.ts'
 import {
   computeDragDayShift,
   computeDragPreview,

@@ -18,15 +18,3 @@ export const dragModeAt = (offsetY: number, height: number): DragMode => {
   if (offsetY <= RESIZE_EDGE_PX) return 'resize-start'
   return offsetY >= height - RESIZE_EDGE_PX ? 'resize-end' : 'move'
 }
-
-/** The browser also reports the end of a drag as a click, within the same task. */
-export const ignoreTrailingClicks = (): void => {
-  const listening = new AbortController()
-  const ignore = (click: Event): void => {
-    click.preventDefault()
-    click.stopImmediatePropagation()
-  }
-  for (const name of ['click', 'dblclick'])
-    window.addEventListener(name, ignore, { capture: true, signal: listening.signal })
-  setTimeout(() => listening.abort())
-}

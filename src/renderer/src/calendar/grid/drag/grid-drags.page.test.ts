@@ -265,6 +265,49 @@ test('a refused move goes back and says so until the next attempt or until it ha
   expect([writes().length, toasts.value.length]).toEqual([2, 0])
 })
 
+test.each<[what: string, start: () => Promise<readonly [number, number]>]>([
+  ['moved', () => pull({ hours: 2, days: 1 })],
+  [
+    'stretched and let go where it was taken',
+    async () => {
+      const [x, y] = await pull({ from: 'bottom', hours: 1 })
+      await mouse('move', x, y - hourHeight())
+      return [x, y - hourHeight()]
+    },
+  ],
+  ['stretched', () => pull({ from: 'bottom', hours: 1 })],
+  [
+    'made of free time',
+    async () => {
+      await mouse('press', ...at(1, 8))
+      await mouse('move', ...at(1, 8.5))
+      await mouse('move', ...at(1, 10))
+      await expect.poll(slot).toBe('8 AM – 10 AM')
+      return at(1, 10)
+    },
+  ],
+])('with Escape no event is %s, and what is open besides stays', async (_what, start) => {
+  const { writes } = await openWeek({ ...TEA, attendees: [{ email: 'ben@example.com', optional: false }] })
+  await expect.poll(place).toBe('3 9:00')
+  const heard: string[] = []
+  const hear = ({ type }: Event) => void heard.push(type)
+  for (const type of ['keydown', 'click']) {
+    document.addEventListener(type, hear)
+    onTestFinished(() => document.removeEventListener(type, hear))
+  }
+
+  const end = await start()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => [place(), slot()]).toEqual(['3 9:00', undefined])
+  await mouse('release', ...end)
+  await new Promise(requestAnimationFrame)
+  expect([place(), slot(), writes(), cardTimes()]).toEqual(['3 9:00', undefined, [], [undefined, undefined]])
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
+
+  await drag({ hours: 1 })
+  await expect.poll(writes).toEqual(['08T10:00 to 08T11:00'])
+})
+
 test('an event of a series waits where it was dropped until the user has said how many are meant', async () => {
   const { calendar, shown, writes, scopes } = await openWeek({ ...TEA, source: 'outlook', recurring: true })
   await expect.poll(place).toBe('3 9:00')

@@ -3,7 +3,7 @@
 
 import { useEventListener } from '@vueuse/core'
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
-import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
+import { ignoreTrailingClicks, startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { isAnchoredOverlayOpen } from '#renderer/core/anchored-overlays.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
@@ -17,7 +17,7 @@ import type { GridColumn } from '../columns.ts'
 import { clipSegment, pxToMinutes, rangeHours } from '../geometry.ts'
 import type { GridDay } from '../segments.ts'
 import { useCreateTarget } from './create-target.ts'
-import { ignoreTrailingClicks, isDragGesture, type PointerPlace } from './drag-gesture.ts'
+import { isDragGesture, type PointerPlace } from './drag-gesture.ts'
 import { clickedSlot, draggedSlot, plannedSlot, type Slot, slotClockTimes } from './slot-selection.ts'
 
 export type SlotDrag = ReturnType<typeof useSlotDrag>
