@@ -126,6 +126,18 @@ export const eventWindow = (
     }
   }
 
+  /** Those of them that lie in calendars that show. */
+  const selectShownEvents = (events: readonly CalendarEvent[]): readonly CalendarEvent[] =>
+    selectVisibleEvents(events, {
+      roster: actions.knownCalendars.value,
+      choices:
+        state.providerCalendars.length > 0
+          ? state.calendarVisibility
+          : new Map([...state.defaultVisibility, ...state.calendarVisibility]),
+      // A list that could not be loaded is empty, and would hide every event.
+      enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
+    })
+
   return {
     visibleWindow,
     /** `events` are those of what is in view, and no longer those from where the user has come. */
@@ -153,18 +165,8 @@ export const eventWindow = (
       actions.refreshOverlays()
       return fetchEvents()
     },
-    visibleEvents: computed(() => {
-      const own = selectVisibleEvents(state.events, {
-        roster: actions.knownCalendars.value,
-        choices:
-          state.providerCalendars.length > 0
-            ? state.calendarVisibility
-            : new Map([...state.defaultVisibility, ...state.calendarVisibility]),
-        // A list that could not be loaded is empty, and would hide every event.
-        enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
-      })
-      return joinOverlays(own, actions.overlayEvents.value)
-    }),
+    selectShownEvents,
+    visibleEvents: computed(() => joinOverlays(selectShownEvents(state.events), actions.overlayEvents.value)),
   }
 }
 

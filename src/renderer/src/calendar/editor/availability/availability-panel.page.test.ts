@@ -3,6 +3,8 @@ import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AttendeeFreeBusyParams, FreeBusyBlock } from '#shared/types/calendar-accounts.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { exampleEvent } from '#tests/support/example-event.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
@@ -24,6 +26,9 @@ type Options = Readonly<{
   people?: readonly string[]
   booked?: BookedSlot
   throttled?: boolean
+  /** In the user's own calendars. */
+  own?: readonly CalendarEvent[]
+  eventId?: string
 }>
 
 const openPanel = async (
@@ -35,6 +40,8 @@ const openPanel = async (
     people = Object.keys(busyTimes),
     booked,
     throttled = false,
+    own = [],
+    eventId,
   }: Options = {},
 ) => {
   const asked: AttendeeFreeBusyParams[] = []
@@ -45,6 +52,8 @@ const openPanel = async (
       searchContactsRemote: async () => ({ success: true, data: [] }),
     },
     calendar: {
+      listEventsCached: () => ({ success: true, data: { events: own } }),
+      listEvents: () => ({ success: true, data: { events: own } }),
       attendeeFreeBusy: async request => {
         asked.push(request)
         const schedules = Object.entries(busyTimes).map(([email, blocks]) => ({
@@ -76,6 +85,7 @@ const openPanel = async (
         queryEmails: people,
         organizerNormalized: 'ada@example.com',
         booked: booked ?? null,
+        eventId,
         'onUpdate:when': (next: typeof when.value) => {
           when.value = next
         },
@@ -194,6 +204,68 @@ test('nobody is kept from a meeting by that meeting, only by another one', async
   }
   const { verdict } = await openPanel(times, { booked })
   await expect.poll(verdict).toBe('Busy from 10:00 to 11:00: cy, dee')
+})
+
+const FREE = 'Everybody is free from 10:00 to 11:00.'
+const BUSY = 'Busy from 10:00 to 11:00: You'
+const MAYBE = 'Perhaps busy: You'
+
+test.each<[what: string, fields: Partial<CalendarEvent>, said: string]>([
+  ['that they take part in', {}, BUSY],
+  ['that they are away for', { showAs: 'oof' }, BUSY],
+  ['that they have not answered', { myResponseStatus: 'needsAction' }, MAYBE],
+  ['that they host without an answer', { myResponseStatus: 'needsAction', isOrganizer: true }, BUSY],
+  ['that they may come to', { myResponseStatus: 'tentative' }, MAYBE],
+  ['that they have declined', { myResponseStatus: 'declined' }, FREE],
+  ['that is cancelled', { status: 'cancelled' }, FREE],
+  ['that is shown as free', { showAs: 'free' }, FREE],
+  ["in a colleague's calendar", { calendarId: 'ben@example.com' }, FREE],
+  ['of a subscription', { source: 'ics', accountId: 'school' }, FREE],
+  ['that is being changed', { id: 'changed' }, FREE],
+])('the user is as busy as with a meeting %s', async (_what, fields, said) => {
+  const own = exampleEvent({
+    id: 'other',
+    source: 'outlook',
+    accountId: 'outlook-ada',
+    calendarId: 'outlook_primary',
+    startTime: `${at('10:30')}:00Z`,
+    endTime: `${at('16:30')}:00Z`,
+    ...fields,
+  })
+  const { verdict } = await openPanel(
+    { 'ada@example.com': [], 'ben@example.com': [] },
+    { own: [own], eventId: 'changed' },
+  )
+  await expect.poll(verdict).toBe(said)
+  await page.getByRole('button', { name: 'Next day' }).click()
+  await expect.element(page.getByRole('button', { name: '16:00–17:00' })).toBeVisible()
+  await page.getByRole('button', { name: 'Previous day' }).click()
+  await expect.poll(verdict).toBe(said)
+  // It ends half an hour into the time that the server suggests.
+  expect(page.getByRole('button', { name: '16:00–17:00' }).elements()).toEqual([])
+})
+
+test('a meeting that two mailboxes hold is in nobody’s way while it is changed, the next one of its series is', async () => {
+  const copy = (id: string, start: string, end: string) =>
+    exampleEvent({
+      id,
+      calendarId: 'primary',
+      icalUid: 'series',
+      startTime: `${at(start)}:00Z`,
+      endTime: `${at(end)}:00Z`,
+    })
+  const own = [
+    copy('changed', '10:00', '11:00'),
+    copy('elsewhere', '10:00', '11:00'),
+    copy('next', '13:00', '14:00'),
+  ]
+  const { axis, placeOf, verdict } = await openPanel(
+    { 'ada@example.com': [], 'ben@example.com': [] },
+    { own, eventId: 'changed' },
+  )
+  await expect.poll(verdict).toBe(FREE)
+  await axis.click({ position: placeOf(13.5) })
+  await expect.poll(verdict).toBe('Busy from 13:00 to 14:00: You')
 })
 
 test('of many people the first ones show, and the keyboard unfolds the others', async () => {

@@ -31,6 +31,10 @@ export const dayOfPerson = (email: string, { date, zone, answer, booked }: Day):
   return { email, status: 'known', blocks: blocksToDayBlocks(others, date, zone) }
 }
 
+/** With what the user's own calendars say. They also tell of a user whom the server cannot see. */
+export const withOwnBlocks = (user: PersonDay, blocks: readonly DayBlock[]): PersonDay =>
+  blocks.length === 0 ? user : { ...user, status: 'known', blocks: [...user.blocks, ...blocks] }
+
 /** Nobody is kept from a meeting by that meeting. Another one at the same time has a block of its own. */
 const withoutMeeting = (
   blocks: readonly FreeBusyBlock[],
