@@ -69,6 +69,18 @@ test('each colleague who shows has a column, and their events stand in it', () =
   })
 })
 
+test('an empty column says why nothing is known of the colleague', () => {
+  const people = personColumns([
+    overlay('ben@example.com', { errorCode: 'colleague_not_found', viewType: null }),
+    overlay('cy@example.com', { isLoading: true, viewType: null }),
+  ])
+  expect(people.map(({ failureKey }) => failureKey)).toEqual([
+    undefined,
+    'calendar.others.notFound',
+    undefined,
+  ])
+})
+
 test('each person has their own rows of all-day events', () => {
   const overlays = [overlay('ben@example.com', { events: [eventOf('b')] })]
   const place = (...bars: readonly (readonly [id: string, startIndex: number, span: number])[]) => {

@@ -5,6 +5,7 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { foldAddress } from '#shared/mail/addresses.ts'
 import { initialOfName } from '#shared/mail/contact-marks.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import { colleagueStatusKey } from '../sidebar/people/colleague-status.ts'
 import type { ColleagueOverlay } from '../store/state.ts'
 import type { CalendarViewOption } from '../toolbar/view-options.ts'
 
@@ -17,6 +18,8 @@ export type PersonColumn = Readonly<{
   readOnly: boolean
   /** Nothing is known of this person but when they are busy. */
   freeBusy: boolean
+  /** The message that says why nothing is known of them. */
+  failureKey?: string
 }>
 
 /** Colleagues' events by their `calendarEventKey`, with the id of the column. All others are the user's. */
@@ -47,7 +50,8 @@ export const personColumns = (overlays: readonly ColleagueOverlay[]): readonly P
     const id = columnIdOf(overlay)
     if (byId.has(id)) continue
     const name = colleagueDisplayName(overlay.email, overlay.name)
-    const { color } = overlay
+    const { color, errorCode } = overlay
+    const failureKey = errorCode && colleagueStatusKey(overlay)
     byId.set(id, {
       id,
       name,
@@ -55,6 +59,7 @@ export const personColumns = (overlays: readonly ColleagueOverlay[]): readonly P
       color,
       readOnly: true,
       freeBusy: isFreeBusy(overlay),
+      ...(failureKey && { failureKey }),
     })
   }
   return [...byId.values()]
