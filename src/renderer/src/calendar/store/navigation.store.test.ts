@@ -4,7 +4,22 @@ import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
+import { useCreateTarget } from '../grid/drag/create-target.ts'
 import type { useCalendar } from './use-calendar.ts'
+
+test('a new event begins on the chosen day, unless today is on screen', () => {
+  const { calendar } = openCalendarAt('2027-03-10T22:40Z', { calendar: 'Europe/Berlin' })
+  const { seedForNow } = useCreateTarget()
+  const times = () => [seedForNow().startTime, seedForNow().endTime]
+  calendar.setPlannerDay(1)
+  const today = ['2027-03-11T00:00:00', '2027-03-11T00:30:00']
+  expect(times()).toEqual(today)
+  calendar.goToNextWeek()
+  calendar.setPlannerDay(3)
+  expect(times()).toEqual(['2027-03-17T00:00:00', '2027-03-17T00:30:00'])
+  calendar.setViewMode('month')
+  expect(times()).toEqual(today)
+})
 
 type Calendar = ReturnType<typeof useCalendar>
 

@@ -6,6 +6,7 @@ import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { Account } from '#shared/types/account.ts'
 import { isCalendarCollabVisible } from '../../collaboration-gate.ts'
+import { dayFrom } from '../../days.ts'
 import { writableCalDavCalendars } from '../../editor/caldav-calendars.ts'
 import { checkedColleagueAttendees } from '../../editor/colleague-attendees.ts'
 import { createSeed, emptyQorcalEventForCreate } from '../../editor/seeds.ts'
@@ -61,9 +62,16 @@ export const useCreateTarget = () => {
         areSourcesKnown.value &&
         writableCalDavCalendars(calendar.calendarSources).length === 0,
     ),
-    /** At the next full hour. */
-    seedForNow: (): QorcalAction =>
-      emptyQorcalEventForCreate(calendar.referenceTz, accountId.value, attendees.value),
+    /** At the next full hour: of today, or of the chosen day when other days are on screen. */
+    seedForNow(): QorcalAction {
+      const seed = emptyQorcalEventForCreate(calendar.referenceTz, accountId.value, attendees.value)
+      const { viewMode, todayIndex, weekDays, plannerDateOffset } = calendar
+      const chosen = viewMode === 'week' && todayIndex < 0 ? weekDays[plannerDateOffset] : undefined
+      if (!chosen) return seed
+      const day = dayFrom(chosen.year, chosen.month, chosen.dayNum)
+      const onDay = (time: string | null | undefined): string => `${day}${time?.slice(10)}`
+      return { ...seed, startTime: onDay(seed.startTime), endTime: onDay(seed.endTime) }
+    },
     /** Clock times in the reference zone, such as "2024-05-06T09:30". */
     seedForRange: (start: string, end: string): QorcalAction =>
       createSeed(start, end, calendar.referenceTz, accountId.value, attendees.value),
