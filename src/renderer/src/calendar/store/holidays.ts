@@ -10,7 +10,7 @@ import type { CalendarContext } from './context.ts'
 import { nextOverlayColour, recolourOverlay } from './overlay-colours.ts'
 import type { HolidayOverlay } from './state.ts'
 
-export const holidays = ({ user, window, actions }: CalendarContext<'visibleWindow'>) => {
+export const holidays = ({ user, state, window, actions }: CalendarContext<'visibleWindow'>) => {
   window.holidayOverlays = readHolidays()
 
   const find = (code: string): HolidayOverlay | undefined =>
@@ -66,7 +66,10 @@ export const holidays = ({ user, window, actions }: CalendarContext<'visibleWind
       if (known?.visible) return known
       if (known) toggleHolidayCountry(countryCode)
       else {
-        const color = nextOverlayColour(window.holidayOverlays)
+        const color = nextOverlayColour(
+          window.holidayOverlays,
+          state.colleagueOverlays.map(colleague => colleague.color),
+        )
         const added = { countryCode, visible: true, events: [], isLoading: false, color }
         window.holidayOverlays = [...window.holidayOverlays, added]
         persist()

@@ -1,22 +1,40 @@
 // The colours in which colleagues and holidays lie over the user's events. Events are drawn in a pale tint of their
 // colour, so two colours count as alike when their tints are.
 
-import { CALENDAR_COLOR_PRESETS, isValidHexColor } from '#shared/calendar/constants.ts'
+import { isValidHexColor } from '#shared/calendar/constants.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+
+/**
+ * The presets of calendars, in an order in which neighbours look different. It begins with those that calendars seldom
+ * have.
+ */
+const COLLEAGUE_COLORS = [
+  '#8e24aa',
+  '#f6bf26',
+  '#d50000',
+  '#33b679',
+  '#616161',
+  '#e67c73',
+  '#f4511e',
+  '#0b8043',
+  '#7986cb',
+  '#039be5',
+  '#3f51b5',
+] as const
 
 const CHIP_TINT = 0.16
 const TINTED_MIN_DISTANCE = 18
 
 type Coloured = Readonly<{ color: string }>
 
-export const overlayColourAt = (index: number): string => colourAt(CALENDAR_COLOR_PRESETS, index)
+export const overlayColourAt = (index: number): string => colourAt(COLLEAGUE_COLORS, index)
 
 export const nextOverlayColour = (
   overlays: readonly Coloured[],
   avoidColours: readonly string[] = [],
 ): string =>
   pickColleagueColor(
-    CALENDAR_COLOR_PRESETS,
+    COLLEAGUE_COLORS,
     overlays.map(({ color }) => color),
     avoidColours,
   )

@@ -246,6 +246,14 @@ test('the next user gets the countries, but no colleague of the last one', async
   expect(useCalendar()).toMatchObject({ colleagueOverlays: [], holidayOverlays: countries })
 })
 
+test('colleagues and holidays have colours of their own', async () => {
+  const { calendar } = await openOverlays()
+  for (const { address } of [ELIF, JONAS, GRACE]) calendar.addColleague(address)
+  calendar.addHolidayCountry('DE')
+  const colours = [...calendar.colleagueOverlays, ...calendar.holidayOverlays].map(({ color }) => color)
+  expect(new Set(colours).size).toBe(4)
+})
+
 test('what is stored wrongly is left out or mended', async () => {
   const { main } = await openOverlays()
   const read = (colleagues: unknown, holidays: unknown) => {
@@ -272,9 +280,9 @@ test('what is stored wrongly is left out or mended', async () => {
   ).toEqual([
     [
       ['a@x.example', true, GREEN, null],
-      ['b@x.example', false, '#e67c73', null],
+      ['b@x.example', false, '#f6bf26', null],
     ],
-    [['DE', false, RED]],
+    [['DE', false, '#8e24aa']],
   ])
   expect(read([], { countryCode: 'FR', enabled: true, color: GREEN })).toEqual([[], [['FR', true, GREEN]]])
 })
