@@ -43,6 +43,7 @@ const openWithRuntime = async () => {
     reconnect: async () => undefined,
     captureRemoval: () => async () => undefined,
     deleteUnfiledCopies: async () => undefined,
+    hasUnfiledCopy: () => false,
     throwUnfiledCopiesAway: async () => undefined,
     activeAccountIds: () => [world.mail.of('imap').accountId],
     close: vi.fn(),

@@ -33,6 +33,9 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
   async deleteUnfiledCopies(accountId: string): Promise<void> {
     await direct.runtime()?.deleteUnfiledCopies(accountId)
   },
+  /** Then the mail server has taken the message, and its copy is still to come into Sent. */
+  hasUnfiledCopy: (accountId: string, messageId: string): boolean =>
+    direct.runtime()?.hasUnfiledCopy(accountId, messageId) ?? false,
   /** True when the account had been removed on this device. */
   reviveNativeAccount: (accountId: string): boolean => direct.runtime()?.revive(accountId) ?? false,
 

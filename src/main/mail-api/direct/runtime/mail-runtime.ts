@@ -12,7 +12,7 @@ import { errorCode } from '../classify-failure.ts'
 import { createNativeImap } from '../imap/imap-session.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { sessionEnded } from '../native-mail-error.ts'
-import { throwUnfiledCopyAway } from '../smtp/unfiled-copies.ts'
+import { hasUnfiledCopy, throwUnfiledCopyAway } from '../smtp/unfiled-copies.ts'
 import { type CredentialKeychain, MailCredentialStore } from './credential-store.ts'
 import { type ProvisionContext, provisionAccount } from './provision.ts'
 import {
@@ -182,6 +182,11 @@ export class NativeMailRuntime {
   /** With the mailbox its mail goes from this device. */
   async deleteUnfiledCopies(accountId: string): Promise<void> {
     await rm(this.#copiesFolderOf(accountId), { recursive: true, force: true })
+  }
+
+  /** Also of an earlier session, which ended before the copy was in Sent. */
+  hasUnfiledCopy(accountId: string, messageId: string): boolean {
+    return hasUnfiledCopy(this.#copiesFolderOf(accountId), messageId)
   }
 
   /** Of sent messages that the user deletes while no server has them. */

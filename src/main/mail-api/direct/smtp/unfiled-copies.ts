@@ -1,6 +1,7 @@
 // Sent messages whose copy is not filed in Sent yet. Without it no other device shows them as sent. They wait in
 // files, so the next session of the mailbox goes on where the end of the process, or a new login, has cut one off.
 
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -91,6 +92,10 @@ export const throwUnfiledCopyAway = async (folder: string, messageId: string): P
   const path = unfiledCopyPath(folder, messageId)
   await rename(path, path + THROWN_AWAY_ENDING).catch(logFailure)
 }
+
+/** Only a message that its mail server has taken has one. */
+export const hasUnfiledCopy = (folder: string, messageId: string): boolean =>
+  existsSync(unfiledCopyPath(folder, messageId))
 
 const unfiledCopyPath = (folder: string, messageId: string): string =>
   join(folder, encodeURIComponent(messageId) + FILE_ENDING)

@@ -1,8 +1,11 @@
+import { hash } from 'node:crypto'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import type { OutlookOutcome } from '#local-backend/mail/sending/outlook-sends.ts'
 import { GROUP_FOLDER } from '#local-backend/sample/folders.ts'
 import { SAMPLE_GROUP } from '#local-backend/sample/identities.ts'
+import { createUnfiledCopies } from '#main/mail-api/direct/smtp/unfiled-copies.ts'
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
@@ -334,6 +337,20 @@ test.each([
     expect(world.pushed('onOpsDrainSuccess').at(-1)).toMatchObject({ sendSuccesses: [{ subject: 'Final' }] })
   },
 )
+
+test('a message ends as sent when the application was killed before its copy was in Sent', async () => {
+  const world = await openUncertainSend()
+  const { service, api, accountId, backend, userDataFolder = '', smtp } = world
+  await service.close()
+  await api.discardNativeLogin(accountId)
+  const folder = join(userDataFolder, 'unfiled-copies', backend.store.user.id, hash('sha256', accountId))
+  const killed = createUnfiledCopies({ appendSent: vi.fn(), folder, signal: AbortSignal.abort() })
+  const content = smtp?.mails[1]?.content ?? ''
+  await killed.keep(Buffer.from(content), /^Message-ID: (.+?)\r?$/m.exec(content)?.[1] ?? '')
+  await world.open()
+  await world.stores().opsService.settleUncertainSends(accountId)
+  expect([await world.shown('drafts'), await world.failedSends()]).toEqual([[], 0])
+})
 
 test('what was edited after an answer was lost stays a draft, also when the message was sent', async () => {
   const world = await openUncertainSend()

@@ -1,4 +1,5 @@
-// An IMAP send whose answer was lost may have arrived. Some providers file the copy in Sent themselves, and it tells.
+// An IMAP send whose answer was lost may have arrived. Some providers file the copy in Sent themselves, and it tells. So
+// does one that this device was still filing when the application ended.
 
 import { ownMessageIdOf } from '#main/mail-api/sending/compose-body.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -38,8 +39,11 @@ const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   const data = composeDataOf(op)
   // A send that has just failed is still giving its text back.
   if (!api || !cache || !accountEmail || !data || !emailId || (await cache.isHiddenDraft(emailId))) return
-  const copyId = await findInSent({ api, cache, op, accountEmail }, data, ownMessageIdOf(data))
-  if (!copyId) return opQueueStorage.noteSendError(opId, NOT_IN_SENT)
+  const messageId = ownMessageIdOf(data)
+  const hasLeft =
+    (messageId && api.hasUnfiledCopy(accountId, messageId)) ||
+    (await findInSent({ api, cache, op, accountEmail }, data, messageId))
+  if (!hasLeft) return opQueueStorage.noteSendError(opId, NOT_IN_SENT)
   let isEnded = false
   // The copy comes with the update of Sent that follows.
   await cache.completeSendSuccess({ ...data, emailId }, { messageId: '', platform: 'imap' }, async () => {
