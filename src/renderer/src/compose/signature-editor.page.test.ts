@@ -381,3 +381,14 @@ test('only a text with colours of its own lies on white paper in the dark theme'
   const { backgroundColor, color } = getComputedStyle(editorElement())
   expect([backgroundColor, color]).toEqual(['rgba(0, 0, 0, 0)', 'rgb(237, 237, 239)'])
 })
+
+test('the hint of an empty text stands where the language of the UI begins to write', async () => {
+  document.body.dir = 'rtl'
+  onTestFinished(() => document.body.removeAttribute('dir'))
+  await showEditor('')
+  const direction = () => getComputedStyle(editorElement()).direction
+  expect(direction()).toBe('rtl')
+  await editor.click()
+  await userEvent.keyboard('Yours')
+  await expect.poll(direction).toBe('ltr')
+})
