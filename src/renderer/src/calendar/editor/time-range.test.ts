@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  addMinutes,
   formatClockTime,
   formatDay,
   listEndTimes,
@@ -8,6 +9,7 @@ import {
   moveStart,
   moveStartDay,
   readClockTime,
+  readEndTime,
   type TimeRange,
   toClockTimes,
   toWholeDays,
@@ -48,6 +50,23 @@ test.each<[change: string, from: [string, string], to: [string, string]]>([
     'end day': () => moveEndDay(before, `2025-03-${value}`),
   }
   expect(afterwards(before, changes[field]?.() ?? {})).toEqual(to)
+})
+
+test.each([
+  ['en-US', '10T09:00', '5', '10T17:00'],
+  ['en-US', '10T11:00', '12', '10T12:00'],
+  ['en-US', '10T11:00', '1:30', '10T13:30'],
+  ['en-US', '10T22:00', '1', '11T01:00'],
+  ['en-US', '10T23:00', '12:30', '11T00:30'],
+  ['ar-EG', '10T09:00', '٥', '10T17:00'],
+  // The text says which half of the day is meant.
+  ['en-US', '10T09:00', '5am', '10T09:30'],
+  ['en-US', '10T14:00', '13:00', '10T14:30'],
+  ['de-DE', '10T14:00', '9', '10T14:30'],
+])('in %s, after a start at %s an end typed as "%s" is %s', (locale, start, text, expected) => {
+  const before = { ...range(start, start), endLocal: addMinutes(at(start), 30) }
+  const typed = readEndTime(text, before, locale)
+  expect(typed && moveEnd(before, typed)).toEqual({ endLocal: at(expected) })
 })
 
 test('a day and back: the event has the times that it had, unless it has moved to another day', () => {

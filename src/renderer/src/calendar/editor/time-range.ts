@@ -11,6 +11,7 @@ export type TimeRangeChange = Partial<TimeRange>
 
 const NEW_EVENT_MINUTES = 30
 const LIST_STEP_MINUTES = 30
+const HALF_DAY_MINUTES = 12 * 60
 /** An end before the start is meant for the next day, unless the event became longer than this. */
 const LONGEST_NIGHT_MINUTES = 12 * 60
 
@@ -93,7 +94,7 @@ const listTimes = (first: string, count: number): readonly string[] =>
 const listTimesOfDay = (day: string): readonly string[] =>
   listTimes(`${day}T${MIDNIGHT}`, (24 * 60) / LIST_STEP_MINUTES)
 
-export const listStartTimes = ({ startLocal }: TimeRange): readonly string[] =>
+export const listStartTimes = ({ startLocal }: Pick<TimeRange, 'startLocal'>): readonly string[] =>
   listTimesOfDay(dateOf(startLocal))
 
 /** On the day of the start those after it, also past midnight. */
@@ -116,6 +117,22 @@ export const formatClockTime = (clockTime: string, locale: string): string => {
 export const readClockTime = (text: string, previous: string, locale: string): string | null => {
   const { hour12 } = getDateTimeFormat(locale, { hour: 'numeric' }).resolvedOptions()
   return parseTimeInput(toColonForm(text), previous, hour12 ? 12 : 24)
+}
+
+/**
+ * Without a half of the day, an end that would not come after the start means the other half: "5" after 9:00 AM is
+ * 5:00 PM, and "1" after 10:00 PM is the next morning.
+ */
+export const readEndTime = (
+  text: string,
+  { startLocal, endLocal }: Omit<TimeRange, 'allDay'>,
+  locale: string,
+): string | null => {
+  const typed = readClockTime(text, endLocal, locale)
+  if (!typed || typed > startLocal) return typed
+  const inOtherHalf = readClockTime(text, addMinutes(endLocal, HALF_DAY_MINUTES), locale)
+  const saysWhichHalf = inOtherHalf && clockOf(inOtherHalf) === clockOf(typed)
+  return saysWhichHalf ? typed : addMinutes(typed, HALF_DAY_MINUTES)
 }
 
 /** "15.30", "15h30", "15時30分" and "1530" with a colon, and "3 p.m." as "3 pm": else the minutes or the half would be lost. */
