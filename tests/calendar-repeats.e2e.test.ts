@@ -92,12 +92,18 @@ test('rules of all kinds are saved and read back, in calendars of every provider
     const nextDay = (weekday + 1) % 7
     await card.getByRole('button', { name: WEEKDAY_NAMES[nextDay] ?? '' }).click()
     await select('Ends', 'On a date')
-    await card.getByLabel('Last date').fill('2099-03-01')
+    const lastDate = card.getByRole('button', { name: /^Last date/ })
+    await lastDate.press('Enter')
+    const pickedDay = page.getByRole('dialog', { name: 'Last date' }).locator('table [tabindex="0"]')
+    await pickedDay.press('PageDown')
+    await pickedDay.press('Enter')
+    const [, lastDay = ''] = /, (.*)/.exec((await lastDate.textContent()) ?? '') ?? []
+    const until = new Date(`${lastDay} UTC`).toJSON().slice(0, 10)
     await save()
     const weekdays = WEEKDAY_CODES.filter((_, index) => index === weekday || index === nextDay)
-    await expect.poll(readRule).toEqual({ frequency: 'weekly', interval: 1, weekdays, until: '2099-03-01' })
+    await expect.poll(readRule).toEqual({ frequency: 'weekly', interval: 1, weekdays, until })
 
-    await open(/Every week · .* · until Mar 1, 2099/)
+    await open(new RegExp(`Every week · .* · until ${lastDay.trim()}`))
     await select('Unit of the interval', 'month')
     await select('Ends', 'Never')
     await select('Which one of the month', 'last')

@@ -79,7 +79,8 @@ test('a weekly run in another zone is set by keyboard', async () => {
   await userEvent.keyboard('kolkata{Enter}')
   await expect.element(zone).toMatchTextContent(/Kolkata.*\+05:30/)
   ;(time.element() as HTMLElement).focus()
-  await userEvent.keyboard('{Enter}')
+  // The first one closes the list of times.
+  await userEvent.keyboard('{Enter}{Enter}')
   await expect.element(page.getByText('Next run: Wed, Mar 4, 7:05 AM GMT+5:30')).toBeVisible()
   expect(heard).toEqual([
     { slug: 'travel', scheduleConfig: { type: 'cron', value: '5 7 * * 3' }, timeZoneCity: 'Asia/Kolkata' },
@@ -99,7 +100,7 @@ test('a saved schedule opens as it is, and Escape asks before it drops a change'
   await expect.element(page.getByText('Results go to me@home.example')).toBeVisible()
   await button('Change the schedule').click()
   await expect.element(field('Day of the week')).toHaveValue('0')
-  await expect.element(time).toHaveValue('14:30')
+  await expect.element(time).toHaveValue('2:30 PM')
   await expect.element(field('E-mail the results to')).toHaveValue('google:me@home.example')
   await userEvent.keyboard('{Escape}')
   await expect.element(editor).not.toBeInTheDocument()
@@ -129,7 +130,7 @@ const workdays = { scheduleConfig: { type: 'cron', value: '0 8 * * 1-5' }, timeZ
 test('a schedule that the form cannot show runs as the form says once that is saved', async () => {
   const heard = showTravel({ schedule: scheduleOf({ slug: 'travel', ...workdays }) })
   await button('Change the schedule').click()
-  await expect.element(time).toHaveValue('09:00')
+  await expect.element(time).toHaveValue('9:00 AM')
   await button('Save').click()
   await expect.element(editor).not.toBeInTheDocument()
   expect(heard).toMatchObject([{ scheduleConfig: { value: '0 9 * * *' } }])
@@ -144,7 +145,11 @@ test('a schedule that the form cannot show keeps its time when only the mailbox 
   expect(heard.at(-1)).toMatchObject(workdays)
 
   await button('Change the schedule').click()
+  await time.fill('soon')
+  await userEvent.keyboard('{Enter}{Enter}')
+  await expect.element(time).toHaveAttribute('aria-invalid', 'true')
   await time.fill('07:00')
+  await userEvent.keyboard('{Enter}')
   await button('Save').click()
   await expect.element(editor).not.toBeInTheDocument()
   const timeZoneCity = Intl.DateTimeFormat().resolvedOptions().timeZone
@@ -163,12 +168,14 @@ test('what is changed during a save is kept for the next one', async () => {
   const heard = showTravel({}, () => saved.promise)
   await button('By schedule').click()
   await time.fill('07:05')
+  await userEvent.keyboard('{Enter}')
   await button('Save').click()
   await expect.poll(() => heard).toHaveLength(1)
   await time.fill('08:30')
+  await userEvent.keyboard('{Enter}')
   saved.resolve()
   await expect.element(page.getByText(/^Next run/)).toBeVisible()
-  await expect.element(time).toHaveValue('08:30')
+  await expect.element(time).toHaveValue('8:30 AM')
   await button('Save').click()
   await expect.element(editor).not.toBeInTheDocument()
   expect(heard.at(-1)).toMatchObject({ scheduleConfig: { value: '30 8 * * *' } })

@@ -364,6 +364,24 @@ test('a failure shows also to somebody who has saved at the end of a long page',
   await expect.element(page.getByRole('alert')).toBeInViewport({ ratio: 1 })
 })
 
+test('hours are not saved with a time that could not be read', async () => {
+  const { savedHours } = await showPanel()
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  await page.getByRole('checkbox', { name: 'Saturday' }).click()
+  const start = page.getByLabelText('From', { exact: true }).first()
+  await start.fill('25:00')
+  await userEvent.keyboard('{Enter}')
+  await saveButton.click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a time such as 9:30')
+  expect(savedHours).toEqual([])
+  await start.fill('8')
+  await userEvent.keyboard('{Enter}')
+  await saveButton.click()
+  await expect
+    .poll(() => savedHours)
+    .toMatchObject([{ weeklyHours: { monday: { windows: [{ startTime: '08:00', endTime: '17:00' }] } } }])
+})
+
 test('whoever saves with Enter goes on in the same field', async () => {
   returnFocusToEnabled()
   const saved = Promise.withResolvers<void>()

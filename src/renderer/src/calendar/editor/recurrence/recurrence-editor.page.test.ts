@@ -91,18 +91,22 @@ test('a weekly rule keeps its last day, and gives its days back after an excursi
   expect(rule.value?.weekdays).toEqual(['MO', 'FR'])
 })
 
-test('an end is a date or a number of times, and half a date changes nothing', async () => {
+test('an end is a number of times, or a date that is not before the start', async () => {
   const rule = showEditor({ frequency: 'yearly', interval: 1 })
-  const lastDate = page.getByLabelText('Last date')
+  const lastDate = page.getByRole('button', { name: /^Last date/ })
   await list('Ends').selectOptions('On a date')
-  await expect.element(lastDate).toHaveValue('2026-03-11')
-  await lastDate.fill('2027-04-01')
-  expect(rule.value?.until).toBe('2027-04-01')
+  await expect.element(lastDate).toHaveTextContent('Wed, Mar 11, 2026')
   await lastDate.click()
-  await userEvent.keyboard('{Delete}')
-  await expect.element(lastDate).toHaveValue('')
-  await list('Ends').click()
-  await expect.element(lastDate).toHaveValue('2027-04-01')
+  await userEvent.keyboard('{PageUp>11/}{Enter}')
+  expect(rule.value?.until).toBe('2025-04-11')
+
+  // The event is on a Tuesday.
+  await lastDate.click()
+  await userEvent.keyboard('{PageUp}')
+  const monday = page.getByRole('button', { name: 'Monday, March 10, 2025' })
+  await expect.element(monday).toBeDisabled()
+  await userEvent.keyboard('{ArrowUp}{ArrowLeft}{Home}{PageUp}{Enter}')
+  expect(rule.value?.until).toBe('2025-03-11')
   await list('Ends').selectOptions('After a number of times')
   await page.getByRole('button', { name: 'Number of times: one more' }).click()
   expect(rule.value).toEqual({ frequency: 'yearly', interval: 1, count: 11 })

@@ -33,7 +33,34 @@ test('hours until midnight end with the last minute of their day', async () => {
     overrides: [],
   })
   showComponent(() => h(AvailabilityEditor, drafts))
-  await page.getByLabelText('To', { exact: true }).fill('00:00')
-  await page.getByRole('button', { name: 'Add hours' }).click()
-  expect(drafts.weekly[0]?.windows[0]).toEqual({ startTime: '18:00', endTime: '23:59' })
+  await page.getByLabelText('To', { exact: true }).fill('12 am')
+  await userEvent.keyboard('{Tab}')
+  expect(windows).toEqual([{ startTime: '18:00', endTime: '23:59' }])
+})
+
+test('what is no time stays marked until its hours are removed', async () => {
+  const weekly = [
+    {
+      key: 'monday',
+      labelKey: 'mon' as const,
+      enabled: true,
+      windows: [
+        { startTime: '09:00', endTime: '12:00' },
+        { startTime: 'soon', endTime: '17:00' },
+      ],
+    },
+  ]
+  const drafts = reactive({ weekly, overrides: [] })
+  showComponent(() => h(AvailabilityEditor, drafts))
+  const start = page.getByLabelText('From', { exact: true })
+  await start.first().fill('25:00')
+  // The server has sent no time for the other hours.
+  await expect.element(start.last()).toHaveValue('')
+  await start.last().fill('2 pm')
+  await userEvent.keyboard('{Tab}')
+  await expect.element(start.first()).toHaveAttribute('aria-invalid', 'true')
+  expect(drafts.weekly[0]?.windows.map(({ startTime }) => startTime)).toEqual(['09:00', '14:00'])
+  await page.getByRole('button', { name: 'Remove these hours' }).first().click()
+  await expect.element(start).toHaveValue('2:00 PM')
+  await expect.element(start).toHaveAttribute('aria-invalid', 'false')
 })
