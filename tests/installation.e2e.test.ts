@@ -169,8 +169,10 @@ test('with nothing connected to its window, a person prints, opens files, dictat
 
   const launcher = start()
   await see('signIn', 'coloured')
-  await click('signIn')
-  start([await browser.followPage('Mara Ellison')])
+  const link = browser.followPage('Mara Ellison')
+  // The window shows for a moment before it has its size, and a press then misses the button.
+  const signIn = () => Promise.race([link, click('signIn').then(() => undefined)])
+  start([await waitFor('the sign-in to open the browser', signIn)])
   await see('firstLine')
   await press('j')
   await see('messageTools')
