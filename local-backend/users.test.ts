@@ -5,6 +5,7 @@ import { get, type IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
+import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { linkOnPage } from '#tests/support/sign-in-page.ts'
 import { allAccounts } from './mail/accounts.ts'
@@ -79,6 +80,19 @@ test('the own user and an added one begin empty and are no internal users', asyn
     expect(body).not.toMatch(/gk_dogfood|org_plan/)
     expect(store.of(mailboxes).all).toEqual([])
   }
+})
+
+test('the own user is told that there are no subscriptions and booking pages', async () => {
+  const { own, origin } = await openOwnUser()
+  const api = createCalendarApiService({
+    auth: { getSessionId: () => own.of(sessions).open() },
+    environment: { getURL: path => origin + path },
+  })
+  expect(await api.listCalendarSources()).toEqual([])
+  await expect(api.discoverCalendarSource('https://sports.example/games.ics')).rejects.toThrow(
+    'Subscriptions are not available',
+  )
+  await expect(api.listSchedulingEventTypes()).rejects.toMatchObject({ code: 'scheduling_api_unavailable' })
 })
 
 const CHALLENGE = createHash('sha256').update('verifier').digest('base64url')

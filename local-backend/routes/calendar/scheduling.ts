@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { ok } from '../../answers.ts'
+import { calendarRefusal } from '../../calendar/calendar-refusal.ts'
 import { calendarRoute } from '../../calendar/calendar-route.ts'
 import { BookingQuery } from '../../calendar/scheduling/bookings.ts'
 import { requireCohostAccess } from '../../calendar/scheduling/cohost-access.ts'
@@ -26,9 +27,17 @@ const Membership = z.object({
   invited_at: z.string(),
 })
 
+/** "Your own mail" has no booking pages, and is told so. */
+const schedulingRoute: typeof calendarRoute = (endpoint, handle, options) =>
+  calendarRoute(endpoint, handle, {
+    answerOthers: () =>
+      calendarRefusal(404, 'scheduling_api_unavailable', 'There are no booking pages').answer,
+    ...options,
+  })
+
 /** About hosts who lend their calendar. */
 const cohostRoute: typeof calendarRoute = (endpoint, handle, options) =>
-  calendarRoute(
+  schedulingRoute(
     endpoint,
     (request, calendar, store) => {
       requireCohostAccess(store)
@@ -38,51 +47,51 @@ const cohostRoute: typeof calendarRoute = (endpoint, handle, options) =>
   )
 
 export default [
-  calendarRoute(`GET ${LINKS}`, (_request, { scheduling }) =>
+  schedulingRoute(`GET ${LINKS}`, (_request, { scheduling }) =>
     ok({ data: { event_types: scheduling.listLinks() } }),
   ),
-  calendarRoute(`POST ${LINKS}`, (request, { scheduling }) =>
+  schedulingRoute(`POST ${LINKS}`, (request, { scheduling }) =>
     ok({ data: scheduling.createLink(request.readBody(LinkChanges)) }),
   ),
-  calendarRoute(`GET ${LINKS}/{id}`, ({ parameters }, { scheduling }) =>
+  schedulingRoute(`GET ${LINKS}/{id}`, ({ parameters }, { scheduling }) =>
     ok({ data: scheduling.readLink(parameters.id) }),
   ),
-  calendarRoute(`PUT ${LINKS}/{id}`, (request, { scheduling }) =>
+  schedulingRoute(`PUT ${LINKS}/{id}`, (request, { scheduling }) =>
     ok({ data: scheduling.changeLink(request.parameters.id, request.readBody(LinkChanges)) }),
   ),
-  calendarRoute(`DELETE ${LINKS}/{id}`, ({ parameters }, { scheduling }) => {
+  schedulingRoute(`DELETE ${LINKS}/{id}`, ({ parameters }, { scheduling }) => {
     scheduling.deleteLink(parameters.id)
     return ok()
   }),
 
-  calendarRoute(`GET ${SCHEDULES}`, (_request, { scheduling }) =>
+  schedulingRoute(`GET ${SCHEDULES}`, (_request, { scheduling }) =>
     ok({ data: { schedules: scheduling.listSchedules() } }),
   ),
-  calendarRoute(`POST ${SCHEDULES}`, (request, { scheduling }) =>
+  schedulingRoute(`POST ${SCHEDULES}`, (request, { scheduling }) =>
     ok({ data: scheduling.createSchedule(request.readBody(ScheduleChanges)) }),
   ),
-  calendarRoute(`PUT ${SCHEDULES}/{id}`, (request, { scheduling }) =>
+  schedulingRoute(`PUT ${SCHEDULES}/{id}`, (request, { scheduling }) =>
     ok({ data: scheduling.changeSchedule(request.parameters.id, request.readBody(ScheduleChanges)) }),
   ),
-  calendarRoute(`DELETE ${SCHEDULES}/{id}`, ({ parameters }, { scheduling }) => {
+  schedulingRoute(`DELETE ${SCHEDULES}/{id}`, ({ parameters }, { scheduling }) => {
     scheduling.deleteSchedule(parameters.id)
     return ok()
   }),
 
-  calendarRoute(`GET ${API}/link-info`, (_request, { scheduling }) =>
+  schedulingRoute(`GET ${API}/link-info`, (_request, { scheduling }) =>
     ok({ data: scheduling.readLinkInfo() }),
   ),
-  calendarRoute(`GET ${API}/video-providers`, (request, { scheduling }) =>
+  schedulingRoute(`GET ${API}/video-providers`, (request, { scheduling }) =>
     ok({ data: { providers: scheduling.listVideoProviders(request.readQuery(OfCalendar).calendar_id) } }),
   ),
-  calendarRoute(`GET ${API}/bookings`, (request, { scheduling }) =>
+  schedulingRoute(`GET ${API}/bookings`, (request, { scheduling }) =>
     ok({ data: { bookings: scheduling.listBookings(request.readQuery(BookingQuery)) } }),
   ),
-  calendarRoute(`DELETE ${API}/bookings/{id}`, (request, { scheduling }) =>
+  schedulingRoute(`DELETE ${API}/bookings/{id}`, (request, { scheduling }) =>
     ok({ data: scheduling.cancelBooking(request.parameters.id, request.readQuery(Reason).reason) }),
   ),
 
-  calendarRoute(`POST ${LINKS}/{id}/host-invites`, (request, { scheduling }) => {
+  schedulingRoute(`POST ${LINKS}/{id}/host-invites`, (request, { scheduling }) => {
     const { email, role } = request.readBody(HostInvitation)
     return ok({ data: scheduling.inviteHost(request.parameters.id, email, role) })
   }),
@@ -90,14 +99,14 @@ export default [
     const { invited_email: email, check_availability: check } = request.readBody(CohostInvitation)
     return ok({ data: scheduling.addHost(request.parameters.id, email, { check }) })
   }),
-  calendarRoute(`PUT ${HOSTS}/{host}`, (request, { scheduling }, store) => {
+  schedulingRoute(`PUT ${HOSTS}/{host}`, (request, { scheduling }, store) => {
     const { id, host } = request.parameters
     const change = request.readBody(HostChange)
     if ('role' in change) return ok({ data: scheduling.changeHostRole(id, host, change.role) })
     requireCohostAccess(store)
     return ok({ data: scheduling.setHostCheck(id, host, change.check_availability) })
   }),
-  calendarRoute(`DELETE ${HOSTS}/{host}`, ({ parameters }, { scheduling }) =>
+  schedulingRoute(`DELETE ${HOSTS}/{host}`, ({ parameters }, { scheduling }) =>
     ok({ data: scheduling.removeHost(parameters.id, parameters.host) }),
   ),
   cohostRoute(`POST ${HOSTS}/{host}/resend`, ({ parameters }, { scheduling }) =>
@@ -116,10 +125,10 @@ export default [
     ok({ data: scheduling.lookUpHost(request.readBody(z.object({ address: z.string() })).address) }),
   ),
 
-  calendarRoute(`GET ${API}/host-invites`, (_request, { scheduling }) =>
+  schedulingRoute(`GET ${API}/host-invites`, (_request, { scheduling }) =>
     ok({ data: { invites: scheduling.listInvitations() } }),
   ),
-  calendarRoute(`POST ${API}/host-invites/{id}/respond`, (request, { scheduling }) => {
+  schedulingRoute(`POST ${API}/host-invites/{id}/respond`, (request, { scheduling }) => {
     const { status } = request.readBody(z.object({ status: z.enum(['accepted', 'declined', 'revoked']) }))
     return ok({ data: scheduling.answerInvitation(request.parameters.id, status) })
   }),

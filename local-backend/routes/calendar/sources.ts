@@ -1,45 +1,52 @@
-// Subscriptions to calendars outside the mailboxes. "Your own mail" has none.
+// Subscriptions to calendars outside the mailboxes. "Your own mail" has none, and is told so when it asks for one.
 
 import { ok } from '../../answers.ts'
+import { calendarRefusal } from '../../calendar/calendar-refusal.ts'
 import { calendarRoute } from '../../calendar/calendar-route.ts'
 import { Discovery, NewSource, SourceChange, SourceCredentials } from '../../calendar/source-shapes.ts'
 
 const SOURCES = '/api/ai-calendar/sources'
 const ONE_SOURCE = `${SOURCES}/{id}` as const
 
+const sourceRoute: typeof calendarRoute = (endpoint, handle, options) =>
+  calendarRoute(endpoint, handle, {
+    answerOthers: () => calendarRefusal(404, 'sources_unavailable', 'Subscriptions are not available').answer,
+    ...options,
+  })
+
 export default [
-  calendarRoute(`GET ${SOURCES}`, (_request, calendar) => ok({ data: { sources: calendar.listSources() } }), {
+  sourceRoute(`GET ${SOURCES}`, (_request, calendar) => ok({ data: { sources: calendar.listSources() } }), {
     answerOthers: () => ok({ data: { sources: [] } }),
   }),
 
-  calendarRoute(`GET ${SOURCES}/providers`, (_request, calendar) =>
+  sourceRoute(`GET ${SOURCES}/providers`, (_request, calendar) =>
     ok({ data: { providers: calendar.listSourceProviders() } }),
   ),
 
-  calendarRoute(`POST ${SOURCES}/discover`, (request, calendar) =>
+  sourceRoute(`POST ${SOURCES}/discover`, (request, calendar) =>
     ok({ data: calendar.discoverSource(request.readBody(Discovery).input) }),
   ),
 
-  calendarRoute(`POST ${SOURCES}`, (request, calendar) =>
+  sourceRoute(`POST ${SOURCES}`, (request, calendar) =>
     ok({ data: calendar.connectSource(request.readBody(NewSource)) }),
   ),
 
-  calendarRoute(`PATCH ${ONE_SOURCE}`, (request, calendar) =>
+  sourceRoute(`PATCH ${ONE_SOURCE}`, (request, calendar) =>
     ok({ data: calendar.updateSource(request.parameters.id, request.readBody(SourceChange)) }),
   ),
 
-  calendarRoute(`POST ${ONE_SOURCE}/credentials`, (request, calendar) =>
+  sourceRoute(`POST ${ONE_SOURCE}/credentials`, (request, calendar) =>
     ok({
       data: calendar.replaceSourceCredentials(request.parameters.id, request.readBody(SourceCredentials)),
     }),
   ),
 
-  calendarRoute(`POST ${ONE_SOURCE}/refresh`, (request, calendar) => {
+  sourceRoute(`POST ${ONE_SOURCE}/refresh`, (request, calendar) => {
     calendar.refreshSource(request.parameters.id)
     return ok()
   }),
 
-  calendarRoute(`DELETE ${ONE_SOURCE}`, (request, calendar) => {
+  sourceRoute(`DELETE ${ONE_SOURCE}`, (request, calendar) => {
     calendar.deleteSource(request.parameters.id)
     return ok()
   }),

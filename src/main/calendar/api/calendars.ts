@@ -37,8 +37,8 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
   }
 
   /**
-   * After a failure any mailbox counts, and so does a calendar that needs a new sign-in: "Connect your calendar" would
-   * cover the events that this device has kept.
+   * After a failure any mailbox counts, and so does a calendar that needs a new sign-in: "No calendar is connected"
+   * would cover the events that this device has kept.
    */
   const _mayHaveImapCalendar = async (): Promise<boolean> => {
     const found = (await _readImapAccounts()) ?? imapCalendars?.connectedAccountIds() ?? []

@@ -9,6 +9,7 @@ const CAPABILITIES = { 'X-Scheduling-Capabilities': 'cohost-v2' }
 
 /** What the server says as it is. Any other word of it means nothing to the screens. */
 const SERVER_CODES = [
+  'scheduling_api_unavailable',
   'scheduling_conflict',
   'scheduling_not_found',
   'scheduling_owner_immutable',

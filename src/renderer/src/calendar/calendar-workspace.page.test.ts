@@ -225,7 +225,7 @@ test('somebody without a calendar is told how to get one', async () => {
     answer: () => ({ success: false, error: { message: 'No calendar is connected' } }),
     isConnected: false,
   })
-  await expect.element(page.getByRole('heading', { name: 'Connect your calendar' })).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'No calendar is connected' })).toBeVisible()
   expect(page.getByRole('alert').elements()).toEqual([])
   await page.getByRole('button', { name: 'New event' }).click()
   await expect.poll(() => useAppToast().toasts.value[0]?.text).toMatch(/^Connect a calendar first/)

@@ -23,6 +23,11 @@ const FAILURES: readonly Failure[] = [
     reason: 'network_policy_blocked',
     textKey: `${KEYS}.errorPrivateNetwork`,
   },
+  {
+    words: ['subscriptions are not available'],
+    reason: 'not_available',
+    textKey: `${KEYS}.errorUnavailable`,
+  },
   { words: ['not found'], reason: 'not_found' },
   { words: ['too large'], reason: 'feed_too_large' },
   { words: ['did not respond', 'timed out'], reason: 'timeout' },

@@ -141,6 +141,15 @@ test.each([
   expect(flow.form.value).toMatchObject({ address: '', errorKey: '' })
 })
 
+test('where there are no subscriptions, nobody is told to try again', async () => {
+  const { main, flow, discover } = await openFlow()
+  const refusal = { success: false, error: { message: 'Subscriptions are not available', status: 404 } }
+  main.intercept('discoverSource', () => refusal)
+  flow.open()
+  await discover(FEED_ADDRESS)
+  expect(flow.form.value.errorKey).toBe('calendar.subscriptions.dialog.errorUnavailable')
+})
+
 test('the address of a private feed stays out of the log, also when the server quotes it', async () => {
   const { main, flow, discover } = await openFlow()
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
