@@ -8,6 +8,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from '../composer-context.ts'
 import InlineComposer from '../inline-composer.vue'
+import { buildQuoteContent } from '../quote-block.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })
@@ -68,6 +69,8 @@ const showMessage = async (inputs: Partial<ComposerInputs>) => {
   return { discard: () => composer.value?.discard(), isDiscarded: () => isDiscarded }
 }
 
+const ANSWERED_QUOTE = `<div><br></div>${buildQuoteContent(message({ htmlBody: '<p>When?</p><p>On Friday.</p>' }), { mode: 'reply' })}`
+
 const file = {
   ...{ id: 'f', filename: 'plan.pdf', mimeType: 'application/pdf', size: 4 },
   ...{ contentId: null, isInlineFromApi: false },
@@ -85,6 +88,7 @@ test.for<[name: string, inputs: Partial<ComposerInputs>, typed: string, isAsked:
   ],
   ['a reopened draft with a file alone', reopen({ attachments: [file] }), '', true],
   ['a reopened draft with a subject alone', reopen({ subject: 'Ideas for May' }), '', true],
+  ['a reopened answer that stands in the quote', reopen({ htmlBody: ANSWERED_QUOTE }), '', true],
   ['a reopened draft with nothing in it', reopen({}), '', false],
   ['a draft of the agent', writtenByAgent, '', false],
   ['a draft of the agent in which the user has written', writtenByAgent, 'Dear Bo', true],

@@ -2,8 +2,8 @@
 
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
+import { hasQuoteAnchor } from '../quote-boundary.ts'
 import { useSignatures } from '../signature-store.ts'
-import { manualSignatureMode } from '../signatures/signature-placement.ts'
 import { composerIsUnedited } from '../unedited-rule.ts'
 
 export const createDiscardQuestion = (composer: ComposerContext<'enterBody' | 'snapshot'>) => {
@@ -23,11 +23,14 @@ export const createDiscardQuestion = (composer: ComposerContext<'enterBody' | 's
     // The agent has written it.
     if (initialDraft && !initialDraft.isEdited) return state.isEdited
     const snapshot = actions.snapshot()
+    const isDraft = mode === 'draft'
+    // An answer was only stored because something was written, which can stand between the lines of the quote.
+    if (isDraft && hasQuoteAnchor(snapshot.body)) return true
     const { loaded, signatures } = signatureStore
     return !composerIsUnedited({
       ...snapshot,
       // In the draft of a new message the user has also chosen the people and the subject.
-      mode: manualSignatureMode(mode, snapshot.body) === 'new' ? 'new' : mode,
+      mode: isDraft ? 'new' : mode,
       originMail,
       prefillTo,
       prefillCc,
