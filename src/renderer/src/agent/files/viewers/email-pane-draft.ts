@@ -12,7 +12,12 @@ import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { dismissToast, withdrawFailure } from '#renderer/core/toasts.ts'
-import { listenToCancelledSends, startSave } from '#renderer/mail/draft-saves.ts'
+import {
+  clearDeleting,
+  listenToCancelledSends,
+  quiesceDeletes,
+  startSave,
+} from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { forgetOpenNames, keepOpenNames } from '#renderer/mail/open-names.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -222,8 +227,22 @@ export const useAnswerDraft = (
       isDirty = true
     },
     noteSent,
-    forget(): void {
+    /** Thrown away. What was saved of it goes too. */
+    async discard(): Promise<void> {
       hasEnded = true
+      await running.value
+      if (!stored.value) return
+      const { emailId, draftId } = stored.value
+      forgetOpenNames(emailId)
+      try {
+        await quiesceDeletes([emailId])
+        await mail.deleteDraft({ accountId: origin.accountId, emailId, draftId })
+      } catch (error) {
+        // The draft is still listed then, and can be deleted there.
+        log.warn(`[AgentEmailPane] draft not deleted reason:${messageOf(error)}`)
+      } finally {
+        clearDeleting(emailId)
+      }
     },
 
     offerUndo,

@@ -54,6 +54,7 @@ const openDialog = async (signature?: string) => {
     review?: () => Promise<IpcResult<SendCheckResult>>
   } = {}
   const takenBack: string[] = []
+  const deleted: string[] = []
   const upload = Promise.withResolvers<IpcResult<{ storageUrl: string; pageUrl: null }>>()
   const { push, wouldQuitLoseWords } = openPageBridge({
     sendCheck: { review: () => answers.review?.() ?? { success: false, error: { message: 'Off' } } },
@@ -76,6 +77,10 @@ const openDialog = async (signature?: string) => {
         saves.push(draft)
         await answers.save?.()
         return { success: true, data: { emailId: 'draft', draftId: null } }
+      },
+      deleteDraft({ emailId }) {
+        deleted.push(emailId)
+        return { success: true, data: true }
       },
       async send(message) {
         sent.push(message)
@@ -103,7 +108,7 @@ const openDialog = async (signature?: string) => {
       _emailEnvelope: { ...envelope, message_id: id, thread_id: '', subject },
     })
   }
-  return { modal, open, saves, sent, takenBack, reads, answers, upload, push, wouldQuitLoseWords }
+  return { modal, open, saves, sent, takenBack, deleted, reads, answers, upload, push, wouldQuitLoseWords }
 }
 
 const dialog = page.getByRole('dialog')
@@ -238,6 +243,26 @@ test('an answer that is thrown away becomes no draft', async () => {
   modal.close()
   await expect.element(dialog).not.toBeInTheDocument()
   expect(saves).toEqual([])
+})
+
+test('an answer that is thrown away takes along the draft that it was saved in, also while that is being saved', async () => {
+  const { open, saves, answers, deleted } = await openDialog()
+  for (const isSaving of [false, true]) {
+    const held = Promise.withResolvers<void>()
+    answers.save = () => (isSaving ? held.promise : Promise.resolve())
+    open('m1')
+    await answer('Yes')
+    await button('Save draft').click()
+    await expect.poll(() => saves.length).toBe(1)
+    if (!isSaving) await expect.element(button('Save draft')).toHaveAttribute('aria-disabled', 'false')
+    await button('Discard').click()
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+    await expect.element(editor).not.toBeInTheDocument()
+    held.resolve()
+    await expect.poll(() => deleted).toEqual(['draft'])
+    expect(saves.splice(0)).toHaveLength(1)
+    deleted.length = 0
+  }
 })
 
 test('an answer can be taken back while it is held', async () => {
