@@ -155,8 +155,8 @@ export type ComposerOperations = Readonly<{
   restoreAiWriteState(): Promise<void>
   /** It decides where the caret is, and makes the message a changed one. */
   noteAcceptedAiText(): void
-  /** For a signature in which the user has written: undo brings `before` back, which is the body with it. */
-  noteReplacedSignature(before: string): void
+  /** When the user had written into the signature, undo brings `before` back, which is the body with it. */
+  noteReplacedSignature(before: string, hasOwnWords: boolean): void
   /** Takes the last accepted answer of the assistant back, or over again. False when the draft has changed since. */
   stepThroughAnswers(step: 'undo' | 'redo'): boolean
   /** Does nothing while it is closed. */

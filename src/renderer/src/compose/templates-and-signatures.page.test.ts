@@ -221,7 +221,7 @@ test('a picked signature takes the place of the other, and what was typed can st
 test.for([
   ['a new message', {}],
   ['an answer below the assistant', { mode: 'reply', originMail: exampleEmail('origin', 0) }],
-] as const)('what another signature replaces in %s comes back with one undo', async ([, inputs]) => {
+] as const)('what other signatures replace in %s comes back with one undo', async ([, inputs]) => {
   applyConfirmed({ aiWriteAutoOpenOnReply: true })
   const api = await openComposer(inputs)
   if ('mode' in inputs) await expect.element(page.getByRole('region', { name: /assistant/ })).toBeVisible()
@@ -230,8 +230,9 @@ test.for([
   await userEvent.keyboard(', and see you on Thursday')
   const before = api.snapshot().body
   api.applySignature('home')
+  api.applySignature('private')
   const after = api.snapshot().body
-  expect(after).toMatch(/^(?!.*Thursday).*Ada, home/)
+  expect(after).toMatch(/^(?!.*Thursday).*Ada, private/)
   await undo()
   expect(api.snapshot().body).toBe(before)
   await userEvent.keyboard('{Control>}y{/Control}')

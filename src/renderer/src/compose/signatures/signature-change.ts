@@ -69,7 +69,7 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
     state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed
     actions.showChangedBody()
-    if (hasOwnWords) actions.noteReplacedSignature(before)
+    actions.noteReplacedSignature(before, hasOwnWords)
   }
 
   const replaceWhenIdle = (content: () => string): void => {

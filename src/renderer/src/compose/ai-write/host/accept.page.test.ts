@@ -280,7 +280,7 @@ test('what the assistant learns from survives when another signature is taken ba
   state.aiDraftBaseline = accepted
   const before = composer.aiSession.serializeBody()
   composer.editor?.replaceChildren('Other')
-  composer.noteReplacedSignature(before)
+  composer.noteReplacedSignature(before, true)
   expect(composer.stepThroughAnswers('undo')).toBe(true)
   expect([composer.editor?.textContent, state.aiDraftBaseline]).toEqual(['Hello', accepted])
 })

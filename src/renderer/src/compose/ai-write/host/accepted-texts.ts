@@ -21,8 +21,8 @@ export const createAcceptedTexts = ({
   const undoable: Change[] = []
   const undone: Change[] = []
 
-  const isShown = (html: string): boolean =>
-    withoutImageMarks(html) === withoutImageMarks(aiSession.serializeBody())
+  const isSame = (one: string, other: string): boolean => withoutImageMarks(one) === withoutImageMarks(other)
+  const isShown = (html: string): boolean => isSame(html, aiSession.serializeBody())
 
   const show = (html: string, body: Element): string => {
     state.body = renewImages(html, body)
@@ -38,7 +38,14 @@ export const createAcceptedTexts = ({
 
   return {
     noteAcceptedText: (before: string): void => note(before, true),
-    noteReplacedSignature: (before: string): void => note(before, false),
+    noteReplacedSignature(before: string, hasOwnWords: boolean): void {
+      const last = undoable.at(-1)
+      if (last && !last.isAnswer && isSame(last.after, before)) {
+        // The user tries one signature after the other. One undo still leads back to the words.
+        undoable.pop()
+        note(last.before, false)
+      } else if (hasOwnWords) note(before, false)
+    },
 
     /** False when the body has changed since. */
     stepThroughTexts(step: 'undo' | 'redo'): boolean {
