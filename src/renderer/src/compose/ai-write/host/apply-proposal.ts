@@ -116,7 +116,9 @@ export const createProposalApplier = (
 
     /** For the keys of undo and redo: the browser knows nothing of it. False when there is a newer edit. */
     stepThroughProposal(step: 'undo' | 'redo'): boolean {
-      if (!last || last.isUndone !== (step === 'redo') || readRevision() !== last.revision) return false
+      // It cannot be taken back beside an open panel.
+      if (!last || aiSession.isOpen || last.isUndone !== (step === 'redo')) return false
+      if (readRevision() !== last.revision) return false
       dismissToast(undoToast)
       if (last.isUndone) swapDrafts(last)
       else takeBack()

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import type { Signature } from '#shared/types/signature.ts'
@@ -253,6 +254,24 @@ test.for(['answer', 'propose'] as const)(
     expect(text && getComputedStyle(text).direction).toBe('ltr')
   },
 )
+
+test('the keys of undo spare an accepted proposal beside the open panel, and what offers to take it back', async () => {
+  applyConfirmed({ aiWriteV2Effective: true })
+  onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
+  const { api, propose } = await openMessage('<p>Hello</p>')
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  await propose('Say', '<p>Dear Ben,</p>')
+  await panel.getByRole('button', { name: 'Accept' }).click()
+  const offer = () => useAppToast().toasts.value.map(({ action }) => action?.label)
+  await expect.poll(offer).toEqual(['Undo'])
+  api().openAiWrite('shortcut')
+  await expect.element(prompt).toHaveFocus()
+  editor.element().focus()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(api().snapshot().body).toContain('Dear Ben,')
+  expect(offer()).toEqual(['Undo'])
+})
 
 test('a proposal also takes the place of what was written in the block of the signature', async () => {
   applyConfirmed({ aiWriteV2Effective: true })
