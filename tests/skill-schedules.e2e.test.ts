@@ -57,7 +57,7 @@ test('a weekly run of another zone is set with the keys alone, on a computer in 
     emailDelivery: false,
   })
   await invoices.getByRole('button', { name: 'Change the schedule' }).press('Enter')
-  expect(await editor.getByLabel('Time', { exact: true }).inputValue()).toBe('07:05')
+  expect(await editor.getByLabel('Time', { exact: true }).inputValue()).toMatch(/^7:05\sAM$/)
   await press('Escape')
   await editor.waitFor({ state: 'detached' })
 
