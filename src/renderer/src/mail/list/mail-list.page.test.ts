@@ -88,6 +88,11 @@ test('an action by key means the line to which the arrows have led, also the nex
   store.emails = store.emails.filter(({ id }) => id !== 'old2')
   await settle()
   await expect.element(line('row:thread-old3')).toHaveFocus()
+  // A draft cannot be archived: the next press still means it.
+  store.emails = store.emails.map(email => (email.id === 'old3' ? { ...email, isDraft: true } : email))
+  await settle()
+  api.actOnChosenLine('archive')
+  await settle()
   api.actOnChosenLine('delete')
   await expect.poll(() => events.at(-1)).toBe('bulk-delete old3')
   ;(document.activeElement as HTMLElement).blur()

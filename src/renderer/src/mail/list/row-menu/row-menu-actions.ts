@@ -133,6 +133,12 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
     },
   }
 
+  const runWithMembers = async (entry: ListEntry, action: MailRowMenuAction): Promise<void> => {
+    const viewKey = list.viewKey.value
+    if (findTarget(entry).kind === 'thread') await readUnloadedMembers(list, entry)
+    if (list.viewKey.value === viewKey) actions[action](entry, findTarget(entry))
+  }
+
   return {
     opening,
     openKey,
@@ -170,13 +176,11 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       actions[action](entry, target)
     },
 
-    /** By a key, without the menu: the first of these actions that the line offers. */
-    async runOnLine(entry: ListEntry, wanted: readonly MailRowMenuAction[]): Promise<void> {
-      const item = listItems(entry).find(({ action }) => wanted.includes(action))
-      if (!item) return
-      const viewKey = list.viewKey.value
-      if (findTarget(entry).kind === 'thread') await readUnloadedMembers(list, entry)
-      if (list.viewKey.value === viewKey) actions[item.action](entry, findTarget(entry))
+    /** By a key, without the menu: the first of these actions that the line offers. Answers which one it is. */
+    runOnLine(entry: ListEntry, wanted: readonly MailRowMenuAction[]): MailRowMenuAction | undefined {
+      const action = listItems(entry).find(item => wanted.includes(item.action))?.action
+      if (action) void runWithMembers(entry, action)
+      return action
     },
 
     /** `item` is the one that opens it, in `menu`. */
