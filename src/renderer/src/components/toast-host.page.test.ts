@@ -87,6 +87,17 @@ test('a toast that waits to be closed leaves the buttons of a dialog free, in a 
   await expect.poll(isAtFoot).toBe(true)
 })
 
+test('a notice lies above what the agent asks, and several stay in the window where that fills it', async () => {
+  const style = 'position: fixed; inset: 30% 0 0; anchor-name: --agent-prompt'
+  showComponent({ render: () => [h('p', { style }, 'Which day?'), h(ToastHost)] })
+  const topOf = (text: string) => page.getByText(text).element().getBoundingClientRect().top
+  showToast({ text: 'Oldest', duration: 0 })
+  await expect.element(page.getByText('Oldest')).toBeVisible()
+  expect(topOf('Oldest')).toBeLessThan(topOf('Which day?') - 20)
+  for (const text of ['Second '.repeat(40), 'Third '.repeat(40), 'Newest']) showToast({ text, duration: 0 })
+  await expect.element(page.getByText('Newest')).toBeInViewport({ ratio: 1 })
+})
+
 test('two actions with long names leave their text its room', async () => {
   showComponent(ToastHost)
   showToast({
