@@ -126,7 +126,9 @@ test('the user is told why nothing can be searched, and cannot leave out every c
   expect(page.getByRole('alert').elements()).toEqual([])
   await query.fill('tide')
   await expect.element(submit).toBeEnabled()
-  await page.getByLabelText('From').fill('2020-01-01')
+  await page.getByRole('button', { name: /^From/ }).click()
+  await expect.element(page.getByRole('dialog', { name: 'From' })).toBeVisible()
+  await userEvent.keyboard(`${'{PageUp}'.repeat(24)}{Enter}`)
   await expect.element(page.getByRole('alert')).toMatchTextContent(/at most 366 days/)
   await expect.element(submit).toBeDisabled()
 
