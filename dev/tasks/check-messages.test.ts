@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { compareMessages } from './check-messages.ts'
+import { parseGlossary } from './glossary.ts'
 
 const english = {
   mail: { count: 'One message | {n} messages', from: 'From {name}' },
@@ -32,4 +33,50 @@ test('wrong messages are faults, missing ones are listed', () => {
     'de-DE: vivazaviz.description is read by the main process, which knows no plural forms and no escapes',
   ])
   expect([...missing.values()]).toEqual([[], ['mail.count'], ['main.quit', 'vivazaviz.description']])
+})
+
+test('a translation has the word that its language has for a thing', () => {
+  const glossary = parseGlossary(`
+Left out: \`mail.militaryDraft\`. Placeholders such as \`{name}\` stay.
+
+## ko-KR: Korean
+
+| English | ko-KR       | Looked for      |
+| ------- | ----------- | --------------- |
+| draft   | 초안        | 초안, 임시 저장 |
+| mailbox | 메일함      | 메일함          |
+| rule    | 규칙        |                 |
+
+## de-DE: German
+
+| English | de-DE | Looked for |
+|---|---|---|
+| draft | Entwurf | entwurf, entwürf |
+`)
+  const bundles = {
+    'en-US': {
+      mail: {
+        drafts: 'Drafts of both mailboxes',
+        file: 'Open draft.txt or {draft}, drafty as it is',
+        militaryDraft: 'The draft',
+        rule: 'Rule',
+        saved: 'Draft saved',
+      },
+    },
+    'ko-KR': {
+      mail: {
+        drafts: '두 계정의 임시 메일',
+        file: '{draft} 열기',
+        militaryDraft: '징병',
+        rule: '법',
+        saved: '임시 저장됨',
+      },
+    },
+    'de-DE': { mail: { drafts: 'ENTWÜRFE', saved: 'Konzept gespeichert' } },
+  }
+  expect(compareMessages(bundles, new Map(), glossary).faults).toEqual([
+    'ko-KR: mail.drafts has another word for "draft" than 초안, 임시 저장: 두 계정의 임시 메일',
+    'ko-KR: mail.drafts has another word for "mailbox" than 메일함: 두 계정의 임시 메일',
+    'de-DE: mail.saved has another word for "draft" than entwurf, entwürf: Konzept gespeichert',
+  ])
 })

@@ -3,6 +3,7 @@
 
 import { globSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { findOtherWords, type Glossary, parseGlossary } from './glossary.ts'
 
 type Messages = ReadonlyMap<string, string>
 export type Bundle = Readonly<{ [name: string]: string | Bundle }>
@@ -15,6 +16,7 @@ const root = join(import.meta.dirname, '../..')
 export const compareMessages = (
   bundles: Readonly<Record<string, Bundle>>,
   usedKeys: ReadonlyMap<string, string> = new Map(),
+  { terms, leftOut }: Glossary = parseGlossary(''),
 ) => {
   const faults: string[] = []
   const missing = new Map<string, readonly string[]>()
@@ -31,6 +33,11 @@ export const compareMessages = (
       if (original === undefined) faults.push(`${locale}: ${ENGLISH} lacks ${key}`)
       else if (placeholdersOf(message) !== placeholdersOf(original))
         faults.push(`${locale}: ${key} has other placeholders than ${ENGLISH}: ${message}`)
+      if (original !== undefined && !leftOut.has(key))
+        for (const { name, lookedFor } of findOtherWords(terms.get(locale) ?? [], original, message))
+          faults.push(
+            `${locale}: ${key} has another word for "${name}" than ${lookedFor.join(', ')}: ${message}`,
+          )
       if (READ_BY_MAIN_PROCESS.test(key) && /\||\{'/.test(message))
         faults.push(
           `${locale}: ${key} is read by the main process, which knows no plural forms and no escapes`,
@@ -93,7 +100,11 @@ const readBundles = (): Record<string, Bundle> =>
   )
 
 if (import.meta.main) {
-  const { faults, missing } = compareMessages(readBundles(), keysInSources())
+  const { faults, missing } = compareMessages(
+    readBundles(),
+    keysInSources(),
+    parseGlossary(readFileSync(join(root, 'docs/translating.md'), 'utf8')),
+  )
   for (const fault of faults) console.log(fault)
   const [asked] = process.argv.slice(2)
   if (asked) console.log((missing.get(asked) ?? []).join('\n'))
