@@ -1,15 +1,16 @@
-// Addresses of pictures and files that mean something only on this device. They name the mailbox that these were copied from.
+// Addresses of pictures and files that mean something only on this device. They name the mailbox that these were copied from,
+// or hold a link that opens a file of the agent to anybody.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 
-const LOCAL_ADDRESS = /^\s*(?:blob|vedovud-attachment):/i
+const LOCAL_ADDRESS = /(?:blob|vedovud-attachment|vedovud-agent-file):/i
 
 /** For a body that leaves. A saved draft keeps them: its pictures are read again when it is opened. */
 export const dropLocalAddresses = (html: string): string => {
-  if (!/(?:blob|vedovud-attachment):/i.test(html)) return html
+  if (!LOCAL_ADDRESS.test(html)) return html
   const template = parseCanonicalTemplate(html, document)
   for (const element of template.content.querySelectorAll('[src], [href]'))
     for (const name of ['src', 'href'])
-      if (LOCAL_ADDRESS.test(element.getAttribute(name) ?? '')) element.removeAttribute(name)
+      if (element.getAttribute(name)?.trim().search(LOCAL_ADDRESS) === 0) element.removeAttribute(name)
   return template.innerHTML
 }

@@ -3,7 +3,9 @@
 
 import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { HELD_ADDRESS } from '#renderer/core/html/web-addresses.ts'
+import { AGENT_FILE_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
+import { filenameFromDescription } from '../pictures/inline-images.ts'
 
 const LOCAL_PICTURE = /(<img\b[^>]*?\ssrc=")file:[^"]*/gi
 const RTF_TOKEN = /\\([a-z]+)(?:-?\d+)? ?|\\[^a-z]|[{}]/g
@@ -27,14 +29,16 @@ export const embedLocalPictures = (html: string, rtf: string): string => {
 }
 
 /**
- * Takes out the others, and what the reader held back: no recipient would see them. Answers the names of the files that the
- * user could see.
+ * Takes out the others, what the reader held back, and files of the agent, which only this device can load: no recipient
+ * would see them. Answers the names of the files that the user could see.
  */
 export const removeLostPictures = (content: HTMLElement): readonly string[] =>
   selectAll(content, 'img').flatMap(image => {
     const address = URL.parse(getAttribute(image, 'src') ?? '')
     const isLocal = address?.protocol === 'file:'
-    if (isLocal || address?.href === HELD_ADDRESS) removeElement(image)
+    const isAgentFile = address?.protocol === `${AGENT_FILE_SCHEME}:`
+    if (isLocal || isAgentFile || address?.href === HELD_ADDRESS) removeElement(image)
+    if (isAgentFile) return [filenameFromDescription(getAttribute(image, 'alt') ?? '')]
     if (!isLocal) return []
     const name = address.pathname.split('/').at(-1) ?? ''
     return decodePercent(name) ?? name

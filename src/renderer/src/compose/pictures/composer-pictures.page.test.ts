@@ -302,14 +302,14 @@ test('a sent message names no mailbox whose picture could not be read, and its d
   const { sends, getComposer, snapshot, close } = await showComposer({ prefillTo: ['ada@mail.test'] })
   const chart = '<img src="blob:https://x.example/1" alt="Chart">'
   pasteHtml(
-    `<p>See <img src="${address}" alt="Plan"> ${chart} <a href="vedovud-attachment:2">the file</a></p>`,
+    `<p>See <img src="${address}" alt="Plan"> ${chart} <a href="vedovud-agent-file://file/c2ln">the file</a></p>`,
   )
   await expect.poll(() => body.element().querySelector('.vdv-broken-img')).not.toBeNull()
   const htmlBody = snapshot().body
   await getComposer()?.send()
   expect(sends).toHaveLength(1)
   expect(sends[0]).toMatch(/See <img alt="Plan"[^>]*> <img alt="Chart"[^>]*> <a[^>]*>the file/)
-  expect(sends[0]).not.toMatch(/vedovud-attachment|blob:|aW1hcC1/)
+  expect(sends[0]).not.toMatch(/vedovud-a|blob:|aW1hcC1/)
   await close()
 
   const bytes = new Uint8Array(await (await drawPicture(30, 20)).arrayBuffer())
@@ -343,6 +343,14 @@ test('the pictures of a word processor come along, and the user hears of one who
     .poll(() => snapshot().body.match(/<img[^>]*>/g))
     .toEqual([expect.stringContaining('src="cid:')])
   await expect.element(page.getByText('My dog.gif could not be uploaded.')).toBeVisible()
+})
+
+test('a picture copied from a file of the agent stays out, with its link that opens the file, and the user hears so', async () => {
+  const { snapshot } = await showComposer({ prefillBody: '<p>See</p>' })
+  pasteHtml('<p>The <img src="vedovud-agent-file://file/c2ln" alt="Bridge.jpg">bridge</p>')
+  await expect.element(page.getByText('Bridge.jpg could not be uploaded.')).toBeVisible()
+  expect(snapshot().body).toContain('The bridge')
+  expect(snapshot().body).not.toContain('<img')
 })
 
 test('a picture that the reader held back leaves no broken one where its text is pasted', async () => {
