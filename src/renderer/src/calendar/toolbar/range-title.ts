@@ -5,9 +5,11 @@ import type { GridDay } from '../grid/segments.ts'
 type Day = Pick<GridDay, 'year' | 'month' | 'dayNum'>
 type Translate = (key: string, values?: Record<string, unknown>) => string
 
-/** `month` is 1 to 12. */
-export const monthTitle = ({ year, month }: Pick<Day, 'year' | 'month'>, t: Translate): string =>
-  t('calendar.monthTitle', { month: t(`calendar.monthLong.${month}`), year: countedYear(year) })
+/** `month` is 1 to 12. Its name is not the one of `calendar.monthLong`: "January" is январь alone, января after a day. */
+export const monthTitle = ({ year, month }: Pick<Day, 'year' | 'month'>): string =>
+  getDateTimeFormat(uiLocale(), { month: 'long', year: 'numeric', timeZone: 'UTC' }).format(
+    Date.UTC(year, month - 1),
+  )
 
 /** As every date has it: Thailand counts 2569 where others have 2026. */
 const countedYear = (year: number): string => {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { ensureMessages } from '#renderer/core/i18n/messages.ts'
 import { monthTitle, rangeTitle } from './range-title.ts'
 import { buildAddTimezoneRows } from './timezone-rows.ts'
 
@@ -19,14 +20,19 @@ test.each([
   expect(rangeTitle([day(first), day(last)], t)).toBe(title)
 })
 
-test('the year above a month is the one that dates have in the language', () => {
+test.each([
+  ['ru-RU', 'январь 2027 г.', '27 декабря 2026 – 2 января 2027'],
+  ['pl-PL', 'styczeń 2027', '27 grudnia 2026 – 2 stycznia 2027'],
+  // Thailand counts other years.
+  ['th-TH', 'มกราคม 2570', '27 ธันวาคม 2569 – 2 มกราคม 2570'],
+] as const)('in %s a month and a week are named as the language does it', async (locale, month, week) => {
   onTestFinished(() => {
     i18n.global.locale.value = 'en-US'
   })
-  i18n.global.locale.value = 'th-TH'
-  // The names of the months are not loaded here.
-  expect(monthTitle({ year: 2026, month: 12 }, t)).toBe('December 2569')
-  expect(rangeTitle([day('2026-12-27'), day('2027-01-02')], t)).toMatch(/2569.*2570/)
+  expect(await ensureMessages(locale)).toBe(true)
+  i18n.global.locale.value = locale
+  expect(monthTitle({ year: 2027, month: 1 })).toBe(month)
+  expect(rangeTitle([day('2026-12-27'), day('2027-01-02')], t)).toBe(week)
 })
 
 test('a zone is found by its city or its id, and those beside the hours are marked', () => {
