@@ -280,9 +280,13 @@ test('a message that leaves at its time leaves the list and the number too', asy
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())
   const { gmail, outlook, subjects, countOf } = await openScheduled()
-  await vi.advanceTimersByTimeAsync(HOUR_MS)
+  // At once: the clock also goes on by itself, and a timer was lost when both moved it.
+  vi.advanceTimersByTime(HOUR_MS)
   // In steps: the jump may have timed out a request, which is asked again a minute later.
-  const later = () => vi.advanceTimersByTimeAsync(20_000).then(subjects)
+  const later = () => {
+    vi.advanceTimersByTime(20_000)
+    return subjects()
+  }
   await expect.poll(later).toEqual(['second', 'third'])
   expect([countOf(gmail), countOf(outlook)]).toEqual([1, 1])
 })
