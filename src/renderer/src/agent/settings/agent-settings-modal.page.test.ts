@@ -41,7 +41,7 @@ test('a rule that has been read takes the place of a schedule that is not saved 
   await time.fill('07:05')
   firstRead.resolve()
   await button('Keep editing').click()
-  await expect.element(time).toHaveValue('07:05')
+  await expect.element(time).toHaveValue('7:05 AM')
   expect(shell.view).toBe('home')
 
   await edit.click()
