@@ -396,6 +396,24 @@ test('whoever saves with Enter goes on in the same field', async () => {
   await expect.element(name).toHaveFocus()
 })
 
+test('after a save with Enter from a time field its list stays closed', async () => {
+  returnFocusToEnabled()
+  const saved = Promise.withResolvers<void>()
+  await showPanel({ untilSaved: saved.promise })
+  await page.getByRole('tab', { name: 'Hours' }).click()
+  const start = page.getByLabelText('From', { exact: true }).first()
+  await start.click()
+  // The first one takes the time, the second one saves.
+  await userEvent.keyboard('8{Enter}{Enter}')
+  await expect.element(start).toBeDisabled()
+  await expect.element(start).not.toHaveFocus()
+  saved.resolve()
+  await expect.element(start).toHaveFocus()
+  await expect.element(start).toHaveAttribute('aria-expanded', 'false')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(start).toHaveAttribute('aria-expanded', 'true')
+})
+
 test('whoever writes elsewhere by the time that a link is saved keeps the keyboard', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   const { created } = await showPanel({ untilSaved: promise })

@@ -64,3 +64,15 @@ test('what is no time stays marked until its hours are removed', async () => {
   await expect.element(start).toHaveValue('2:00 PM')
   await expect.element(start).toHaveAttribute('aria-invalid', 'false')
 })
+
+test('hours that change elsewhere stay when their field has the focus and nothing is typed', async () => {
+  const windows = reactive([{ startTime: '09:00', endTime: '17:00' }])
+  const weekly = [{ key: 'monday', labelKey: 'mon' as const, enabled: true, windows }]
+  showComponent(() => h(AvailabilityEditor, { weekly, overrides: [] }))
+  const start = page.getByRole('combobox', { name: 'From' })
+  await start.click()
+  Object.assign(windows[0] ?? {}, { startTime: '11:00' })
+  await expect.element(start).toHaveValue('11:00 AM')
+  await userEvent.keyboard('{Tab}')
+  expect(windows).toEqual([{ startTime: '11:00', endTime: '17:00' }])
+})
