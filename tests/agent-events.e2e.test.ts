@@ -128,6 +128,7 @@ test("the agent's change of an open event leaves what the user has written, and 
   ])
 
   await propose(change)
+  await page.getByText(/Filled in: .*Start time/).waitFor()
   await button('Save').click()
   const readChange = () =>
     agent.projects
