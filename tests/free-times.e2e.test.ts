@@ -61,7 +61,7 @@ test('on the days on which the clocks change, a meeting is dragged past what a g
     await page.locator('.day-column [data-event-id]', { hasText: title }).first().dblclick()
     await panel.getByText('Everybody is free from 14:00 to 15:00.').waitFor()
     await dragTo(10)
-    await panel.getByText('Busy from 10:00 to 11:00: Mara Ellison').waitFor()
+    await panel.getByText('Busy from 10:00 to 11:00: You, Mara Ellison').waitFor()
     await dragTo(11)
     await panel.getByText('Everybody is free from 11:00 to 12:00.').waitFor()
     await page.getByRole('button', { name: 'Save', exact: true }).click()
