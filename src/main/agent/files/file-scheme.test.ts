@@ -86,6 +86,15 @@ test('slides, documents, what they load, widgets and files arrive as what they a
   expect(requests.to(STORED).at(-1)?.headers.range).toBe('bytes=3-5')
 })
 
+test('a playlist can be read, but no player gets it, which would ask the servers in it', async () => {
+  const { request, stored, faults } = await openScheme()
+  const body = '#EXTM3U\nhttp://songs.example/1'
+  faults.plan(STORED, { answer: { status: 200, headers: { 'content-type': 'video/mp4' }, body } }, 2)
+  const address = toAgentFileProxyUrl(stored)
+  expect(await request(address, { range: 'bytes=0-' })).toEqual({ status: 415, headers: {}, body: null })
+  expect(await request(address)).toMatchObject({ status: 200, body })
+})
+
 test('the session goes to the paths of files alone, also when these lead elsewhere', async () => {
   const { request, signed, stored, faults, sessionsSentTo } = await openScheme()
   await request(toAgentFileProxyUrl(signed))

@@ -110,8 +110,17 @@ const readFile = async (
     // Players ask for the later parts of a file.
     const wanted = { Accept: accept, ...(asked.range && { Range: asked.range }) }
     const { ok, status, headers: given, body } = await openFile(needs, source, { headers: wanted, signal })
-    if (ok && body)
-      return { status: status === 206 ? 206 : 200, headers: { ...headers, ...describe(given) }, body }
+    if (ok && body) {
+      const [start, whole] = asked.range ? body.tee() : [null, body]
+      if (!start || !(await isPlaylist(start)))
+        return {
+          status: status === 206 ? 206 : 200,
+          headers: { ...headers, ...describe(given) },
+          body: whole,
+        }
+      await whole.cancel()
+      return emptyAnswer(415)
+    }
     await body?.cancel()
     log.warn(`${words.refused} status:${status}`)
     return emptyAnswer(status)
@@ -119,6 +128,15 @@ const readFile = async (
     if (!signal.aborted) log.warn(words.failed, error)
     return emptyAnswer(502)
   }
+}
+
+/** Only players ask for a part of a file. For a playlist, whatever its name, they would ask the servers in it too. */
+const isPlaylist = async (file: ReadableStream<Uint8Array>): Promise<boolean> => {
+  const reader = file.getReader()
+  const { value } = await reader.read()
+  // Settles only when the other reader has done with the file as well.
+  void reader.cancel()
+  return new TextDecoder().decode(value?.subarray(0, 7)) === '#EXTM3U'
 }
 
 type Asked = Readonly<{ headers: Readonly<Record<string, string>>; signal: AbortSignal }>

@@ -185,6 +185,19 @@ test('HTML that calls itself a PDF is shown as one, and a page shows as its sour
   await expect.poll(() => types).toEqual(['application/pdf'])
 })
 
+test('a playlist shows as text, whatever its name: a player would ask the servers in it', async () => {
+  const playlist = '#EXTM3U\nhttp://songs.example/1'
+  const names = ['clip.mp4', 'song.mp3', 'list.m3u']
+  openPreview(
+    names.map(name => file(name, { mimeType: name === 'list.m3u' ? 'audio/x-mpegurl' : '' })),
+    ({ filename }) => new TextEncoder().encode(`${playlist}/${filename}`),
+  )
+  for (const name of names) {
+    await expect.element(page.getByText(`songs.example/1/${name}`, { exact: false })).toBeVisible()
+    await press('{ArrowRight}')
+  }
+})
+
 test('a drawing shows also when its sender has called it XML', async () => {
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"></svg>'
   openPreview([file('plan.svg', { mimeType: 'text/xml' })], () => new TextEncoder().encode(drawing))

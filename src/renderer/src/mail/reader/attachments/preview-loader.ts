@@ -188,7 +188,7 @@ const kindOf = (entry: PreviewedAttachment): PreviewKind => {
 
 const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCacheEntry => {
   const kind = kindOf(entry)
-  if (TEXT_PREVIEW_TYPES.has(kind))
+  if (TEXT_PREVIEW_TYPES.has(kind) || isPlaylist(bytes))
     return { content: decodeTextFile(bytes, [uiLocale(), ...navigator.languages]) }
   // A frame shows the blob under the application's own origin: as HTML it would reach everything that we do.
   const type = kind === 'pdf' ? 'application/pdf' : resolveEffectiveMimeType(entry.mimeType, nameOf(entry))
@@ -196,6 +196,10 @@ const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCac
   const blob = new Blob([shown as Uint8Array<ArrayBuffer>], { type })
   return { blobUrl: URL.createObjectURL(blob), blob }
 }
+
+/** Whatever its name, a player would take it for a list of songs, and ask the servers in it for them. */
+const isPlaylist = (bytes: Uint8Array): boolean =>
+  new TextDecoder().decode(bytes.subarray(0, 7)) === '#EXTM3U'
 
 const withoutTooDeepStyles = (drawing: Uint8Array): Uint8Array => {
   const text = new TextDecoder().decode(drawing)
