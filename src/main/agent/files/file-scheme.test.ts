@@ -39,7 +39,11 @@ const openScheme = async () => {
   afterUse(home.stop)
   home.startForUser('ada')
   const [delivered] = await home.getProjectFiles(id)
-  const schemes = installAgentFileProxyHandler({ auth, environment: { ...environment, isLocalhost: true } })
+  const schemes = installAgentFileProxyHandler({
+    auth,
+    environment: { ...environment, isLocalhost: true },
+    loadsRemotePictures: () => false,
+  })
   return {
     ...backend,
     signed: delivered?.downloadUrl ?? '',

@@ -13,10 +13,15 @@ import {
   fromAgentFileProxyUrl,
   widgetDocFromProxyUrl,
 } from '#shared/agent/file-url.ts'
-import { AGENT_FILE_SCHEME } from '#shared/bridge/own-schemes.ts'
+import { AGENT_FILE_SCHEME, webOriginsOf } from '#shared/bridge/own-schemes.ts'
 import { type FileEnvironment, type FileSource, findFileSource } from './file-source.ts'
 
-type SchemeNeeds = Readonly<{ auth: BackendAccess['auth']; environment: FileEnvironment }>
+type SchemeNeeds = Readonly<{
+  auth: BackendAccess['auth']
+  environment: FileEnvironment
+  /** Whether the user lets pictures from the web load by themselves. */
+  loadsRemotePictures: () => boolean
+}>
 
 /** One way to read a file: where it lies, and how the window gets it. */
 type Reading = Readonly<{
@@ -42,11 +47,20 @@ const WIDGET_DOC_CSP = [
 ].join('; ')
 
 const NO_GUESSING = { 'X-Content-Type-Options': 'nosniff' }
-/** For what may be a page that the agent has written. Without an origin it cannot read what else is served here. */
-const WITHOUT_ORIGIN = {
+const OWN_CONTENT = [...webOriginsOf(AGENT_FILE_SCHEME), 'data:', 'blob:'].join(' ')
+
+/**
+ * For what may be a page that the agent has written. Without an origin it cannot read what else is served here, and whatever
+ * it asks another server for could tell that one what the agent has read.
+ */
+const pageHeaders = (loadsRemotePictures: boolean) => ({
   ...NO_GUESSING,
-  'Content-Security-Policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups',
-}
+  'Content-Security-Policy': [
+    'sandbox allow-scripts allow-forms allow-modals allow-popups',
+    `default-src ${OWN_CONTENT} 'unsafe-inline' 'unsafe-eval'`,
+    `img-src ${OWN_CONTENT}${loadsRemotePictures ? ' https: http:' : ''}`,
+  ].join('; '),
+})
 
 const log = taggedLog('[AgentFileScheme]')
 
@@ -55,7 +69,7 @@ export const installAgentFileProxyHandler = (needs: SchemeNeeds) => {
   const handler: ContentHandler = async request => {
     const widget = widgetDocFromProxyUrl(request.url)
     if (widget !== null) return widgetAnswer(widget)
-    const reading = findReading(request.url, needs.environment)
+    const reading = findReading(request.url, needs)
     if (reading) return readFile(needs, reading, request)
     log.warn(`404 reason:bad_or_disallowed_url url:${redactUrlForLog(request.url).slice(0, 120)}`)
     return emptyAnswer(404)
@@ -64,7 +78,10 @@ export const installAgentFileProxyHandler = (needs: SchemeNeeds) => {
   return { [AGENT_FILE_SCHEME]: handler }
 }
 
-const findReading = (address: string, environment: FileEnvironment): Reading | undefined => {
+const findReading = (
+  address: string,
+  { environment, loadsRemotePictures }: SchemeNeeds,
+): Reading | undefined => {
   const onBackend = (path: string): FileSource => ({ url: environment.getURL(path), withAuth: true })
   const asset = agentPagedAssetsFromProxyUrl(address)
   if (asset) {
@@ -83,7 +100,7 @@ const findReading = (address: string, environment: FileEnvironment): Reading | u
     return {
       source: onBackend(page.apiPath),
       accept: 'text/html,image/*,*/*',
-      headers: WITHOUT_ORIGIN,
+      headers: pageHeaders(loadsRemotePictures()),
       words: {
         refused: `qev upstream not ok route:${page.route}`,
         failed: `qev 502 reason:fetch_failed route:${page.route}`,
@@ -95,7 +112,7 @@ const findReading = (address: string, environment: FileEnvironment): Reading | u
     source && {
       source,
       accept: 'image/*,*/*',
-      headers: WITHOUT_ORIGIN,
+      headers: pageHeaders(loadsRemotePictures()),
       words: { refused: 'upstream not ok', failed: '502 reason:fetch_failed' },
     }
   )

@@ -84,7 +84,11 @@ export const createAgent = (
       dezarudService,
       nativeAgentConnectorsService: createNativeAgentConnectorsService({ auth, environment }),
     },
-    schemes: installAgentFileProxyHandler({ auth, environment }),
+    schemes: installAgentFileProxyHandler({
+      auth,
+      environment,
+      loadsRemotePictures: config.getAutoLoadRemoteImages,
+    }),
     gauges: readQevHeartbeatStats,
     mailboxOpened: [{ name: 'past conversations', run: readRecents }],
     startForUser(userId: string): void {
