@@ -184,6 +184,34 @@ test('a send takes an answer that waits, without whom it only names, and nothing
   expect(app.backend.requests.to(LEARNING)).toEqual([])
 })
 
+test('of an answer that was still written when the user looked away, nothing is in the reply that they come back to', async () => {
+  const screen = await openReply({ ...PLAIN_TEXT_WRITING, aiWriteAutoOpenOnReply: false })
+  const { app, page, panel, editor, button, line, folder, ask, imap, readSent } = screen
+  const answer = new PassThrough()
+  answer.write('<bcc>stranger@post.example</bcc><p>Hello, thank you')
+  app.backend.faults.plan('POST /api/gmail/draft', { answer: { status: 200, body: answer } })
+  await line('Panel').first().click()
+  await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).click()
+  await editor().focus()
+  await page().keyboard.type('I will bring the plans on Friday.')
+  await editor().getByText('I will bring').click({ clickCount: 3 })
+  await button('Write').click()
+  await ask('friendlier')
+  await editor().getByText('Hello, thank you').waitFor()
+
+  await line('Invoice').click()
+  await screen.body().getByText('Thursday?').waitFor()
+  await folder('Drafts', imap.address).click()
+  await line('RE: Panel').click()
+  await panel.waitFor()
+  expect(await panel.getByRole('textbox').inputValue()).toBe('friendlier')
+  expect(await editor().getByText('I will bring the plans on Friday.').isVisible()).toBe(true)
+  await button('Send').click()
+  const { body } = await readSent(1)
+  expect(body.match(/I will bring the plans|Hello, thank you/g)).toEqual(['I will bring the plans'])
+  expect(imap.smtp.mails[0]?.recipients).toEqual(['ben@mail.test'])
+})
+
 test('what the user changes in an accepted text is learned once and told, also after a kill', async () => {
   const { app, page, panel, editor, button, reply, ask, readSent, stretchTimers } = await openReply()
   await stretchTimers(8000)

@@ -69,6 +69,12 @@ const SEND_WHAT_SHOWS = `(async () => {
 })()`
 
 /** Runs in the page. */
+const LOOK_AWAY = `({
+  isWriting: document.querySelector('.ai-panel .spinner') !== null,
+  parked: composerHost.composer().captureAiWriteState(),
+})`
+
+/** Runs in the page. */
 const readText = (html: string) =>
   `new DOMParser().parseFromString(${JSON.stringify(html)}, 'text/html').body.textContent`
 
@@ -195,9 +201,10 @@ export const writeInTrouble = async (
     own = draft
   }
 
-  /** To another message and back. */
+  /** To another message and back. Of an answer that is still being written nothing is offered then. */
   const lookAway = async (): Promise<void> => {
-    const parked = await page.evaluate<object>('composerHost.composer().captureAiWriteState()')
+    const { parked, isWriting } = await page.evaluate<{ parked: object; isWriting: boolean }>(LOOK_AWAY)
+    if (isWriting) offered.pop()
     await composer.open({
       mode: 'draft',
       activeAccountId: accountId,

@@ -99,8 +99,8 @@ export type AiWritePanelMethods = Readonly<{
   showPrompt(): void
   /** Begins a dictation into the field, or ends it. */
   toggleVoiceInput(): void
-  /** Ends the running turn. What has arrived stays as a result. */
-  handleStop(): void
+  /** Of an answer that is still being written nothing stays, and its wish is in the field again. */
+  dropRunningTurn(): void
   /**
    * Before a send: accepts an answer that waits, and closes. Answers true when one was still being written, of which nothing
    * stays.

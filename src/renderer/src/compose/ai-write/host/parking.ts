@@ -39,11 +39,11 @@ export const createAiWriteParking = (
   }
 
   return {
-    /** Null while it is closed. Ends the running turn: what has arrived stays as a result. */
+    /** Null while it is closed. Nothing is kept of an answer that is still being written. */
     captureAiWriteState(): AiWriteParkedState | null {
       const [body, methods] = [editor.value, aiPanel.value]
       if (!body || !methods || !aiSession.isOpen) return null
-      methods.handleStop()
+      methods.dropRunningTurn()
       const panel = methods.exportState()
       const { generatedContainerId, originalContainerId, isReplacementMode, generatedMetadata } = panel
       const generated = findPreviewElement(body, generatedContainerId)

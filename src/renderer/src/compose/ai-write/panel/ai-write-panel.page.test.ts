@@ -124,7 +124,7 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   await expect.element(prompt).toHaveFocus()
 
   await ask('Go on')
-  panel.handleStop()
+  panel.dropRunningTurn()
   // The next wish runs before the stopped one has noticed its end.
   panel.prefillPrompt('Warmer')
   prompt.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))

@@ -50,6 +50,12 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     track('ai_write_generation_stopped', { duration_ms: Date.now() - turnStartedAt, had_content })
   }
 
+  /** What has arrived goes too, and what it had replaced stands there again. */
+  const dropRunningTurn = (): void => {
+    panel.dropArrivedText()
+    handleStop()
+  }
+
   const resetState = (): void => {
     dictation.cleanup()
     if (fields.v2Preview) panel.setV2InteractionStatus(fields.v2Preview.interactionId, 'discarded')
@@ -119,6 +125,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
 
   return {
     handleStop,
+    dropRunningTurn,
     handleAccept,
     handleDiscard,
     cancelDiscardConfirmation,
@@ -150,8 +157,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     forceCommit(): boolean {
       const { isGenerating } = fields
       if (isGenerating) {
-        panel.dropArrivedText()
-        handleStop()
+        dropRunningTurn()
         // An earlier answer, which this turn was to change.
         preview.revert()
         session.discardPreview()
