@@ -4,7 +4,6 @@ import type {
   VedovudDraftSaveResult,
   VedovudSendResult,
 } from '#shared/types/agent-mail.ts'
-import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import type {
   AgentAnswerRequest,
   AgentDeckRequest,
@@ -38,10 +37,6 @@ export const nativeAgentTable = {
   cancel: operation<[reqId: string], true>(),
   /** Closes the view of a conversation; the agent goes on. */
   detach: operation<[reqId: string], true>(),
-  /** All that the user has written and nobody has got. It outlives the application, but not the sign-out. */
-  readUnsent: operation<[], readonly UnsentAgentPrompt[]>(),
-  /** In the place of what was kept before. Nothing happens until a window has read that. */
-  keepUnsent: operation<[prompts: readonly UnsentAgentPrompt[]], true>(),
   /** Has the agent get ready while the first prompt is written. */
   prewarm: operation<[], true>(),
   submitRating: operation<[rating: AgentRating], true>(),

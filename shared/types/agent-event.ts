@@ -1,4 +1,4 @@
-import type { UnsentAgentPrompt } from './agent-prompt.ts'
+import type { AgentPromptFile } from './agent-prompt.ts'
 
 /** One event's own fields, with the names and values that the server gave them. */
 export type AgentPayload = Readonly<Record<string, unknown>>
@@ -43,7 +43,12 @@ type AgentEventBody =
     }
   | { kind: 'ask-ended'; askId?: string; reason?: string }
   /** The agent has refused it while no view showed it. */
-  | ({ kind: 'unsent' } & Omit<UnsentAgentPrompt, 'projectId'>)
+  | {
+      kind: 'unsent'
+      text: string
+      images: readonly string[]
+      files: readonly Required<AgentPromptFile>[]
+    }
   | { kind: 'cursor'; cursor?: string }
   /** `message` is for logs; the user reads the text of `errorKey`. */
   | {

@@ -8,7 +8,6 @@ import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 import { calendarActionOperations } from './calendar-actions.ts'
 import type { NativeAgentService } from './turns/turn-service.ts'
-import type { UnsentPrompts } from './turns/unsent-prompts.ts'
 
 const CREATE: Endpoint = 'POST /api/ai-calendar/events'
 const UPDATE: Endpoint = 'PUT /api/ai-calendar/events/{id}'
@@ -43,7 +42,6 @@ const openCard = async () => {
   const handlers = nativeAgentHandlers({
     nativeAgentService: {} as NativeAgentService,
     nativeAgentHomeService: calendarActionOperations({ calendarActions }),
-    unsentPrompts: {} as UnsentPrompts,
     auth: { getSession: () => null },
   })
   const confirm = (request: QorcalConfirmPayload) => handlers.calendarConfirm({} as PlatformWindow, request)

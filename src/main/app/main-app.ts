@@ -4,7 +4,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { type Session, userIdOf } from '#main/session/auth-context.ts'
 import type { DeepLinkService } from '#main/session/links/application-links.ts'
-import type { LogoutReason } from '#shared/types/session.ts'
 import { registerIpcHandlers } from './bridge/register-handlers.ts'
 import { createAccount } from './features/account.ts'
 import { createAgent } from './features/agent.ts'
@@ -130,7 +129,7 @@ export class MainApp {
       mail.drainDraftWrites,
     )
     core.auth.on('Login', (signedIn, meta) => void this.#open(signedIn, meta?.restoredFromDisk === true))
-    core.auth.on('Logout', ({ userId, reason }) => this.#signOut(userId, reason))
+    core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }
 
   /** What nobody sees on the first screen can wait for it. Settles also when the application is to end. */
@@ -223,7 +222,7 @@ export class MainApp {
     return begun
   }
 
-  #signOut(userId: string | undefined, reason: LogoutReason): void {
+  #signOut(userId: string | undefined): void {
     const { links, notifications, sideWindows, agent, ai, tidy } = this.#features
     const { session, printing, gates, mail, calendar, account, embeddedPage, updates } = this.#features
     this.#userSwitches.close({
@@ -233,7 +232,7 @@ export class MainApp {
         ...embeddedPage.signOut,
         ...notifications.signOut,
         ...sideWindows.signOut,
-        ...agent.signOut(reason),
+        ...agent.signOut,
         ...ai.signOut,
         ...tidy.signOut,
         ...calendar.signOut,

@@ -6,7 +6,6 @@ import type { SampleOptions } from '#local-backend/sample/sample-data.ts'
 import { createNativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
-import { UnsentPrompts } from '#main/agent/turns/unsent-prompts.ts'
 import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { createEmailBrainService } from '#main/ai/brain/service.ts'
@@ -90,15 +89,13 @@ export const openConversations = async (sample: Pick<SampleOptions, 'isLifelike'
   })
   afterUse(emailBrain.stop)
   emailBrain.startForUser('ada')
-  const unsentPrompts = new UnsentPrompts(temporaryFolder(), nativeAgentService)
-  unsentPrompts.openForUser('ada')
   const user = { isDogfood: true } as UserCenterInfo
   const unused = async () => undefined
   const main = openStores({
     ...world,
     brainHandlers: { ...personaHandlers({ emailBrain }), ...categorySkillHandlers({ emailBrain }) },
     agentHandlers: {
-      ...nativeAgentHandlers({ nativeAgentService, nativeAgentHomeService, unsentPrompts, auth }),
+      ...nativeAgentHandlers({ nativeAgentService, nativeAgentHomeService, auth }),
       ...agentOpeningHandlers({
         nativeAgentService,
         dezarudService,

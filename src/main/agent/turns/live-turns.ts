@@ -13,7 +13,7 @@ import { type AgentTurn, isGenerating } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
 import { typedWordsOf } from './typed-words.ts'
-import { UnheardStore, type WaitingWords } from './unheard-store.ts'
+import { UnheardStore } from './unheard-store.ts'
 import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
 
 export type TurnCollaborators = Readonly<{
@@ -76,11 +76,6 @@ export class LiveTurns {
     return this.#unheard.openForUser(userId)
   }
 
-  /** What the agent gets as soon as its conversation is opened again. */
-  readWaitingWords(): Promise<readonly WaitingWords[]> {
-    return this.#unheard.readWords()
-  }
-
   find(reqId: string): AgentTurn | undefined {
     return this.#turns.get(reqId)
   }
@@ -131,7 +126,7 @@ export class LiveTurns {
     const { projectId, session } = turn
     // What was said already shows whether the agent has heard a prompt of an earlier view after all.
     const intent = turn.firstAsk && !turn.hasUnknownAsk ? 'user_action' : 'passive_resume'
-    // Stored before the agent hears it: should the application end, it is known to be no longer in its box.
+    // At once: nobody else has it any more, should the application end.
     const stored = turn.firstAsk && this.#unheard.storeNoted()
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
@@ -224,11 +219,6 @@ export class LiveTurns {
   /** After everything that the user says. */
   noteWords(): void {
     this.#unheard.note()
-  }
-
-  /** Settles when they are stored, as far as the agent has not heard them. */
-  storeNotedWords(): Promise<void> {
-    return this.#unheard.storeNoted()
   }
 
   push(event: AgentEvent): void {

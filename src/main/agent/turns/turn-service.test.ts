@@ -298,8 +298,7 @@ test('a stop in another view ends what the agent is at, and keeps the prompt tha
   session.activeAskId = 'other'
   agent.cancel('two')
   expect(session.told.at(-1)).toBe('abort and close cancel')
-  await agent.storeUnheard()
-  expect(await readStoredProjects(folder)).toEqual(['p'])
+  await expect.poll(() => readStoredProjects(folder)).toEqual(['p'])
   session.stopped.resolve()
   agent.resume({ reqId: 'three', projectId: 'p' })
   sessions[2]?.attached.resolve()

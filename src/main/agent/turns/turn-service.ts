@@ -23,7 +23,6 @@ import { describeForUser } from './error-keys.ts'
 import { LiveTurns, type TurnCollaborators } from './live-turns.ts'
 import { abortSubagent, createProject, submitRating } from './project-requests.ts'
 import { projectTitleOf } from './project-title.ts'
-import type { WaitingWords } from './unheard-store.ts'
 
 export type AgentCollaborators = TurnCollaborators &
   Readonly<{
@@ -159,16 +158,6 @@ export class NativeAgentService {
     for (const reqId of this.#starts.keys()) this.#dropStart(reqId)
     this.#needs.prewarm.abort()
     return this.#turns.cancelAll()
-  }
-
-  /** What the agent gets as soon as its conversation is opened again. */
-  readWaitingWords(): Promise<readonly WaitingWords[]> {
-    return this.#turns.readWaitingWords()
-  }
-
-  /** Settles when what the agent has not heard is stored. */
-  storeUnheard(): Promise<void> {
-    return this.#turns.storeNotedWords()
   }
 
   /** While the user writes the first prompt of a conversation. Cheap enough for every key press. */

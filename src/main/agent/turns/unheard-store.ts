@@ -2,7 +2,6 @@
 // them on the disk.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
-import { typedWordsIn } from './typed-words.ts'
 import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
 
 type Needs = Readonly<{
@@ -12,8 +11,6 @@ type Needs = Readonly<{
   /** What the conversations with a connection would leave. */
   readOpen: () => UnheardWords
 }>
-
-export type WaitingWords = Readonly<{ projectId: string; words: string }>
 
 /** Until then the agent has usually confirmed what it got. */
 const STORING_DELAY_MS = 1000
@@ -27,7 +24,6 @@ export class UnheardStore {
   readonly #needs: Needs
   /** By project, until the conversation is opened again. */
   readonly #remains = new Map<string, Remains>()
-  #opened: Promise<void> | undefined
   #user: string | undefined
   /** Undefined before the file of the user is read: it must not be replaced by then. */
   #stored: string | undefined
@@ -40,20 +36,7 @@ export class UnheardStore {
   }
 
   /** Brings back what was unheard when the application ended. */
-  openForUser(userId: string): Promise<void> {
-    this.#opened = this.#open(userId)
-    return this.#opened
-  }
-
-  /** What was typed of the messages that wait until their conversation is opened again. */
-  async readWords(): Promise<readonly WaitingWords[]> {
-    await this.#opened
-    return [...this.#remains].flatMap(([projectId, remains]) =>
-      typedWordsIn(remains).map(words => ({ projectId, words })),
-    )
-  }
-
-  async #open(userId: string): Promise<void> {
+  async openForUser(userId: string): Promise<void> {
     const { file } = this.#needs
     if (!file) return
     file.openForUser(userId)

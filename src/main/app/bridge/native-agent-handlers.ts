@@ -1,20 +1,17 @@
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import type { NativeAgentService } from '#main/agent/turns/turn-service.ts'
-import type { UnsentPrompts } from '#main/agent/turns/unsent-prompts.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { answer } from './envelope.ts'
-import { requireList } from './mail/mail-calls.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type NativeAgentServices = Readonly<{
   nativeAgentService: NativeAgentService
   nativeAgentHomeService: Pick<NativeAgentHomeService, 'confirmCalendar'>
-  unsentPrompts: UnsentPrompts
   auth: Pick<AuthService, 'getSession'>
 }>
 
 export const nativeAgentHandlers = (services: NativeAgentServices) => {
-  const { nativeAgentService: agent, nativeAgentHomeService: home, unsentPrompts, auth } = services
+  const { nativeAgentService: agent, nativeAgentHomeService: home, auth } = services
   return {
     send: (_window, request) => answer(() => agent.send(request)),
     inject: (_window, request) => answer(() => agent.inject(request)),
@@ -22,8 +19,6 @@ export const nativeAgentHandlers = (services: NativeAgentServices) => {
     deckWatch: (_window, request) => answer(() => agent.deckWatch(request)),
     cancel: (_window, reqId) => answer(() => agent.cancel(reqId)),
     detach: (_window, reqId) => answer(() => agent.detach(reqId)),
-    readUnsent: () => answer(() => unsentPrompts.read()),
-    keepUnsent: (_window, prompts) => answer(() => unsentPrompts.keep(requireList(prompts))),
     prewarm: () => answer(() => agent.armPrewarm()),
     submitRating: (_window, rating) => answer(() => agent.submitRating(rating, auth.getSession()?.dorovId)),
     abortSubagent: (_window, request) => answer(() => agent.abortSubagent(request)),

@@ -110,7 +110,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       PlaceServices &
       SourceServices &
       Pick<CalendarServices, 'calendarApi' | 'calendarConnection' | 'calendarService'> &
-      Pick<NativeAgentServices, 'nativeAgentService' | 'unsentPrompts'> &
+      Pick<NativeAgentServices, 'nativeAgentService'> &
       Pick<AgentConversationServices, 'nativeAgentHomeService'> &
       Omit<CampaignServices, 'auth'> &
       CardHomeServices &

@@ -6,14 +6,12 @@ import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import { UnheardWordsFile } from '#main/agent/turns/unheard-words.ts'
-import { UnsentPrompts } from '#main/agent/turns/unsent-prompts.ts'
 import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Power } from '#platform/system/power.ts'
 import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { LogoutReason } from '#shared/types/session.ts'
 import type { CalendarServices } from '../bridge/calendar-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
@@ -61,7 +59,6 @@ export const createAgent = (
     conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
-  const unsentPrompts = new UnsentPrompts(environment.userDataPath, nativeAgentService)
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
   // Offline, or without an agent, there is nothing new to list.
   const syncRecents = () =>
@@ -80,7 +77,6 @@ export const createAgent = (
     services: {
       nativeAgentService,
       nativeAgentHomeService,
-      unsentPrompts,
       dezarudService,
       nativeAgentConnectorsService: createNativeAgentConnectorsService({ auth, environment }),
     },
@@ -93,17 +89,11 @@ export const createAgent = (
     mailboxOpened: [{ name: 'past conversations', run: readRecents }],
     startForUser(userId: string): void {
       void nativeAgentService.startForUser(userId)
-      unsentPrompts.openForUser(userId)
       nativeAgentHomeService.startForUser(userId)
       dezarudService.startForUser(userId)
     },
-    signOut: (reason: LogoutReason) => [
+    signOut: [
       endAll,
-      {
-        name: 'unsent prompts',
-        // Nobody has wished for the end of a session that the backend no longer accepts.
-        run: () => (reason === 'user_initiated' ? unsentPrompts.forget() : unsentPrompts.close()),
-      },
       { name: "agent's home", run: () => nativeAgentHomeService.stop() },
       { name: 'team chat', run: () => dezarudService.stop() },
     ],

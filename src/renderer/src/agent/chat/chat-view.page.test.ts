@@ -7,7 +7,6 @@ import { INBOX_RULES_FENCE } from '#shared/agent/rule-formats.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { AgentEvent, AgentMessageEventType } from '#shared/types/agent-event.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
-import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import type { AgentSendRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -486,23 +485,13 @@ test('an own skill that was chosen for half-written words is there again when th
   await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
 })
 
-test('a skill stays with half-written words also when their picture is uploaded only after the column has closed', async () => {
+test('a skill stays with half-written words when the column closes', async () => {
   const own = { slug: 'brief', label: 'Brief', enabled: true, preset: false } as NativeAgentSkill
-  const uploaded = Promise.withResolvers<void>()
-  const kept = recordCalls<[prompts: readonly UnsentAgentPrompt[]]>()
   openPageBridge({
-    mail: {
-      async uploadInlineImage() {
-        await uploaded.promise
-        return success({ fileWrapperUrl: 'https://files.example/plan.png' })
-      },
-    },
     nativeAgent: {
       homeLibrarySkills: () => success([]),
       homeSkills: () => success([own]),
       homeSkillBody: () => success('Be short.'),
-      readUnsent: () => success([]),
-      keepUnsent: kept.answer,
     },
   })
   const isOpen = ref(true)
@@ -512,13 +501,8 @@ test('a skill stays with half-written words also when their picture is uploaded 
   await page.getByRole('option', { name: /Brief/ }).click()
   await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
   await box.fill('The news')
-  const clipboardData = new DataTransfer()
-  clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
-  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-  box.element().dispatchEvent(paste)
   isOpen.value = false
-  uploaded.resolve()
-  await expect.poll(() => JSON.stringify(kept.calls.at(-1))).toContain('plan.png')
+  await expect.element(box).not.toBeInTheDocument()
   isOpen.value = true
   await expect.element(box).toHaveValue('The news')
   await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()

@@ -46,7 +46,6 @@ test('a request for help with a mailbox that still waits when the view closes go
   const { conversation, notices } = await openAtWork()
   notices?.tellConnected('c1', 'ann@firm.example')
   notices?.tellHandedBack('bo@firm.example', FACTS)
-  expect(conversation.readUnsent().text).toBe(HELP)
   conversation.dispose()
   expect(conversation.returned).toEqual([HELP])
 })

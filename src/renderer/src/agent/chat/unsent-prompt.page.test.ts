@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { defineComponent, h, nextTick, shallowReactive, shallowRef } from 'vue'
-import type { UnsentAgentPrompt } from '#shared/types/agent-prompt.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -20,22 +19,10 @@ const NOTHING = { text: '', images: [], files: [] }
 
 const written = (): string => (box.element() as HTMLTextAreaElement).value
 
-const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploaded = async () => {}) => {
-  let kept = stored
-  const { push, wouldQuitLoseWords } = openPageBridge({
-    mail: {
-      async uploadInlineImage() {
-        await untilUploaded()
-        return { success: true, data: { fileWrapperUrl: 'https://files.example/plan.png' } }
-      },
-    },
+const openChats = async () => {
+  const { push } = openPageBridge({
     nativeAgent: {
       prewarm: () => ({ success: true, data: true }),
-      readUnsent: () => ({ success: true, data: kept }),
-      keepUnsent(prompts) {
-        kept = prompts
-        return { success: true, data: true }
-      },
       // The server takes its time.
       recentsDelete: () => new Promise<never>(() => {}),
     },
@@ -49,9 +36,8 @@ const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploade
       composer.value?.takeBack(waiting.value)
       waiting.value = NOTHING
     }
-    const readUnsent = () => waiting.value
     const projectId = shallowRef(inputs.projectId ?? null)
-    useUnsentPrompt({ inputs, composer, conversation: { dispose, readUnsent }, projectId })
+    useUnsentPrompt({ inputs, composer, conversation: { dispose }, projectId })
     return () => h(PromptComposer, { ref: composer })
   })
   showComponent({ setup: () => () => h(ChatView, { key: shown.number }) })
@@ -63,14 +49,7 @@ const openChats = async (stored: readonly UnsentAgentPrompt[] = [], untilUploade
   }
   return {
     open,
-    /** What the next start of the application gets. */
-    kept: () => kept.map(({ projectId, text }) => [projectId, text]),
-    pictures: () => kept.flatMap(({ images }) => images),
-    wouldQuitLoseWords,
-    signOut() {
-      kept = []
-      push('auth', 'onLoggedOut', { reason: 'user_initiated' })
-    },
+    signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
   }
 }
 
@@ -126,43 +105,6 @@ test.each([
   },
 )
 
-test.each([
-  ['beside words', 'Is there room for this?'],
-  ['without a word', ''],
-])('a file %s that is still being uploaded when the view closes is in the next one', async (_, words) => {
-  const uploaded = [Promise.withResolvers<void>(), Promise.withResolvers<void>()] as const
-  const uploads = uploaded.values()
-  const { open, pictures, wouldQuitLoseWords } = await openChats(
-    [],
-    async () => uploads.next().value?.promise,
-  )
-  const paste = () => {
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File(['no picture'], 'plan.png', { type: 'image/png' }))
-    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-    box.element().dispatchEvent(event)
-  }
-  const chips = page.getByRole('listitem').getByRole('button', { name: 'Remove' })
-  await open()
-  await box.fill(words)
-  paste()
-  await open({ projectId: 'past' })
-  expect(await wouldQuitLoseWords()).toBe(true)
-  uploaded[0].resolve()
-  await expect.poll(pictures).toEqual(['https://files.example/plan.png'])
-  expect(await wouldQuitLoseWords()).toBe(false)
-  expect(await open()).toBe(words)
-  await expect.element(chips).toBeVisible()
-
-  // The next one can be there first.
-  paste()
-  expect(await open()).toBe(words)
-  expect(chips.elements()).toHaveLength(1)
-  uploaded[1].resolve()
-  await expect.poll(() => chips.elements()).toHaveLength(2)
-  expect(written()).toBe(words)
-})
-
 test('the next user finds nothing of it', async () => {
   const { open, signOut } = await openChats()
   await open()
@@ -171,31 +113,4 @@ test('the next user finds nothing of it', async () => {
   await box.fill('My address')
   signOut()
   expect([await open(), await open({ projectId: 'past' })]).toEqual(['', ''])
-})
-
-test('what an earlier start has left comes back once, and all that is unsent now is kept at every moment', async () => {
-  const { open, kept, signOut } = await openChats([
-    { ...NOTHING, projectId: 'past', text: 'My salary?' },
-    { ...NOTHING, projectId: 'past', text: 'And hers?' },
-    { ...NOTHING, projectId: null, text: 'Plan my trip' },
-  ])
-  await open({ projectId: 'past', sent: 'Hello' })
-  await expect.poll(written).toBe('My salary?\n\nAnd hers?')
-  await expect.poll(kept).toEqual([
-    [null, 'Plan my trip'],
-    ['past', 'Hello'],
-    ['past', 'My salary?\n\nAnd hers?'],
-  ])
-  await box.fill('')
-  await open({ seed: 'Sum it up', seedDisplay: 'Summary', sent: 'Sum it up' })
-  await box.fill('Only last week')
-  await expect.poll(kept).toEqual([
-    [null, 'Plan my trip'],
-    ['past', 'Hello'],
-    [null, 'Only last week'],
-  ])
-  signOut()
-  await box.fill('Too late')
-  await open()
-  expect([written(), kept()]).toEqual(['', []])
 })

@@ -22,7 +22,7 @@ import { buildEmailContextBlock } from '../context/email-block.ts'
 import { todoBriefForChatSeed } from '../context/todo-seed.ts'
 import { buildEmailAttachment, ensureAgentPromptAnchors } from '../prompt-context.ts'
 import { toEmailAttachmentSessionState } from '../session/session-state.ts'
-import type { EmailAttachmentRef, UnsentPrompt } from '../session/types.ts'
+import type { EmailAttachmentRef } from '../session/types.ts'
 
 /** The first message of a new conversation. */
 export type HomeSubmitPayload = Omit<AgentSubmitPayload, 'attachContext'> &
@@ -140,12 +140,6 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   }
 
   return {
-    /** Without what was proposed: that is about something else than itself. */
-    readOwnWords(): UnsentPrompt | undefined {
-      const unsent = composer.value?.readUnsent()
-      return unsent && { ...unsent, text: unsent.text.slice(0, unsent.text.length - readProposed().length) }
-    },
-
     /** The user has sent what is in the box. */
     send({ attachContext, ...payload }: AgentSubmitPayload): void {
       const context = currentContext(attachContext)

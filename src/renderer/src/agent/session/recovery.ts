@@ -86,8 +86,6 @@ export const createRecovery = (neighbours: Neighbours) => {
   }
 
   return {
-    readUnsent,
-
     /** Of a message that cannot go out now. */
     handBack: (message: SendSnapshot): void => handBack(typedIn([message])),
 

@@ -301,8 +301,6 @@ export const useConversation = (options: ConversationOptions = {}) => {
 
     cancel,
 
-    /** What `onUnsent` would get if the view closed now. */
-    readUnsent: recovery.readUnsent,
     /** When the view closes. A turn that runs goes on. */
     dispose(): void {
       const { reqId, busy } = state

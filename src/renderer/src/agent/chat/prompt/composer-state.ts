@@ -132,8 +132,6 @@ export type AgentPromptComposer = Readonly<{
   takeBack(unsent: UnsentPrompt): void
   /** What the user has put in so far. Nothing of a question about a draft, which says little without the draft. */
   readUnsent(): UnsentPrompt
-  /** The files that are still being uploaded, once they are. The composer may have gone by then. */
-  readLate(): Promise<Pick<UnsentPrompt, 'images' | 'files'>>
   /** While another prompt leaves from here. The result puts back the files that are not uploaded yet. */
   setUploadsAside(): () => void
   /** The user has sent it, and it waits for its files or its channel. */

@@ -11,7 +11,7 @@ import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import type { PrivateFileRef, UnsentPrompt } from '../../session/types.ts'
 import { useVelmoraSkills } from '../../skills-store.ts'
-import { type AskAttachments, createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
+import { createAttachment, toAskAttachments, uploadAttachment } from './attachments.ts'
 import type {
   AgentPromptComposerProps,
   AttachContext,
@@ -42,22 +42,19 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     if (inputs.prewarmOnType) void callMain(main => main.nativeAgent?.prewarm())
   }
 
-  const uploads = new Map<string, Promise<AttachmentChip>>()
   /** A pasted picture may be nowhere else by now. */
   const failedFiles = new WeakMap<AttachmentChip, File>()
-  const upload = async (file: File, chip: AttachmentChip): Promise<AttachmentChip> => {
+  const upload = async (file: File, chip: AttachmentChip): Promise<void> => {
     const uploaded = { ...chip, ...(await uploadAttachment(file, chip)) }
-    uploads.delete(chip.id)
     if (uploaded.failed) failedFiles.set(uploaded, file)
     attachments.value = attachments.value.map(other => (other.id === chip.id ? uploaded : other))
-    return uploaded
   }
   whenServersAnswerAgain(() => {
     attachments.value = attachments.value.map(chip => {
       const file = failedFiles.get(chip)
       if (!file) return chip
       const again = { ...chip, uploading: true, failed: false }
-      uploads.set(chip.id, upload(file, again))
+      void upload(file, again)
       return again
     })
   })
@@ -120,7 +117,7 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       for (const file of files.slice(0, room)) {
         const chip = createAttachment(file)
         attachments.value = [...attachments.value, chip]
-        uploads.set(chip.id, upload(file, chip))
+        void upload(file, chip)
       }
     },
 
@@ -145,11 +142,6 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
         ...toAskAttachments(attachments.value),
         destination: destination.value,
       }
-    },
-
-    async readLate(): Promise<AskAttachments> {
-      const late = attachments.value.flatMap(({ id }) => uploads.get(id) ?? [])
-      return toAskAttachments(await Promise.all(late))
     },
 
     setUploadsAside(): () => void {
