@@ -3,6 +3,7 @@
 
 import { useI18n } from 'vue-i18n'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -25,7 +26,7 @@ export const useEmailBrainLearningToast = (): void => {
       )
       user.showToast({
         tone: 'success',
-        text: distilSummary(summary),
+        text: isolate(distilSummary(summary)),
         logKey: 'emailBrain.learningToast',
         duration: DISPLAY_MS,
         action: { label: t('emailbrain.learningToast.view'), onClick: () => requestWorkspace('brain') },

@@ -4,6 +4,7 @@ import { h, nextTick, ref } from 'vue'
 import { dismissToast, showToast, useAppToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppDialog from './app-dialog.vue'
+import ConfirmDialog from './confirm-dialog.vue'
 import ToastHost from './toast-host.vue'
 
 test('an action runs once and closes its toast, also when it fails', async () => {
@@ -205,4 +206,29 @@ test('F6 leads to the newest toast and back', async () => {
   await expect.element(page.getByRole('button', { name: 'Undo' })).toHaveFocus()
   await userEvent.keyboard('{F6}')
   await expect.element(archive).toHaveFocus()
+})
+
+test.each([
+  ['ltr', '“שלום” was not sent'],
+  ['rtl', 'Offer لم تُرسل'],
+])('a name from another script does not turn its sentence around: %s', async (direction, sentence) => {
+  document.documentElement.dir = direction
+  onTestFinished(() => document.documentElement.removeAttribute('dir'))
+  const question = { title: sentence, body: sentence, confirmLabel: 'Delete', cancelLabel: 'Keep' }
+  showComponent({ render: () => [h(ToastHost), h(ConfirmDialog, question)] })
+  showToast({ text: sentence, subtext: sentence, duration: 0 })
+  const shown = page.getByText(sentence)
+  await expect.poll(() => shown.elements()).toHaveLength(4)
+  const leftOf = (element: Element, place: number) => {
+    const range = document.createRange()
+    const text = element.firstChild as Text
+    const start = text.data.indexOf(sentence) + place
+    range.setStart(text, start)
+    range.setEnd(text, start + 1)
+    return range.getBoundingClientRect().left
+  }
+  for (const element of shown.elements()) {
+    const beginsOnTheLeft = leftOf(element, 0) < leftOf(element, sentence.length - 1)
+    expect(beginsOnTheLeft, element.outerHTML).toBe(direction === 'ltr')
+  }
 })

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
+import { isolate } from './i18n/isolate.ts'
 import { useAppToast } from './toasts.ts'
 import { useUserScope } from './user-scope.ts'
 
@@ -40,7 +41,7 @@ test('a failure is told until the same is tried again, and never to the next use
   user.prepareFailure('rename 2')('common.error', 'Not renamed')
   tellFirst('common.error', 'Not saved')
   tellSecond('common.error', 'Not saved')
-  expect(shown()).toEqual(['Not saved Plans', 'Not renamed'])
+  expect(shown()).toEqual([`Not saved ${isolate('Plans')}`, 'Not renamed'])
 
   const tellLate = user.prepareFailure('rename 1')
   expect(shown()).toEqual(['Not renamed'])

@@ -4,6 +4,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { shallowReactive } from 'vue'
 import { listenToMain, readFromMain } from './bridge.ts'
+import { isolate } from './i18n/isolate.ts'
 import { i18n } from './i18n/messages.ts'
 import { dismissToast, showToast, type ToastSpec, useAppToast, withdrawFailure } from './toasts.ts'
 
@@ -27,7 +28,7 @@ export type UserScope = Readonly<{
    * Called when the user tries something, before the wait: the notice that the same has failed before goes. The answer
    * tells of the next failure, also when the screen has closed by then, but never the next user.
    */
-  prepareFailure(attempt: string, subtext?: string): (logKey: string, text?: string) => void
+  prepareFailure(attempt: string, about?: string): (logKey: string, text?: string) => void
   /** Runs at every sign-out, before the states are emptied. */
   onSignOut(run: () => void): void
   /** Does what a sign-out does. */
@@ -95,11 +96,12 @@ export const useUserScope = (): UserScope => {
       return own(() => stop?.())
     },
     showToast: showUserToast,
-    prepareFailure(attempt, subtext) {
+    prepareFailure(attempt, about) {
       withdrawFailure(attempt)
       const isSameUser = fence()
       return (logKey, text = i18n.global.t(logKey)) => {
-        if (isSameUser()) showUserToast({ tone: 'error', text, ...(subtext && { subtext }), logKey, attempt })
+        if (isSameUser())
+          showUserToast({ tone: 'error', text, ...(about && { subtext: isolate(about) }), logKey, attempt })
       }
     },
     onSignOut: run => void signOutHooks.push(run),

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -115,7 +116,7 @@ test('a disconnection that fails once the panel is closed is told too', async ()
   answer.resolve()
   await expect
     .poll(() => useAppToast().toasts.value)
-    .toMatchObject([{ text: 'That did not work. Try again.', subtext: 'Notion' }])
+    .toMatchObject([{ text: 'That did not work. Try again.', subtext: isolate('Notion') }])
 })
 
 test('only the latest lists count, and failed ones leave the cards where they are', async () => {

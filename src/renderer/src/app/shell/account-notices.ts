@@ -3,6 +3,7 @@
 
 import { computed, reactive, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { dismissToast, type ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -135,9 +136,6 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
 
   return reconnect
 }
-
-/** So that right-to-left text keeps its order. */
-const isolate = (address: string): string => `\u2068${address}\u2069`
 
 const listAddresses = (issues: AccountAttention['issues']['value']): string => {
   const addresses = issues.map(({ account }) => isolate(accountDisplayEmail(account)))

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { nextTick } from 'vue'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { parseQorcalFile } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
@@ -691,14 +692,14 @@ test('who has closed a proposal still hears that it could not be carried out, al
   late.resolve()
   await expect
     .poll(() => useAppToast().toasts.value[0])
-    .toMatchObject({ tone: 'error', text: expect.stringMatching(/./), subtext: 'Lunch' })
+    .toMatchObject({ tone: 'error', text: expect.stringMatching(/./), subtext: isolate('Lunch') })
 
   // One at another time is another event.
   server.refusal = ''
   await page.getByRole('combobox', { name: 'Start time' }).fill('22:10')
   await create.click()
   await expect.poll(() => results).toHaveLength(1)
-  expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', subtext: 'Lunch' }])
+  expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', subtext: isolate('Lunch') }])
 })
 
 test('the next user gets a proposal without the changes of the last one', async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { type App, defineComponent, h, ref } from 'vue'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { ATTACHMENT_PREVIEW_COMPONENT_KEY } from '#renderer/core/ports/provided-components.ts'
 import { provideScreenShown } from '#renderer/core/shell-host.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
@@ -177,7 +178,9 @@ test('while a file is on its way, older news of the event changes nothing, and a
   refused.resolve({ success: false, error: { message: 'refused' } })
   await expect
     .poll(() => useAppToast().toasts.value)
-    .toMatchObject([{ text: 'The attachments were not changed. Try again.', subtext: shown.value.title }])
+    .toMatchObject([
+      { text: 'The attachments were not changed. Try again.', subtext: isolate(shown.value.title) },
+    ])
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 
   // Another file says nothing about that one.

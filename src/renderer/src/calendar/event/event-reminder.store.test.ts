@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
@@ -43,6 +44,6 @@ test('a change that fails shows as not saved, also when the event is closed, and
   const saving = reminder.save('60')
   scope.stop()
   await saving
-  const notice = { tone: 'error', text: 'The change was not saved. Try again.', subtext: 'Tea' }
+  const notice = { tone: 'error', text: 'The change was not saved. Try again.', subtext: isolate('Tea') }
   expect(useAppToast().toasts.value).toEqual([expect.objectContaining(notice)])
 })

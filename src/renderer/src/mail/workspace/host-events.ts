@@ -3,6 +3,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { hasFieldJustGone } from '#renderer/core/keymap/suspension.ts'
 import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -75,8 +76,8 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
   onScopeDispose(intents.register('mail', onMailIntent))
   listenToMain(main => main.ai?.onNavigate(openDraftsFolder))
   listenToMain(main =>
-    main.mail?.onLateFailure(({ logKey, subject: subtext }) =>
-      user.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext, logKey }),
+    main.mail?.onLateFailure(({ logKey, subject }) =>
+      user.showToast({ tone: 'error', text: i18n.global.t(logKey), subtext: isolate(subject), logKey }),
     ),
   )
 

@@ -10,6 +10,7 @@ import { useSignatures } from '#renderer/compose/signature-store.ts'
 import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { dismissToast, withdrawFailure } from '#renderer/core/toasts.ts'
 import {
@@ -133,7 +134,7 @@ export const useAnswerDraft = (
       text: t('mail.toast.undoSendPending'),
       logKey: 'mail.toast.undoSendPending',
       duration: leftMs,
-      ...(subject && { subtext: subject }),
+      ...(subject && { subtext: isolate(subject) }),
       action: { label: t('mail.toast.undoSend'), onClick: takeBack },
     })
     const stopHearing = listenToCancelledSends(cancelledId => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
@@ -272,7 +273,7 @@ test('an answer can be taken back while it is held', async () => {
   await button('Send').click()
   await expect.element(editor).not.toBeInTheDocument()
   const [toast] = useAppToast().toasts.value
-  expect(toast).toMatchObject({ text: 'Sending…', subtext: 'RE: About m1' })
+  expect(toast).toMatchObject({ text: 'Sending…', subtext: isolate('RE: About m1') })
   await toast?.action?.onClick()
   expect(takenBack).toEqual(['op'])
   expect(useAppToast().toasts.value[0]?.text).toMatch(/^Not sent/)

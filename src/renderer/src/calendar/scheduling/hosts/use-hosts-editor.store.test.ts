@@ -4,6 +4,7 @@ import { json } from '#local-backend/answers.ts'
 import { cohostAccess } from '#local-backend/calendar/scheduling/cohost-access.ts'
 import type { Endpoint } from '#local-backend/router.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { SchedulingEventType } from '#shared/types/scheduling.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
@@ -241,6 +242,6 @@ test('an answer to an invitation that fails is told also when the pages have bee
   pages.stop()
   await answering
   expect(useAppToast().toasts.value).toMatchObject([
-    { tone: 'error', text: i18n.global.t(`${ERRORS}.scheduling_conflict`), subtext: 'Tea' },
+    { tone: 'error', text: i18n.global.t(`${ERRORS}.scheduling_conflict`), subtext: isolate('Tea') },
   ])
 })

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import { SAMPLE_CALENDAR_SERVERS, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarSubscription, SourceConnectParams } from '#shared/types/calendar-accounts.ts'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
@@ -215,7 +216,7 @@ test('a subscription that fails after the dialog was opened anew is told by its 
   expect(flow.form.value.errorKey).toBe('')
   const { toasts } = useAppToast()
   for (const [person, told] of [
-    ['ben', [expect.objectContaining({ tone: 'error', subtext: name })]],
+    ['ben', [expect.objectContaining({ tone: 'error', subtext: isolate(name) })]],
     ['mara', []],
   ] as const) {
     await discover(`${person}@${CLUB?.emailDomain}`)

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowReactive } from 'vue'
 import { useCalendarZone } from '#renderer/calendar/calendar-zone.ts'
 import { useCalendar } from '#renderer/calendar/store/use-calendar.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { CalendarMutationResult, UpdateEventParams } from '#shared/types/calendar-event.ts'
 import type {
@@ -201,7 +202,7 @@ test.each<[what: string, answer: ResponseAnswer, notice: object]>([
   late.resolve(answer)
   await expect
     .poll(() => useAppToast().toasts.value[0])
-    .toMatchObject({ ...notice, subtext: 'Design review' })
+    .toMatchObject({ ...notice, subtext: isolate('Design review') })
 })
 
 test('the time is that of the calendar, and named by its zone when the computer has another one', async () => {

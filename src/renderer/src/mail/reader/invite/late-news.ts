@@ -3,6 +3,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import type { ToastTone } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
@@ -21,7 +22,7 @@ export const useLateNews = (meeting: () => string) => {
 
   return () => {
     const isSameUser = notices.fence()
-    const subtext = meeting()
+    const subtext = isolate(meeting())
     return (logKey: string, tone: ToastTone = 'error'): void => {
       if (hasClosed && isSameUser()) notices.showToast({ tone, text: i18n.global.t(logKey), subtext, logKey })
     }

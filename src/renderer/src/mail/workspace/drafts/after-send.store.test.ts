@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { readFromMain } from '#renderer/core/bridge.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { type ContextKey, snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { showToast, useAppToast } from '#renderer/core/toasts.ts'
@@ -70,7 +71,7 @@ test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draf
   await send()
   expect([workspace.hasPendingSend, workspace.state.composer]).toEqual([true, null])
   expect(useAppToast().toasts.value[0]).toMatchObject({
-    subtext: 'last words',
+    subtext: isolate('last words'),
     countdown: expect.any(String),
   })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
@@ -120,7 +121,7 @@ test('the offer to take a send back outlasts the notices of what is archived mea
   write('Sent', RECIPIENT)
   await send()
   for (let time = 0; time < 5; time++) showToast({ text: 'Archived' })
-  expect(useAppToast().toasts.value.at(-1)).toMatchObject({ subtext: 'Sent' })
+  expect(useAppToast().toasts.value.at(-1)).toMatchObject({ subtext: isolate('Sent') })
 })
 
 /** As a request of the agent does on a bad network. */

@@ -3,6 +3,7 @@
 
 import { computed, onScopeDispose } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { dismissToast, updateToast } from '#renderer/core/toasts.ts'
@@ -106,7 +107,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
         mustStay: true,
         // Beside the headline, which a screen reader would otherwise repeat every second.
         countdown: describeTimeLeft(leftMs),
-        ...(subject && { subtext: subject }),
+        ...(subject && { subtext: isolate(subject) }),
         action: { label: t('mail.toast.undoSend'), onClick: onUndoSendShortcut },
       })
       runClock(send)

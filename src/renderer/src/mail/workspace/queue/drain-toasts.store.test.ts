@@ -44,8 +44,8 @@ const GUESSES = [
 
 test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [{ subject: '' }, /^“\(No subject\)” was not sent$/],
-  [{ code: 'quota' }, /^Mailbox full$/],
-  [{ code: 'quota', unresolvedRecipients: GUESSES }, /^Mailbox full$/],
+  [{ code: 'quota' }, /^\u2068Mailbox full\u2069$/],
+  [{ code: 'quota', unresolvedRecipients: GUESSES }, /^\u2068Mailbox full\u2069$/],
   [{ code: 'quota', message: ' ' }, /^“Plans” was not sent$/],
   [{ code: 'http_404', message: 'sendEmail: HTTP 404' }, /^“Plans” was not sent$/],
   [
@@ -57,7 +57,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp?]>([
   [SENDER, /Verify the sender/],
   [{ code: 'needs_reauth' }, /^“Plans” was not sent$/, /password/],
   [{ code: 'attachment_unavailable' }, /^“Plans” was not sent$/, /Attach it again/],
-  [{ keptIn: 'me@x' }, /no longer connected.+Drafts of me@x/, /^Plans$/],
+  [{ keptIn: 'me@x' }, /no longer connected.+Drafts of me@x/, /^\u2068Plans\u2069$/],
   [{ keptIn: 'me@x', code: 'send_outcome_unknown' }, /may have been sent/, /Drafts of me@x/],
   [{ code: 'send_outcome_unknown' }, /may have been sent/],
   [{ code: 'send_outcome_unknown', unresolvedRecipients: GUESSES }, /^“Plans” did not reach al, bo\.$/],

@@ -2,6 +2,7 @@
 
 import { formatBytesCompact } from '#renderer/core/byte-size.ts'
 import { getNumberFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import {
   LARGER_THAN_SERVER_TAKES,
@@ -47,7 +48,7 @@ const describeByCode = (
 ): FailureText => {
   // The second line of a notice may be cut, and the address stands at the end.
   if (failure.keptIn && !failure.code)
-    return { text: t('mail.toast.draftInOtherMailbox', { email: failure.keptIn }), subtext: subject }
+    return { text: t('mail.toast.draftInOtherMailbox', { email: failure.keptIn }), subtext: isolate(subject) }
   const refused = listRefusedRecipients(failure).join(', ')
   if (refused) return { text: t('mail.toast.recipientsRefused', { subject, recipients: refused }) }
   const ownRefusal = isImapAccountId(accountId) && describeOwnRefusal(failure, subject, t)
@@ -105,7 +106,7 @@ const describeOwnRefusal = (
 
 /** Without a code, or with only an HTTP status, the message is our own, and written for the log. */
 const readServerWords = ({ code, message }: SendFailure): string =>
-  code && !/^http_\d/i.test(code) ? message.trim() : ''
+  code && !/^http_\d/i.test(code) ? isolate(message.trim()) : ''
 
 const describeRefusedSender = ({ fromIdentitySource }: SendFailure, subject: string, t: Translate) => {
   if (fromIdentitySource === 'group') return t('mail.toast.sendFailedGroupGrant', { subject })

@@ -1,6 +1,7 @@
 // The toasts that tell how adding a mailbox through the browser has ended.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { ToastAction } from '#renderer/core/toasts.ts'
@@ -122,8 +123,7 @@ export const accountNotices = ({ user, log }: EmailContext) => {
 const explainBindFailure = ({ errorCode = '', allowedDomains, sovereignCloud = '' }: OauthReturn): string => {
   if (errorCode === DOMAIN_REFUSAL) {
     if (!allowedDomains) return t('auth.bind.reasonNoApprovedDomain')
-    // Isolated, so that the list keeps its own order inside right-to-left text.
-    const domains = `\u2068${allowedDomains.split(/\s*,\s*/).join(', ')}\u2069`
+    const domains = isolate(allowedDomains.split(/\s*,\s*/).join(', '))
     return t('auth.bind.reasonDomainNotAllowed', { domains })
   }
   if (errorCode === 'mailbox_sovereign_cloud_mismatch') {
