@@ -75,31 +75,3 @@ test('a prompt from the settings writes a reply in the language chosen last, unt
   await page().getByRole('menuitem').first().waitFor()
   expect(await offered.count()).toBe(0)
 })
-
-test('a sign-out asks before it drops a prompt that is being written', async () => {
-  const screen = await createMailScreen({ messagesPerMailbox: 1 })
-  await screen.signIn()
-  const { page, button } = composeControls(screen)
-  const settings = page().getByRole('dialog', { name: 'Settings' })
-  const name = settings.getByRole('textbox', { name: 'Name' })
-  const openSettings = async () => {
-    await button('Mara Ellison').click()
-    await button('Settings').click()
-  }
-  const signOut = async (answer: 'Cancel' | 'Sign out') => {
-    await settings.getByRole('button', { name: 'Sign out' }).click()
-    const question = page().locator('[data-message-box]')
-    await question.getByText('Discard what you have changed?').waitFor()
-    await question.getByRole('button', { name: answer }).click()
-  }
-
-  await openSettings()
-  await settings.getByRole('button', { name: 'Assistant', exact: true }).click()
-  await settings.getByRole('button', { name: 'Add a prompt' }).click()
-  await name.fill('Moved meeting')
-  await signOut('Cancel')
-  await openSettings()
-  expect(await name.inputValue()).toBe('Moved meeting')
-  await signOut('Sign out')
-  await page().getByRole('button', { name: 'Sign in', exact: true }).waitFor()
-})

@@ -6,7 +6,7 @@ import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { FILE_URL_ATTRIBUTE } from './pictures/image-marks.ts'
-import { hydrateTemplateImages, templateBodyFromComposerHtml } from './template-html.ts'
+import { hydrateTemplateImages } from './template-html.ts'
 
 const loadPicture = async (storageUrl: string, filename: string) => {
   const answer = await callMain(main =>
@@ -55,8 +55,6 @@ export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> 
 
 /** Loads them into an editor, whose HTML is `content`. */
 export const showStoredPictures = (content: Ref<string>): void => {
-  // An editor that opens again has the addresses that the pictures had in the last one.
-  if (content.value.includes('blob:')) content.value = templateBodyFromComposerHtml(content.value).html
   const { value: storedHtml } = content
   watch(
     useStoredPictures(() => storedHtml),

@@ -83,12 +83,6 @@ export const hydrateTemplateImages = async (
   return { html: template.innerHTML, blobUrls }
 }
 
-/** Where the pictures lie, also while an editor shows their bytes. */
-export const listPictureAddresses = (html: string): readonly string[] =>
-  [...parseCanonicalTemplate(html, document).content.querySelectorAll('img')].map(
-    image => getUploadedUrl(image) ?? image.getAttribute('src') ?? '',
-  )
-
 const getUploadedUrl = (image: HTMLImageElement): string | null => {
   const url = image.getAttribute(FILE_URL_ATTRIBUTE)
   return isUploadedFileUrl(url) ? url : null

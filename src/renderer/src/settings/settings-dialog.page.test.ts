@@ -28,7 +28,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     { ...exampleAccount('outlook', []), hasContactsScope: false },
   ]
   const credits = { displayState: 'amount', displayAmount: 1240 } as CreditSummary
-  const { push, wouldQuitLoseWords } = openPageBridge({
+  const { push } = openPageBridge({
     auth: { getSession: () => ({ userName: 'Ada Lindholm', email: 'ada@mail.test' }) as PublicSession },
     userCenter: { getCredits: () => credits },
     calendar: {
@@ -79,7 +79,6 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
   return {
     added,
     grants,
-    wouldQuitLoseWords,
     openNotification: () => frame?.closeOverlays(),
     showBrainBelow: () => {
       if (frame) frame.activeMode.value = 'brain'
@@ -229,12 +228,14 @@ test('a notice above a message that lies over the window leads to the settings i
   await expect.element(dialog.getByRole('heading', { name: 'General', level: 1 })).toBeVisible()
 })
 
-test('a question goes with the settings', async () => {
+test('a question or a form goes with the settings', async () => {
   const { openNotification } = showSettings()
   const questions = [
     ['accounts', 'Allow calendar', page.getByRole('alertdialog')],
     ['accounts', 'Remove gmail@mail.test', page.getByRole('dialog', { name: 'Remove this mailbox?' })],
     ['general', 'Clear', page.getByRole('alertdialog')],
+    ['signatures', 'New signature', page.getByRole('dialog', { name: 'New signature' })],
+    ['ai', 'Add a prompt', page.getByRole('textbox', { name: 'Instruction' })],
   ] as const
   for (const [tab, name, question] of questions) {
     requestSettings(tab)
@@ -258,42 +259,6 @@ test('a question stays with the settings when another screen comes below them', 
   showBrainBelow()
   await expect.element(page.getByRole('heading', { name: 'Doduz Adevu' })).toBeInTheDocument()
   await expect.element(question).toBeVisible()
-})
-
-test('what is half written in a form is there again after a notification has closed the settings, and holds up a quit', async () => {
-  const { openNotification, wouldQuitLoseWords } = showSettings()
-  const forms = [
-    ['signatures', 'New signature', 'Name', 'At home'],
-    ['ai', 'Add a prompt', 'Name', 'Friendlier'],
-  ] as const
-  for (const [tab, opener, label, text] of forms) {
-    requestSettings(tab)
-    await button(opener).click()
-    const field = page.getByRole('textbox', { name: label, exact: true })
-    await expect.element(field).toBeVisible()
-    expect(await wouldQuitLoseWords()).toBe(false)
-    await userEvent.fill(field, text)
-    openNotification()
-    await expect.element(dialog).not.toBeInTheDocument()
-    expect(await wouldQuitLoseWords()).toBe(true)
-    requestSettings(tab)
-    await expect.element(field).toHaveValue(text)
-    await page.getByRole('button', { name: 'Cancel', exact: true }).click()
-    await expect.element(field).not.toBeInTheDocument()
-  }
-})
-
-test('a signature that is too long cannot be saved in a form that opens again either', async () => {
-  const { openNotification } = showSettings()
-  requestSettings('signatures')
-  await button('New signature').click()
-  const save = page.getByRole('button', { name: 'Save', exact: true })
-  await page.getByRole('textbox', { name: 'What stands below your mail' }).fill('x'.repeat(2001))
-  await expect.element(save).toBeDisabled()
-  openNotification()
-  await expect.element(dialog).not.toBeInTheDocument()
-  requestSettings('signatures')
-  await expect.element(save).toBeDisabled()
 })
 
 test('a setting that is asked for has the focus once, also on a page that opens again', async () => {

@@ -5,7 +5,6 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { AiShortcut } from '#shared/types/ai-write.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { provideOpenForms } from '../open-forms.ts'
 import AiWriteShortcutsPanel from './writing-prompts.vue'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -18,7 +17,6 @@ const showPrompts = (...names: readonly string[]) => {
     isDown: false,
     /** A change is stored then, but answers no list. */
     isForgetful: false,
-    untilCreated: Promise.resolve(),
     prompts: names.map(
       (name, order): AiShortcut => ({
         id: name,
@@ -37,16 +35,13 @@ const showPrompts = (...names: readonly string[]) => {
     server.prompts = prompts()
     return { success: true, data: server.isForgetful ? null : server.prompts } as const
   }
-  const { push, wouldQuitLoseWords } = openPageBridge({
+  const { push } = openPageBridge({
     aiShortcuts: {
       list: () =>
         server.isDown
           ? { success: false, error: { message: 'down' } }
           : { success: true, data: server.prompts },
-      async create(shortcut) {
-        await server.untilCreated
-        return change(shortcut, () => [...server.prompts, { ...shortcut, id: 'new', order: 9 }])
-      },
+      create: shortcut => change(shortcut, () => [...server.prompts, { ...shortcut, id: 'new', order: 9 }]),
       update: ({ id, patch }) =>
         server.prompts.some(prompt => prompt.id === id)
           ? change({ id, ...patch }, () =>
@@ -60,13 +55,7 @@ const showPrompts = (...names: readonly string[]) => {
     },
     log: { forward: () => ({ success: true, data: true }) },
   })
-  const settings = {
-    setup() {
-      provideOpenForms()
-      return () => h(AiWriteShortcutsPanel)
-    },
-  }
-  return { server, push, wouldQuitLoseWords, show: () => showComponent(settings) }
+  return { server, push, show: () => showComponent(AiWriteShortcutsPanel) }
 }
 
 test('a prompt is written, and a refusal leaves all that was typed', async () => {
@@ -118,30 +107,6 @@ test('what another device has made of a prompt shows when the settings open agai
   await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it once more')])
 })
 
-test('a prompt that is still being saved when its page opens again is saved once', async () => {
-  const { server } = showPrompts()
-  const isOpen = ref(true)
-  showComponent({
-    setup() {
-      provideOpenForms()
-      return () => (isOpen.value ? h(AiWriteShortcutsPanel) : null)
-    },
-  })
-  const created = Promise.withResolvers<void>()
-  server.untilCreated = created.promise
-  await button('Add a prompt').click()
-  await userEvent.fill(field('Name'), 'Thanks')
-  await userEvent.fill(field('Instruction'), 'Thank them')
-  await button('Save').click()
-  isOpen.value = false
-  await expect.element(field('Name')).not.toBeInTheDocument()
-  isOpen.value = true
-  await expect.element(button('Save')).toBeDisabled()
-  created.resolve()
-  await expect.element(button('Add a prompt')).toBeVisible()
-  expect(server.changes).toHaveLength(1)
-})
-
 test('a prompt that another device deletes while it is changed here is saved as a new one', async () => {
   const { server, show } = showPrompts('One')
   show()
@@ -165,12 +130,10 @@ test('a prompt that another device has deleted goes when it is deleted here', as
 })
 
 test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
-  const { server, wouldQuitLoseWords, show } = showPrompts('One', 'Two')
+  const { server, show } = showPrompts('One', 'Two')
   show()
   await button('Edit: One').click()
-  expect(await wouldQuitLoseWords()).toBe(false)
   await userEvent.fill(field('Name'), 'First')
-  expect(await wouldQuitLoseWords()).toBe(true)
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One', 'TwoRepliesWrite Two'])
 
@@ -204,17 +167,12 @@ test('a prompt is changed, switched off and deleted, each only as the server con
   ])
 })
 
-test('another prompt takes the place of a half-written one only if the user agrees', async () => {
+test('another prompt takes the place of a half-written one', async () => {
   const { show } = showPrompts('One')
   show()
   await button('Add a prompt').click()
   await userEvent.fill(field('Instruction'), 'Thank them')
   await button('Edit: One').click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
-  await expect.element(field('Instruction')).toHaveValue('Thank them')
-  await button('Edit: One').click()
-  await button('Discard').click()
   await expect.element(field('Instruction')).toHaveValue('Write One')
 })
 

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { Signature } from '#shared/types/signature.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { provideOpenForms } from '../open-forms.ts'
 import SignatureCard from './signature-card.vue'
 import SignatureSettings from './signatures-tab.vue'
 
@@ -93,48 +91,16 @@ test('that a signature was not made the default is taken back once it is', async
   }
 })
 
-test('a signature that is still being saved when the settings open again waits for that, and hears of a failure', async () => {
-  const saved = Promise.withResolvers<void>()
-  openPageBridge({
-    mail: {
-      listSignatures: () => answer,
-      updateSignature: () =>
-        saved.promise.then(() => ({ success: false, error: { message: 'The server is down' } })),
-    },
-  })
-  const isOpen = shallowRef(true)
-  showComponent({
-    setup() {
-      provideOpenForms()
-      return () => (isOpen.value ? h(SignatureSettings, { accounts: [] }) : null)
-    },
-  })
-  await button('More options: Old').click()
-  await page.getByRole('menuitem', { name: 'Edit' }).click()
-  await button('Save').click()
-  isOpen.value = false
-  await expect.element(button('Save')).not.toBeInTheDocument()
-  isOpen.value = true
-  await expect.element(button('Save')).toBeDisabled()
-  saved.resolve()
-  await expect.element(page.getByRole('alert')).toBeVisible()
-  await expect.element(button('Save')).toBeEnabled()
-})
-
-test('Escape asks before it drops a signature that is being written', async () => {
+test('Escape closes the form, and the next one begins anew', async () => {
   openPageBridge({ mail: { listSignatures: () => answer } })
   showComponent(SignatureSettings, { accounts: [] })
   await button('New signature').click()
   const name = page.getByRole('textbox', { name: 'Name', exact: true })
   await name.fill('Work')
   await userEvent.keyboard('{Escape}')
-  const question = page.getByRole('alertdialog')
-  await question.getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(question).not.toBeInTheDocument()
-  await expect.element(name).toHaveValue('Work')
-  await userEvent.keyboard('{Escape}')
-  await question.getByRole('button', { name: 'Discard' }).click()
   await expect.element(name).not.toBeInTheDocument()
+  await button('New signature').click()
+  await expect.element(name).toHaveValue('')
 })
 
 test('whoever comes back to the settings finds what another device has written meanwhile', async () => {

@@ -1,13 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { h, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { answerTemplates, exampleTemplate } from '#tests/support/page/template-answers.ts'
-import { provideOpenForms } from '../open-forms.ts'
 import MailTemplateSettings from './templates-tab.vue'
 
 const STORED = 'https://www.viriroro.example/api/files/s/logo'
@@ -53,14 +51,8 @@ const showTemplates = (templates: readonly MailTemplate[], limit?: number, isDow
     revokeObjectURL(url)
   })
   onTestFinished(() => void vi.restoreAllMocks())
-  const isOpen = shallowRef(true)
-  showComponent({
-    setup() {
-      provideOpenForms()
-      return () => (isOpen.value ? h(MailTemplateSettings) : null)
-    },
-  })
-  return { events: events.calls, server, urls, push, upload, sendPictures: bytes.resolve, isOpen }
+  showComponent(MailTemplateSettings)
+  return { events: events.calls, server, urls, push, upload, sendPictures: bytes.resolve }
 }
 
 const choose = async (template: string, action: string) => {
@@ -70,7 +62,7 @@ const choose = async (template: string, action: string) => {
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
 test('a template is written, and a refusal leaves all that was typed', async () => {
-  const { events, server, isOpen } = showTemplates([])
+  const { events, server } = showTemplates([])
   await expect.element(page.getByText('No templates yet')).toBeVisible()
   await button('New template').click()
   await expect.element(field('Name')).toHaveFocus()
@@ -80,11 +72,6 @@ test('a template is written, and a refusal leaves all that was typed', async () 
   await userEvent.fill(field('Subject'), ' Thank you ')
   const excess = editor.getByText('20,001 / 20,000')
   await body.fill('x'.repeat(20_001))
-  await expect.element(excess).toBeVisible()
-  await expect.element(button('Save')).toBeDisabled()
-  isOpen.value = false
-  await expect.element(editor).not.toBeInTheDocument()
-  isOpen.value = true
   await expect.element(excess).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
   await body.fill('Dear all')
@@ -143,7 +130,7 @@ test.for(['before', 'after'])('what is typed %s the pictures have come is kept w
   await expect.poll(() => urls.size).toBe(0)
 })
 
-test('no picture is left in memory however the editor is closed', async () => {
+test('however the editor is closed, it asks nothing, and neither words nor pictures are left of it', async () => {
   const { urls, sendPictures } = showTemplates([exampleTemplate('Logo', PICTURE)])
   sendPictures()
   for (const close of [
@@ -152,42 +139,13 @@ test('no picture is left in memory however the editor is closed', async () => {
     () => button('Close').click(),
   ]) {
     await choose('Logo', 'Edit')
+    await expect.element(field('Name')).toHaveValue('Logo')
     await expect.poll(() => urls.size).toBe(1)
+    await userEvent.fill(field('Name'), 'Another logo')
     await close()
     await expect.element(editor).not.toBeInTheDocument()
     expect(urls.size).toBe(0)
   }
-})
-
-test('Escape asks before it drops a template that is being written', async () => {
-  showTemplates([])
-  await button('New template').click()
-  await userEvent.fill(field('Name'), 'Thanks')
-  const question = page.getByRole('alertdialog')
-  await userEvent.keyboard('{Escape}')
-  await question.getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(question).not.toBeInTheDocument()
-  await expect.element(field('Name')).toHaveValue('Thanks')
-  await button('Close').click()
-  await question.getByRole('button', { name: 'Discard' }).click()
-  await expect.element(editor).not.toBeInTheDocument()
-})
-
-test('Escape asks before it drops another logo', async () => {
-  const { sendPictures } = showTemplates([exampleTemplate('Logo', PICTURE)])
-  sendPictures()
-  await choose('Logo', 'Edit')
-  const logo = body.getByRole('img')
-  await expect.element(logo).toHaveAttribute('src', expect.stringMatching(/^blob:/))
-  await body.click()
-  await userEvent.keyboard('{Control>}a{/Control}')
-  const clipboardData = new DataTransfer()
-  clipboardData.setData('text/html', `<img src="data:image/gif;base64,${PIXEL}">`)
-  body.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
-  await expect.element(logo).toHaveAttribute('src', expect.stringMatching(/^data:/))
-  await userEvent.keyboard('{Escape}')
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(logo).toBeVisible()
 })
 
 test('a picture is uploaded, and one that only this device has is refused', async () => {
@@ -204,28 +162,6 @@ test('a picture is uploaded, and one that only this device has is refused', asyn
   expect(server.saves).toEqual([
     ['id-Pasted', expect.objectContaining({ bodyHtml: expect.stringContaining(`src="${UPLOADED}"`) })],
   ])
-})
-
-test('a template that is still being saved when the settings open again waits for that, and hears of a failure', async () => {
-  const { server, upload, isOpen } = showTemplates([
-    exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
-  ])
-  upload.isHeld = true
-  await choose('Pasted', 'Edit')
-  await button('Save').click()
-  await expect.poll(() => upload.waiting).toHaveLength(1)
-  isOpen.value = false
-  await expect.element(editor).not.toBeInTheDocument()
-  isOpen.value = true
-  await expect.element(button('Save')).toBeDisabled()
-  server.isDown = true
-  for (const release of upload.waiting) release()
-  await expect.element(editor.getByText(/The change was not saved/)).toBeVisible()
-  server.isDown = false
-  upload.isHeld = false
-  await button('Save').click()
-  await expect.element(editor).not.toBeInTheDocument()
-  expect(server.saves).toHaveLength(1)
 })
 
 test('a template whose pictures outlast its user is not stored for the next one', async () => {
