@@ -88,35 +88,16 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   await open(reader)
   await dialogIn(reader).getByRole('textbox', { name: 'Your note' }).click()
   await reader.keyboard.type('Who comes along?')
-  // The button in the title bar does the same.
-  await reader.evaluate(() => void vedovudBridge.window.close())
-  const question = reader.locator('[data-message-box]')
-  const stay = async () => {
-    await question.getByText('Discard what you have changed?').waitFor()
-    await question.getByRole('button', { name: 'Cancel' }).click()
-    await question.waitFor({ state: 'detached' })
-  }
-  await stay()
-  // So does a double click that opens another message of the conversation.
-  await reader.evaluate(() => {
-    const { emailDetailInit: shown, mail } = vedovudBridge
-    const another = shown && { ...shown, emailId: 'another', source: 'context_menu' }
-    for (const request of [another, another]) if (request) void mail.openEmailDetailWindow(request)
-  })
-  await stay()
   await choose(reader, 'Lunch')
   await send(reader)
   await reader.getByText('Forwarded to Lunch').waitFor()
   expect(posts('Lunch')).toEqual([expect.stringContaining('Who comes along?')])
 
-  // The words do not go with the mailbox either.
+  // The window goes with its mailbox, whatever is being written there.
   await open(reader)
   await dialogIn(reader).getByRole('textbox', { name: 'Your note' }).click()
   await reader.keyboard.type('Bring a friend')
   const removal = { email: outlook.owner.address, platform: 'outlook' }
   await main.evaluate(asked => void vedovudBridge.mail.removeAccount(asked), removal)
-  await stay()
-  await reader.evaluate(() => void vedovudBridge.window.close())
-  await question.getByRole('button', { name: 'Close' }).click()
   await expect.poll(() => app.process().windows().length).toBe(1)
 })

@@ -81,7 +81,7 @@ export const openCard = async (
   const failure = (message: string) => ({ success: false, error: { message } }) as const
   let event = exampleEvent({ etag: '"1"', ...detail })
   const tracked = recordCalls()
-  const { push, wouldQuitLoseWords } = openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: tracked.answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
@@ -167,7 +167,6 @@ export const openCard = async (
     intents,
     card,
     tracked: tracked.calls,
-    wouldQuitLoseWords,
     reconnect(state: NetworkState = 'online'): void {
       server.isOut = false
       push('mail', 'onOpsNetworkStateChanged', { state })

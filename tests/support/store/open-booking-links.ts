@@ -34,7 +34,7 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
         ] as const,
     ),
   ])
-  const { host, push, wouldQuitLoseWords } = createSharedPageHost(async (channel, args) => {
+  const { host, push } = createSharedPageHost(async (channel, args) => {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`No handler for ${channel}`)
     return handler(...(args as never[]))
@@ -56,7 +56,6 @@ export const openBookingLinks = async (getInfo: () => Promise<UserCenterInfo | n
     scheduling,
     /** Name and properties of each so far. */
     usageEvents,
-    wouldQuitLoseWords,
 
     createLink: (fields: SchedulingEventTypeInput = {}) =>
       api.createSchedulingEventType({ name: 'Call', ...fields }),

@@ -4,7 +4,6 @@
 import { defineStore } from 'pinia'
 import { toRef, toRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
-import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { changeRecents } from './shell/change-recents.ts'
 import { chat } from './shell/chat.ts'
 import { chatFiles } from './shell/chat-files.ts'
@@ -16,7 +15,6 @@ import { todos } from './shell/todos.ts'
 
 export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
   const store = createShellContext()
-  askBeforeQuit(() => store.state.automationRequest.trim() !== '')
   const actions = joinActions(store, [chat, chatFiles, sidePane, todos, recents, changeRecents, onScreen])
   return {
     ...toRefs(store.state),

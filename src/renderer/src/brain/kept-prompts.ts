@@ -1,6 +1,5 @@
 import { defineStore } from 'pinia'
 import { markRaw } from 'vue'
-import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
 export type SentPrompt = Readonly<{
@@ -16,13 +15,9 @@ export const useKeptPrompts = defineStore('keptBrainPrompts', () => {
   const texts = new Map<string, string>()
   /** Those that the assistant has not answered yet. Raw, as they are told apart by their identity. */
   const requests = markRaw(new Map<string, SentPrompt>())
-  /** Of each field on show, whether it holds words that are not on their way. */
-  const fields = new Set<() => boolean>()
-  const isUnsent = (subject: string): boolean => !requests.has(subject)
-  askBeforeQuit(() => [...fields].some(holdsWords => holdsWords()) || [...texts.keys()].some(isUnsent))
   onSignOut(() => {
     texts.clear()
     requests.clear()
   })
-  return { fence, texts, requests, fields }
+  return { fence, texts, requests }
 })

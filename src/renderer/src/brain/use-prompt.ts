@@ -20,14 +20,11 @@ export const usePrompt = (subject?: string) => {
     shallowReactive({ ...IDLE })
   /** Counts the changes of mode, so that a late answer finds out that nobody waits for it. */
   let step = 0
-  const { texts, requests, fields, fence } = useKeptPrompts()
+  const { texts, requests, fence } = useKeptPrompts()
   // The page of the last user closes after their sign-out.
   const isSameUser = fence()
-  const holdsWords = (): boolean => state.mode !== 'loading' && state.text.trim() !== ''
-  if (subject) fields.add(holdsWords)
   onScopeDispose(() => {
     step += 1
-    fields.delete(holdsWords)
     if (subject && state.text.trim() && isSameUser()) texts.set(subject, state.text)
   })
   const go = (next: Partial<PromptState>): number => {

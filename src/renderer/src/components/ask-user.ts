@@ -12,7 +12,7 @@ export const withdrawQuestion = (): void => withdrawOpen?.()
  * Puts a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. What cannot
  * be undone names its deed, such as "Delete", for a red button.
  */
-export const askUser = (question: string, finalDeed?: string, cancelLabel?: string): Promise<boolean> =>
+export const askUser = (question: string, finalDeed?: string): Promise<boolean> =>
   new Promise(resolve => {
     const place = document.createElement('div')
     const answerWith = (answer: boolean) => () => {
@@ -26,7 +26,7 @@ export const askUser = (question: string, finalDeed?: string, cancelLabel?: stri
       title: question,
       confirmLabel: finalDeed ?? i18n.global.t('common.ok'),
       isFinal: finalDeed !== undefined,
-      cancelLabel: cancelLabel ?? i18n.global.t('common.cancel'),
+      cancelLabel: i18n.global.t('common.cancel'),
       overlay: 'fixed',
       onConfirm: answerWith(true),
       onCancel: answerWith(false),
@@ -34,13 +34,3 @@ export const askUser = (question: string, finalDeed?: string, cancelLabel?: stri
     render(dialog, place)
     withdrawOpen = answerWith(false)
   })
-
-/** Before a form goes in which the user has written. */
-export const askToDiscard = (): Promise<boolean> => {
-  const { t } = i18n.global
-  return askUser(
-    t('calendar.scheduling.discardTitle'),
-    t('calendar.scheduling.discard'),
-    t('calendar.scheduling.keepEditing'),
-  )
-}

@@ -16,7 +16,7 @@ const SENT: FeedbackResult = { success: true, feedbackId: 'f1', logs: 'attached'
 const openService = (...answers: (FeedbackResult | Error | Promise<FeedbackResult>)[]) => {
   const events = recordCalls<[name: string, properties: object]>()
   const submissions: FeedbackSubmission[] = []
-  const { wouldQuitLoseWords } = openPageBridge({
+  openPageBridge({
     tracking: { event: events.answer },
     feedback: {
       getMailContext() {
@@ -31,7 +31,7 @@ const openService = (...answers: (FeedbackResult | Error | Promise<FeedbackResul
     },
   })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
-  return { submissions, events: events.calls, wouldQuitLoseWords }
+  return { submissions, events: events.calls }
 }
 
 const showCrash = (notice: Partial<CrashNotice>) => {
@@ -191,39 +191,25 @@ test('pictures of a report become small, and one that cannot be read is named', 
   expect(thumbnails()).toEqual([])
 })
 
-test('only “Discard” drops a report that is being written', async () => {
+test('a report that is closed is dropped', async () => {
   openService()
   const { visible } = showForm()
   await textBox.fill('It is slow.')
   await userEvent.keyboard('{Escape}')
-  await button('Keep editing').click()
-  await expect.element(textBox).toHaveFocus()
-  await expect.element(textBox).toHaveValue('It is slow.')
-  await button('Close').click()
-  await button('Discard').click()
   expect(visible.value).toBe(false)
   visible.value = true
   await expect.element(textBox).toHaveValue('')
-  await userEvent.keyboard('{Escape}')
-  expect(visible.value).toBe(false)
 })
 
 test('a report that could not be sent keeps its text and pictures, and one without its logs says so', async () => {
   const slow = Promise.withResolvers<FeedbackResult>()
   const failed = { success: false, logs: 'not_requested' } as const
   const withoutLogs: FeedbackResult = { ...SENT, logs: 'failed', logsFailureStage: 'put' }
-  const { wouldQuitLoseWords } = openService(
-    slow.promise,
-    { ...failed, error: 'HTTP 500' },
-    new Error('no line'),
-    withoutLogs,
-  )
+  openService(slow.promise, { ...failed, error: 'HTTP 500' }, new Error('no line'), withoutLogs)
   showForm()
   await textBox.fill('   ')
   await expect.element(button('Send')).toBeDisabled()
-  expect(await wouldQuitLoseWords()).toBe(false)
   await textBox.fill('It is slow.')
-  expect(await wouldQuitLoseWords()).toBe(true)
   paste(transferOf([await drawPhoto(30, 20)]))
   await expect.poll(thumbnails).toHaveLength(1)
 

@@ -29,7 +29,7 @@ const showRow = (refusals: readonly string[] = []) => {
         ? ({ success: false, error: { message: `Refused: ${code}`, code } } as const)
         : ({ success: true, data } as const)
     }
-  const { wouldQuitLoseWords } = openPageBridge({
+  openPageBridge({
     emailBrain: {
       fixItem: answer('fix', { ...ITEM, itemKind: 'row', item: {} }),
       forgetItem: answer('forget', true),
@@ -47,7 +47,7 @@ const showRow = (refusals: readonly string[] = []) => {
   const hold = (until: Promise<void>): void => {
     held = until
   }
-  return { heard, hold, wouldQuitLoseWords }
+  return { heard, hold }
 }
 
 test('with the keyboard alone an item is corrected, once, and the focus returns', async () => {
@@ -79,14 +79,12 @@ test.each([
   ['fix_no_change', 'That is what it says already. Write what should be different.'],
   ['http_500', 'This could not be corrected. Try again later.'],
 ])('after a correction refused with %j the next one starts empty', async (code, explanation) => {
-  const { wouldQuitLoseWords } = showRow([code])
+  showRow([code])
   await button('Correct').click()
   await field.fill('Builds boats')
-  expect(await wouldQuitLoseWords()).toBe(true)
   await button('Correct').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent(explanation)
   await expect.element(button('Try again')).toHaveFocus()
-  expect(await wouldQuitLoseWords()).toBe(false)
   await userEvent.keyboard('{Enter}')
   await expect.element(field).toHaveValue('')
 })

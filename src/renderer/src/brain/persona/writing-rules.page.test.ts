@@ -21,7 +21,7 @@ const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => 
   const added: string[] = []
   const deleted: string[] = []
   const shown = shallowReactive({ isShown: true, rows })
-  const { push, wouldQuitLoseWords } = openPageBridge({
+  const { push } = openPageBridge({
     emailBrain: {
       addWritingRule({ text }) {
         added.push(text)
@@ -41,7 +41,6 @@ const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => 
     added,
     deleted,
     shown,
-    wouldQuitLoseWords,
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
     /** As when the user looks something up in another mode. */
     async reopen(): Promise<void> {
@@ -92,20 +91,6 @@ test('a half-written rule outlives the page, but not its user', async () => {
   await expect.element(field).not.toBeInTheDocument()
 })
 
-test('the end of the application asks before it drops a half-written rule, also once its page has closed', async () => {
-  const { shown, wouldQuitLoseWords } = showRules()
-  expect(await wouldQuitLoseWords()).toBe(false)
-  await button('Add a rule').click()
-  await userEvent.keyboard('Never write')
-  expect(await wouldQuitLoseWords()).toBe(true)
-  shown.isShown = false
-  await nextTick()
-  expect(await wouldQuitLoseWords()).toBe(true)
-  shown.isShown = true
-  await button('Cancel').click()
-  expect(await wouldQuitLoseWords()).toBe(false)
-})
-
 test.for([
   ['ends with the answer', ok, button('Add a rule')],
   ['tells a failure', refused, page.getByRole('alert')],
@@ -126,7 +111,7 @@ test.for([
 )
 
 test('a rule that is begun after another was added outlives the page too', async () => {
-  const { added, reopen, wouldQuitLoseWords } = showRules()
+  const { added, reopen } = showRules()
   await button('Add a rule').click()
   await userEvent.keyboard('Be brief{Enter}')
   await expect.element(button('Add a rule')).toHaveFocus()
@@ -135,7 +120,6 @@ test('a rule that is begun after another was added outlives the page too', async
   await userEvent.keyboard('Never write')
   await reopen()
   await expect.element(field).toHaveValue('Never write')
-  expect(await wouldQuitLoseWords()).toBe(true)
   expect(added).toEqual(['Be brief'])
 })
 

@@ -654,10 +654,8 @@ test('a create whose answer was lost stays the same event in the next card of it
 test('what the user has changed in a proposal is still there when its card opens again, unless they have given it up', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'lunch.qorcal' }
-  const { server, results, wouldQuitLoseWords, reopen } = await openCard(file)
-  expect(await wouldQuitLoseWords()).toBe(false)
+  const { server, results, reopen } = await openCard(file)
   await title.fill('Dinner')
-  expect(await wouldQuitLoseWords()).toBe(true)
   await page.getByRole('button', { name: 'Cancel' }).click()
   await reopen()
   await expect.element(title).toHaveValue('Lunch')

@@ -52,7 +52,7 @@ const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
     }),
     reread: (): IpcResult<CalendarEvent | null> => ({ success: false, error: { message: 'no' } }),
   }
-  const { wouldQuitLoseWords } = openPageBridge({
+  openPageBridge({
     calendar: {
       uploadAttachment: async ({ filename, fileBytes }) => {
         writes.answer([filename, fileBytes.length])
@@ -93,7 +93,6 @@ const showFiles = (opened: CalendarEvent, { hasPreview = true } = {}) => {
     writes: writes.calls,
     opens: opens.calls,
     downloads: downloads.calls,
-    wouldQuitLoseWords,
   }
 }
 
@@ -194,17 +193,6 @@ test('while a file is on its way, older news of the event changes nothing, and a
   expect(useAppToast().toasts.value).toHaveLength(1)
   await choose(3)
   await expect.poll(() => useAppToast().toasts.value).toEqual([])
-})
-
-test('who quits while a file is on its way to an event is asked first', async () => {
-  const { busy, server, wouldQuitLoseWords } = showFiles(eventWith([]))
-  const held = Promise.withResolvers<IpcResult<EventAttachmentResult>>()
-  server.answer = () => held.promise
-  await choose(3)
-  await expect.poll(() => busy).toEqual([true])
-  expect(await wouldQuitLoseWords()).toBe(true)
-  held.resolve({ success: false, error: { message: 'refused' } })
-  await expect.poll(() => wouldQuitLoseWords()).toBe(false)
 })
 
 test('a file shows in the preview and is saved from there, and a press beside it closes it', async () => {

@@ -112,7 +112,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
         return
       }
       const target = { ...address(), filename: file.name, mimeType: file.type }
-      const uploading = change(
+      await change(
         `add ${file.name}`,
         async () => {
           const read = await readFile(file)
@@ -121,8 +121,6 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
         },
         'calendar.popover.attachmentAdded',
       )
-      notices.followUpload(uploading)
-      await uploading
     },
 
     /** Answers whether it is gone. */

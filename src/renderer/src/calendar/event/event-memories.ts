@@ -2,7 +2,6 @@
 // that it is still there when the window shows the event again.
 
 import { defineStore } from 'pinia'
-import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
 import type { MeetingGroup } from '#shared/types/meeting-group.ts'
@@ -13,7 +12,6 @@ export type EventMemory<Value> = Readonly<{
   get(key: string): Value | undefined
   set(key: string, value: Value): void
   delete(key: string): void
-  some(isMeant: (value: Value) => boolean): boolean
 }>
 
 /** HTML from strangers, as the server sent it. */
@@ -46,24 +44,15 @@ export const useEventMemories = defineStore('eventMemories', () => {
         const entries = new Map(memory.entries)
         if (entries.delete(key)) memory.entries = entries
       },
-      some: isMeant => [...memory.entries.values()].some(isMeant),
     }
   }
-
-  const answerNotes = createMemory<AnswerNote>()
-  const proposeForms = createMemory<ProposeForm>()
-  askBeforeQuit(
-    () =>
-      answerNotes.some(({ text }) => text.trim() !== '') ||
-      proposeForms.some(({ message }) => message.trim() !== ''),
-  )
 
   return {
     /** These four by `calendarEventKey`. */
     descriptions: createMemory<FetchedDescription>(),
     remoteImageConsents: createMemory<true>(),
-    answerNotes,
-    proposeForms,
+    answerNotes: createMemory<AnswerNote>(),
+    proposeForms: createMemory<ProposeForm>(),
     /** Whether the user has added a meeting or removed it, by `onlineMeetingKey`. */
     onlineMeetings: createMemory<boolean>(),
     /** Which of them the server is changing, by the same key. */

@@ -1,6 +1,5 @@
 import { whenever } from '@vueuse/core'
 import { defineStore } from 'pinia'
-import { askBeforeQuitCutsUploads } from '#renderer/core/quit-question.ts'
 import { useAppToast, withdrawFailure } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
@@ -33,6 +32,5 @@ export const useEventNotices = defineStore('eventNotices', () => {
     showToast,
     prepareFailure,
     prepareChangeFailure,
-    followUpload: askBeforeQuitCutsUploads(user),
   }
 })

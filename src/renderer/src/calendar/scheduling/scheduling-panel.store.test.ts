@@ -524,8 +524,8 @@ test('the question whether to delete hours does not pass to new ones', async () 
   expect([state.schedules.length, state.pendingScheduleDelete]).toEqual([3, false])
 })
 
-test('closing and quitting ask about a changed link, a host who was only added, and changed hours', async () => {
-  const { panel, editor, link, openSaturday, wouldQuitLoseWords } = await openPanel({
+test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
+  const { panel, editor, link, openSaturday } = await openPanel({
     prepare: ({ createLink }) => createLink(),
   })
   const { confirmSchedulingLeave } = useBookingLink()
@@ -544,9 +544,8 @@ test('closing and quitting ask about a changed link, a host who was only added, 
     openSaturday,
   ]
   for (const change of changes) {
-    expect([await confirmSchedulingLeave(), await wouldQuitLoseWords()]).toEqual([true, false])
+    expect(await confirmSchedulingLeave()).toBe(true)
     change()
-    expect(await wouldQuitLoseWords()).toBe(true)
     const leaving = confirmSchedulingLeave()
     await expect.poll(() => editor.discardPromptOpen).toBe(true)
     editor.answerDiscardPrompt(false)

@@ -7,7 +7,6 @@ import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { whenUserIsBack } from '#renderer/composables/user-back.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { joinActions } from '#renderer/core/join-actions.ts'
-import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { useBookingLink } from '../booking-link.ts'
 import { calendarHostApi } from '../host-api.ts'
 import { scheduleActions } from './availability/schedule-actions.ts'
@@ -51,7 +50,6 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     await until(isSavingChanges).toBe(false)
     return !isDirty()
   }
-  askBeforeQuit(isDirty)
   tryOnScopeDispose(() => {
     bookingLink.leaveQuestion = null
   })

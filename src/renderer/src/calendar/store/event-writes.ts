@@ -1,7 +1,6 @@
 // Changes of one event reach the server one after the other: each needs the `etag` with which the last was answered, or
 // it is refused as if somebody else had changed the event.
 
-import { promiseTimeout } from '@vueuse/core'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -22,7 +21,6 @@ type Asked = Pick<
 >
 type Successors = ReadonlyMap<string, CalendarEvent>
 
-const MAX_QUIT_WAIT_MS = 1500
 const SIGNED_OUT = { success: false, error: { message: 'signed out', code: 'signed_out' } } as const
 
 export const eventWrites = ({
@@ -66,13 +64,8 @@ export const eventWrites = ({
     return sent
   }
 
-  /** A quit would cut off a change that is on its way, and drop those that wait for it. */
-  const finishBeforeQuit = (): Promise<boolean> =>
-    Promise.race([
-      Promise.allSettled(running.values()).then(() => true),
-      promiseTimeout(MAX_QUIT_WAIT_MS).then(() => false),
-    ])
-  listenToMain(main => main.app?.registerQuitDraftFlush(finishBeforeQuit))
+  // A quit would drop the changes that wait for an earlier one. The main process ends the wait when it takes too long.
+  listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(running.values())))
 
   const readAnew = async (
     event: CalendarEvent,

@@ -50,16 +50,14 @@ test('quick moves are all accepted, and a list that lags behind never shows an o
   expect(shown).toEqual([12, 14, 16])
 })
 
-test('a quit waits for the last of several moves, and asks when that takes long', async () => {
+test('a quit waits for the last of several moves', async () => {
   const { main, calendarApi, row, moveTo } = await openMoves()
   const write = main.calendar.holdNext('updateEvent')
   const moves = [moveTo(12), moveTo(14)]
   await write.answered
-  expect(await main.wouldQuitLoseWords()).toBe(true)
-
+  const quit = main.wouldQuitLoseWords()
   write.release()
-  // A busy machine can need longer for the moves than a quit waits.
-  await expect.poll(() => main.wouldQuitLoseWords()).toBe(false)
+  expect(await quit).toBe(false)
   const { id: eventId, source: platform } = row()
   expect(await calendarApi.getEvent({ eventId, platform })).toMatchObject({ startTime: at(14) })
   await Promise.all(moves)

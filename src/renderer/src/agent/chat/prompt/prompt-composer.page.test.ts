@@ -156,14 +156,6 @@ test('a prompt leaves once its files are uploaded, in order, and nothing of it s
   expect(previews.size).toBe(0)
 })
 
-test('who quits while a file for the agent uploads is asked first', async () => {
-  await open()
-  await paste('a.png')
-  expect(await bridge.wouldQuitLoseWords()).toBe(true)
-  finish('a.png')
-  await expect.poll(() => bridge.wouldQuitLoseWords()).toBe(false)
-})
-
 test('a prompt that waits for its files stays when one fails, or when the user writes on', async () => {
   await open()
   const isUploading = () => document.querySelector('li[aria-busy="true"]') !== null

@@ -5,7 +5,6 @@ import { computed, ref, shallowRef } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
-import { askBeforeQuit } from '#renderer/core/quit-question.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { toAgentFileProxyUrl } from '#shared/agent/file-url.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
@@ -58,8 +57,6 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       return again
     })
   })
-  // The words are there again after the next start, and a file that was still on its way is not.
-  askBeforeQuit(() => attachments.value.some(({ uploading }) => uploading))
 
   const clearAttachments = (): void => {
     attachments.value.forEach(releasePreview)

@@ -41,7 +41,7 @@ const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) 
   await page.viewport(900, 700)
   const server = { skills: success([BILLS, skillNamed('Digest')]) as object }
   const listRuleActivity = vi.fn(() => success({ dezarudDelegation: canDelegate } as RuleActivityPage))
-  const { wouldQuitLoseWords } = openPageBridge({
+  openPageBridge({
     emailBrain: { getSkills: () => server.skills as never, listRuleActivity },
     nativeAgent: {
       dezarudChatAgents: () => success({ ownerId: 'ada', agents: [DESK] }),
@@ -71,7 +71,7 @@ const openPanel = async ({ canDelegate = false, isAgentFeatureOn = true } = {}) 
   const user = useInternalUser()
   await expect.poll(() => user.isDogfood).toBe(true)
   isOpen.value = true
-  return { server, listRuleActivity, isOpen, shell: useNativeAgentShellStore(), wouldQuitLoseWords }
+  return { server, listRuleActivity, isOpen, shell: useNativeAgentShellStore() }
 }
 
 const closePanel = async () => {
@@ -151,14 +151,10 @@ test('the keyboard goes on in the request when the agent of the team is taken ba
 })
 
 test('without the feature nobody asks whether an agent of the team could run a rule', async () => {
-  const { listRuleActivity, shell, wouldQuitLoseWords } = await openPanel({
-    canDelegate: true,
-    isAgentFeatureOn: false,
-  })
+  const { listRuleActivity, shell } = await openPanel({ canDelegate: true, isAgentFeatureOn: false })
   await expect.element(row('Bills')).toBeVisible()
   expect(listRuleActivity).not.toHaveBeenCalled()
-  expect(await wouldQuitLoseWords()).toBe(false)
   await page.getByRole('textbox').fill('Star bills')
   await closePanel()
-  expect([shell.automationRequest, await wouldQuitLoseWords()]).toEqual(['Star bills', true])
+  expect(shell.automationRequest).toBe('Star bills')
 })

@@ -256,17 +256,11 @@ test('the details are edited in the card, with the meeting that was switched on'
   expect(raised).toEqual(['close'])
 })
 
-test('what was written in the card is dropped only when the user agrees', async () => {
+test('Escape closes the card, also when something was written there', async () => {
   const { raised } = openModal()
   await button('Edit details').click()
-  const title = page.getByRole('textbox', { name: 'Title' })
-  await title.fill('Tea with Ben and his sister')
+  await page.getByRole('textbox', { name: 'Title' }).fill('Tea with Ben and his sister')
   await userEvent.keyboard('{Escape}')
-  await button('Keep editing').click()
-  await expect.element(title).toHaveValue('Tea with Ben and his sister')
-  expect(raised).toEqual([])
-  await userEvent.keyboard('{Escape}')
-  await button('Discard').click()
   expect(raised).toEqual(['close'])
 })
 

@@ -40,7 +40,7 @@ const openHost = () => {
     server.event?.id === eventId
       ? done(server.event)
       : { success: false as const, error: { message: eventId, status: 404 } }
-  const { push, wouldQuitLoseWords } = openPageBridge({
+  const { push } = openPageBridge({
     tracking: { event: recordCalls().answer },
     log: { forward: recordCalls().answer },
     auth: { getSession: async () => null },
@@ -75,7 +75,7 @@ const openHost = () => {
     push('calendar', 'onEventsChanged', { action: 'updated' } as never)
   }
   if (!host.value) throw new Error('The host is not there')
-  return { host: host.value, server, calendar, change, wouldQuitLoseWords }
+  return { host: host.value, server, calendar, change }
 }
 
 const dialog = page.getByRole('dialog')
@@ -266,7 +266,7 @@ test('the views show a deletion and an answer at once, and in the right calendar
   const askDeletion = page.getByRole('button', { name: 'Delete', exact: true })
   await askDeletion.click()
   await expect.element(page.getByRole('button', { name: 'Keep it' })).toHaveFocus()
-  await userEvent.keyboard('{Escape}')
+  await userEvent.keyboard('{Enter}')
   await expect.element(title).toHaveValue('Mine')
   await askDeletion.click()
   await page.getByRole('button', { name: 'Delete event' }).click()
@@ -307,49 +307,7 @@ test('Escape closes the menu that is open, and only then the dialog', async () =
   await nextTick()
   expect(host.isOpen).toBe(true)
   await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Discard' }).click()
   await expect.poll(() => host.isOpen).toBe(false)
-})
-
-test('a new event that has a title is dropped only when the user agrees', async () => {
-  const { host, wouldQuitLoseWords } = openHost()
-  host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
-  await title.fill('Half a plan')
-  await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(title).toHaveValue('Half a plan')
-  expect(await wouldQuitLoseWords()).toBe(true)
-  await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Discard' }).click()
-  await expect.poll(() => host.isOpen).toBe(false)
-  expect(await wouldQuitLoseWords()).toBe(false)
-})
-
-test('a note to the guests of a cancelled meeting is dropped only when the user agrees', async () => {
-  const { host, change } = openHost()
-  const meeting = {
-    ...EVENT,
-    source: 'outlook',
-    capabilities: { canEdit: true, canCancelForAll: true },
-  } as const
-  change(meeting)
-  host.open(meeting, 'modify')
-  await title.fill('Mine')
-  const openDeletion = page.getByRole('button', { name: 'Delete', exact: true })
-  const note = page.getByRole('textbox', { name: 'Note to the guests' })
-  await openDeletion.click()
-  await note.fill('The shed is flooded')
-  await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(note).toHaveValue('The shed is flooded')
-  await userEvent.keyboard('{Escape}')
-  await page.getByRole('button', { name: 'Discard' }).click()
-  await expect.element(title).toHaveValue('Mine')
-
-  // Nothing is lost on the way back to the form.
-  await openDeletion.click()
-  await userEvent.keyboard('{Escape}')
-  await expect.element(title).toBeVisible()
 })
 
 test('what is written about a date is saved although its series was moved just before, and its dates have other ids', async () => {

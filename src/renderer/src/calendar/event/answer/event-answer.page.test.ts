@@ -52,7 +52,7 @@ const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
     wait: Promise.resolve(),
     list: async (_eventId: string): Promise<readonly CalendarProposal[]> => [],
   }
-  const { push, wouldQuitLoseWords } = openPageBridge({
+  const { push } = openPageBridge({
     calendar: {
       respondEvent: async answer => {
         server.answers.push(answer)
@@ -82,7 +82,7 @@ const showInvitation = (fields: Partial<CalendarEvent> = {}) => {
     },
   })
   if (!calendar) throw new Error('The calendar was not set up')
-  return { server, host, calendar, push, wouldQuitLoseWords }
+  return { server, host, calendar, push }
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -129,7 +129,7 @@ test('an answer is pressed once the server has it, and a series asks how far it 
 })
 
 test('a note goes with the answer, and stays with its event until it has reached the organizer', async () => {
-  const { server, host, calendar, wouldQuitLoseWords } = showInvitation()
+  const { server, host, calendar } = showInvitation()
   await choose('Add a note')
   await userEvent.keyboard(' I am late ')
   await button('Decline').click()
@@ -146,7 +146,6 @@ test('a note goes with the answer, and stays with its event until it has reached
   const first = host.event
   host.event = invitation({ id: 'other' })
   await expect.element(note).not.toBeInTheDocument()
-  expect(await wouldQuitLoseWords()).toBe(true)
   host.event = first
   await expect.element(note).toHaveValue(' I am late ')
   server.answer = { success: true, data: { ...ANSWERED, providerUpdated: false } }
@@ -157,7 +156,6 @@ test('a note goes with the answer, and stays with its event until it has reached
   server.answer = { success: true, data: ANSWERED }
   await button('Send answer').click()
   await expect.element(note).not.toBeInTheDocument()
-  expect(await wouldQuitLoseWords()).toBe(false)
   expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })
 })
 

@@ -123,16 +123,12 @@ test('no more rules can be added than the server takes, until one is removed', a
   await expect.element(button('Add rule')).toHaveFocus()
 })
 
-test('a rule that is being written is dropped only with a yes', async () => {
-  await showManager()
+test('Escape drops what has not been saved', async () => {
+  const { saved } = await showManager()
   await button('Add rule').click()
   await userEvent.keyboard('{Escape}')
-  const question = page.getByRole('alertdialog')
-  await question.getByRole('button', { name: 'Keep editing' }).click()
-  await expect.element(uses('New rule')).toBeVisible()
-  await button('Close').click()
-  await question.getByRole('button', { name: 'Discard' }).click()
   await expect.element(manager).not.toBeInTheDocument()
+  expect(saved).toEqual([])
 })
 
 test('changed rules stay until they are saved, also when Escape comes before the answer', async () => {

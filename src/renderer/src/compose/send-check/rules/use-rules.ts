@@ -25,8 +25,6 @@ export const useSendCheckRules = () => {
   const rows = ref<EditableRule[]>([])
   /** Of the stored rules that the rows started from. A save is refused once others are stored. */
   const revision = shallowRef('0')
-  /** As JSON. */
-  const storedRows = shallowRef('[]')
   const state = shallowReactive({ loading: false, saving: false, error: null as RulesError | null })
   const busy = computed(() => state.loading || state.saving)
   /** Sent without an answer, so the server may have stored them. */
@@ -65,7 +63,6 @@ export const useSendCheckRules = () => {
     try {
       if (!answer.success) throw new Error(answer.error.message)
       const catalog = parseSendCheckRuleCatalog(answer.data)
-      storedRows.value = JSON.stringify(catalog.rules)
       rows.value = [...catalog.rules]
       revision.value = catalog.revision
       unanswered = []
@@ -90,7 +87,6 @@ export const useSendCheckRules = () => {
     busy,
     ...toRefs(state),
     valid,
-    hasChanges: computed(() => JSON.stringify(rows.value) !== storedRows.value),
     settings,
 
     /** Drops what has not been saved. */
