@@ -36,27 +36,21 @@ export type RulePreviewResult = Readonly<{
   reason?: string
 }>
 
-export type RuleProposal = Readonly<{
+export type RuleCommitParams = Readonly<{
   title: string
   triggerCondition: string
   /** Markdown. */
   actionBodyMd: string
+  runMode: RuleRunMode
+  /** Names the conversation in which the rule was worked out. */
+  idempotencyScope: string
+  /** Of the rule that is changed, and the revision from which the change began. A new rule has neither. */
+  slug?: string | undefined
+  expectedRevision?: string | undefined
+  dezarudAgentId?: string | undefined
+  /** Of an earlier commit in the same conversation whose outcome was "unknown". */
+  pendingRequestId?: string | undefined
 }>
-
-export type RuleCommitParams = RuleProposal &
-  Readonly<{
-    runMode: RuleRunMode
-    /** Names the conversation in which the rule was worked out. */
-    idempotencyScope: string
-    /** Of the rule that is changed, and the revision from which the change began. A new rule has neither. */
-    slug?: string | undefined
-    expectedRevision?: string | undefined
-    dezarudAgentId?: string | undefined
-    /** Of an earlier commit in the same conversation whose outcome was "unknown". */
-    pendingRequestId?: string | undefined
-    /** What the conversation has proposed since the last known save, the oldest first. Another device may have saved it. */
-    earlierProposals?: readonly RuleProposal[] | undefined
-  }>
 
 /** A rule as the server has stored it. */
 export type PublishedRule = Readonly<{

@@ -79,17 +79,6 @@ test('what became of a commit without any answer is settled before the next one'
   })
 })
 
-test('a rule that another device may have made is made no second time while the server does not tell', async () => {
-  const { commit, stored, faults } = await openRules()
-  await commit()
-  const changed = { triggerCondition: 'bills and receipts', earlierProposals: [rule] }
-  const restoreReceipts = faults.plan(RECEIPT, { answer: json({}, 503) }, 100)
-  expect(await commit(changed)).toEqual({ kind: 'unknown', requestId: '' })
-  restoreReceipts()
-  expect(await commit(changed)).toMatchObject({ kind: 'saved', receipt: { revision: '2' } })
-  expect(stored()).toMatchObject([{ triggerCondition: 'bills and receipts' }])
-})
-
 test('a commit that is still at work is asked for until it is complete, and never once it is unknown', async () => {
   const { commit, faults, waits } = await openRules()
   const pending = { status: 'pending', rule: { slug: 'bills', revision: '7' } }

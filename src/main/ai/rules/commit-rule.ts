@@ -10,7 +10,6 @@ import {
   RULE_RUN_MODES,
   type RuleCommitOutcome,
   type RuleCommitParams,
-  type RuleProposal,
 } from '#shared/types/email-rules.ts'
 import type { EmailBrainApi, RawAnswer } from '../brain/api.ts'
 import { _extractErrorDetail } from '../brain/api-errors.ts'
@@ -30,8 +29,7 @@ export const commitEmailRule = async (
   params: RuleCommitParams,
   { sleep = pause, pollDelaysMs = RULE_RECEIPT_POLL_DELAYS_MS }: Waits = {},
 ): Promise<RuleCommitOutcome> => {
-  const known = await findEarlierRule(transport, params)
-  const settled = known && (await settlePending(transport, known))
+  const settled = await settlePending(transport, params)
   if (!settled) return { kind: 'unknown', requestId: params.pendingRequestId ?? '' }
 
   const requestId = ruleCommitRequestId(settled)
@@ -54,39 +52,6 @@ export const commitEmailRule = async (
 }
 
 /**
- * Where another device has saved an earlier proposal, or this one to run otherwise, this commit changes the rule as that has
- * left it. Nothing while that cannot be learned.
- */
-const findEarlierRule = async (
-  transport: Transport,
-  params: RuleCommitParams,
-): Promise<RuleCommitParams | undefined> => {
-  const { earlierProposals, title, triggerCondition, actionBodyMd } = params
-  if (!earlierProposals) return params
-  const inEachMode = (proposal: RuleProposal) => RULE_RUN_MODES.map(runMode => ({ ...proposal, runMode }))
-  let found = params
-  let left = [
-    ...earlierProposals.flatMap(inEachMode),
-    // The server itself knows the very same commit again.
-    ...inEachMode({ title, triggerCondition, actionBodyMd }).filter(
-      ({ runMode }) => runMode !== params.runMode,
-    ),
-  ]
-  while (left.length > 0) {
-    // The id of a commit follows also from the one before, so the later ones are asked for again after each that is found.
-    const ids = left.map(proposal => ruleCommitRequestId({ ...found, ...proposal }))
-    const rules = await Promise.all(ids.map(id => readCommittedRule(transport, id)))
-    if (rules.includes(undefined)) return undefined
-    const index = rules.findIndex(Boolean)
-    const rule = rules[index]
-    if (!rule) break
-    found = { ...found, slug: rule.slug, expectedRevision: rule.revision }
-    left = left.slice(index + 1)
-  }
-  return found
-}
-
-/**
  * What is to be committed after an earlier commit of unknown outcome: where that one has landed, this one changes the
  * rule that it made. Nothing while that cannot be learned.
  */
@@ -96,19 +61,11 @@ const settlePending = async (
 ): Promise<RuleCommitParams | undefined> => {
   const { pendingRequestId, slug } = params
   if (!pendingRequestId || pendingRequestId === ruleCommitRequestId(params)) return params
-  const rule = await readCommittedRule(transport, pendingRequestId)
-  if (!rule) return rule === null ? params : undefined
+  const receipt = await orNothing(transport.getRuleReceipt(pendingRequestId))
+  if (receipt?.status === 404) return params
+  const rule = receipt && isOk(receipt) && receiptRule(receipt.data)
+  if (!rule) return undefined
   return slug && slug !== rule.slug ? params : { ...params, slug: rule.slug, expectedRevision: rule.revision }
-}
-
-/** Null when the server has never got that commit. Nothing while that cannot be learned. */
-const readCommittedRule = async (
-  transport: Transport,
-  requestId: string,
-): Promise<PublishedRule | null | undefined> => {
-  const receipt = await orNothing(transport.getRuleReceipt(requestId))
-  if (receipt?.status === 404) return null
-  return receipt && isOk(receipt) ? receiptRule(receipt.data) : undefined
 }
 
 const commitBody = (params: RuleCommitParams, requestId: string): WireRecord => {

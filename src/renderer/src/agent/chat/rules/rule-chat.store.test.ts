@@ -12,7 +12,6 @@ import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
 import { buildEmailRuleCreatorSeed, buildEmailRuleEditSeed } from '../../rules/rule-seeds.ts'
-import { forgetSavedRule, readSavedRule, rememberSavedRule } from '../../rules/saved-rule.ts'
 import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
 import type { ChatViewProps } from '../chat-context.ts'
 import { useRuleChat } from './rule-chat.ts'
@@ -136,49 +135,6 @@ test('a conversation that is open twice makes one rule', async () => {
   expect(second.rule.saveState.commitStatus).toBe('saved_on_demand')
   expect(await second.choose('enable')).toBe('saved_enabled')
   expect(rules.all()).toHaveLength(before + 1)
-})
-
-test('what another device asks to change about a saved rule changes that rule', async () => {
-  const { rules, openView } = await openWorld()
-  const before = rules.all().length
-  const first = await openView({ seed: SEED })
-  expect(await first.choose('enable')).toBe('saved_enabled')
-  first.close()
-  const remembered = readSavedRule(first.project)
-  for (const mail of ['ships', 'trains', 'planes']) {
-    // Two devices that remember no rule of this conversation, and then the first one again.
-    if (mail === 'planes' && remembered) rememberSavedRule(first.project, remembered)
-    else forgetSavedRule(first.project)
-    const { choose, conversation, close } = await openView({ projectId: first.project })
-    conversation.send(`rule Archive every letter about ${mail}`)
-    await conversation.untilIdle()
-    expect(await choose('enable')).toBe('saved_enabled')
-    close()
-  }
-  expect(rules.all()).toHaveLength(before + 1)
-  expect(rules.all().at(-1)?.triggerCondition).toContain('planes')
-})
-
-test('a rule that another device switches on stays one rule, which the first device can go on changing', async () => {
-  const { rules, openView } = await openWorld()
-  const before = rules.all().length
-  const first = await openView({ seed: SEED })
-  await first.choose('save')
-  first.close()
-  const remembered = readSavedRule(first.project)
-  if (!remembered) throw new Error('The rule is not remembered')
-  forgetSavedRule(first.project)
-  const elsewhere = await openView({ projectId: first.project })
-  expect(await elsewhere.choose('enable')).toBe('saved_enabled')
-  elsewhere.close()
-  expect(rules.all().slice(before)).toMatchObject([{ runMode: 'auto_execute' }])
-
-  rememberSavedRule(first.project, remembered)
-  const { choose, conversation } = await openView({ projectId: first.project })
-  conversation.send('rule Archive every letter about ships')
-  await conversation.untilIdle()
-  expect(await choose('enable')).toBe('saved_enabled')
-  expect(rules.all().slice(before)).toMatchObject([{ triggerCondition: expect.stringContaining('ships') }])
 })
 
 test('an application that ends while a rule is saved makes no second one afterwards', async () => {

@@ -71,11 +71,12 @@ export const useRuleChat = ({
   const target = computed(() => parseEmailRuleTarget(seed.value))
   const agent = computed(() => (target.value ? null : parseEmailRuleAgent(seed.value)))
   const isRuleChat = computed(() => target.value !== null || seed.value.includes(RULE_CATALOG_MARKER))
-  const drafts = computed(() => {
+  const draft = computed(() => {
+    if (!isRuleChat.value) return null
     const isEdit = target.value !== null
-    return isRuleChat.value ? messages.value.flatMap(message => draftOf(message, isEdit) ?? []) : []
+    const proposal = messages.value.findLast(message => draftOf(message, isEdit))
+    return proposal ? draftOf(proposal, isEdit) : null
   })
-  const draft = computed(() => drafts.value.at(-1) ?? null)
   const isOffered = computed(() => automationsEnabled.value && isRuleChat.value)
 
   // Of a long conversation the server shows the beginning as a summary, which does not tell what it is about.
@@ -92,11 +93,7 @@ export const useRuleChat = ({
   // --- Saving it
   const canSave = (): boolean => automationsEnabled.value && !busy.value
   const rule = { draft: () => draft.value, scope, canSave }
-  const newRule = useNewRule({
-    ...rule,
-    earlierDrafts: () => drafts.value.slice(0, -1),
-    agent: () => agent.value,
-  })
+  const newRule = useNewRule({ ...rule, agent: () => agent.value })
   const { committingMode, commitStatus, draftKey } = newRule
   const editing = useRuleEditing({ ...rule, target, messages, loadingHistory, isNew: !resumedProject })
   const preview = useRulePreview(() => (isOffered.value ? draft.value : null))

@@ -15,7 +15,6 @@ test('a rule that was switched off elsewhere is known as that once the servers a
   const rule = scope.run(() =>
     useNewRule({
       draft: () => null,
-      earlierDrafts: () => [],
       scope: () => 'p1',
       agent: () => null,
       canSave: () => true,

@@ -10,7 +10,7 @@ import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
 import { digestOf } from '#shared/digest.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
-import type { RuleCommitParams, RuleProposal, RuleRunMode } from '#shared/types/email-rules.ts'
+import type { RuleCommitParams, RuleRunMode } from '#shared/types/email-rules.ts'
 import { buildRuleActionBody } from '../../rules/rule-body.ts'
 import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
 import type { RuleCommitStatus } from '../../rules/rule-status.ts'
@@ -28,8 +28,6 @@ type CommitFailure = Exclude<RuleCommitStatus, 'saved_enabled' | 'saved_on_deman
 
 type Conversation = Readonly<{
   draft: () => EmailRuleDraft | null
-  /** What was proposed before, the oldest first. */
-  earlierDrafts: () => readonly EmailRuleDraft[]
   /** The id of its project. Without one nothing is saved. */
   scope: () => string
   /** Whom the user has chosen to carry the rule out. */
@@ -38,16 +36,10 @@ type Conversation = Readonly<{
   canSave: () => boolean
 }>
 
-const proposalOf = (rule: EmailRuleDraft): RuleProposal => ({
-  title: rule.name,
-  triggerCondition: rule.when,
-  actionBodyMd: buildRuleActionBody(rule).body,
-})
-
 /** The server no longer has the rule. */
 const GONE_STATUSES: readonly unknown[] = [404, 410]
 
-export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conversation) => {
+export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
   const { enabled: isAgentFeatureOn } = useDezarudAgentFeature()
   const savedRule = shallowRef<SavedRuleRecord | null>(null)
   const committingMode = ref<RuleRunMode | null>(null)
@@ -90,13 +82,6 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
     keep(null)
   }
 
-  /** Another device may have saved these, and the first one to run otherwise than here. */
-  const draftsSince = (saved: SavedRuleRecord | null): readonly EmailRuleDraft[] => {
-    const drafts = earlierDrafts()
-    const savedIndex = drafts.findLastIndex(known => keyOf(known) === saved?.draftKey)
-    return drafts.slice(Math.max(savedIndex, 0))
-  }
-
   const switchRunMode = async (saved: SavedRuleRecord, runMode: RuleRunMode) => {
     const { slug, revision, draftKey } = saved
     const change = { slug, autoExecute: runMode === 'auto_execute' }
@@ -128,7 +113,9 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
     }
 
     const params: RuleCommitParams = omitUndefined({
-      ...proposalOf(rule),
+      title: rule.name,
+      triggerCondition: rule.when,
+      actionBodyMd: buildRuleActionBody(rule).body,
       dezarudAgentId: executor?.id,
       runMode,
       // For the same commit once more the server would only repeat that the deleted rule is saved.
@@ -136,7 +123,6 @@ export const useNewRule = ({ draft, earlierDrafts, scope, agent, canSave }: Conv
       slug: saved?.slug,
       expectedRevision: saved?.revision,
       pendingRequestId: readPendingCommit(scope()),
-      earlierProposals: draftsSince(saved).map(proposalOf),
     })
     // The application can end before the answer comes.
     if (!params.pendingRequestId) rememberPendingCommit(scope(), ruleCommitRequestId(params))
