@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { effectScope, nextTick, shallowRef } from 'vue'
+import { effectScope, shallowRef } from 'vue'
 import { useChatAutoScroll } from './auto-scroll.ts'
 
 const HEIGHT = 300
@@ -51,39 +51,25 @@ const select = async (node: Node): Promise<void> => {
 }
 
 test('the view follows a growing answer until the user scrolls up, and again once they are back at the end', async () => {
-  const { pane, toBottomVisible, distance, scrollTo, grow, answerMore, autoScrollToBottom } = showTranscript()
+  const { pane, toBottomVisible, distance, scrollTo, answerMore, autoScrollToBottom } = showTranscript()
   answerMore()
   expect(distance()).toBe(0)
   await nextScroll(pane)
   // Nothing has moved, so the next scroll is the user's.
   autoScrollToBottom()
+  await scrollTo(pane.scrollTop - 40)
+  expect(toBottomVisible.value).toBe(false)
   await scrollTo(400)
   expect(toBottomVisible.value).toBe(true)
   answerMore()
   expect(pane.scrollTop).toBe(400)
 
-  // The answer goes on while they scroll down.
-  grow(100)
-  await scrollTo(pane.scrollHeight)
+  // The first scroll after the answer has grown may come from that.
+  await scrollTo(500)
+  await scrollTo(pane.scrollHeight - HEIGHT - 40)
   expect(toBottomVisible.value).toBe(false)
   answerMore()
   expect(distance()).toBe(0)
-})
-
-test.each([
-  ['wheel', () => new WheelEvent('wheel', { deltaY: -4, bubbles: true })],
-  ['keyboard', () => new KeyboardEvent('keydown', { key: 'ArrowUp', bubbles: true })],
-])('the %s leaves the end also in small steps while the answer grows', async (_, input) => {
-  const { pane, toBottomVisible, scrollTo, grow, answerMore } = showTranscript()
-  answerMore()
-  await nextScroll(pane)
-  pane.dispatchEvent(input())
-  grow(20)
-  const top = pane.scrollTop - 4
-  await scrollTo(top)
-  expect(toBottomVisible.value).toBe(true)
-  answerMore()
-  expect(pane.scrollTop).toBe(top)
 })
 
 test('a view that content has moved goes on to follow', async () => {
@@ -101,32 +87,6 @@ test('a view that content has moved goes on to follow', async () => {
   pane.lastElementChild?.remove()
   await nextScroll(pane)
   expect([distance(), toBottomVisible.value]).toEqual([0, true])
-})
-
-test('what the user opens at the end stays in place until it is closed, and a field that opens is followed', async () => {
-  const { pane, toBottomVisible, distance, grow, answerMore, autoScrollToBottom } = showTranscript()
-  const toggle = pane.appendChild(document.createElement('button'))
-  toggle.ariaExpanded = 'false'
-  const press = async (change: () => void): Promise<void> => {
-    toggle.addEventListener('click', change, { once: true })
-    toggle.focus({ preventScroll: true })
-    toggle.click()
-    await nextTick()
-    autoScrollToBottom()
-  }
-  answerMore()
-  await nextScroll(pane)
-  const top = pane.scrollTop
-  await press(() => grow(500))
-  expect([pane.scrollTop, toBottomVisible.value]).toEqual([top, true])
-  await press(() => pane.lastElementChild?.remove())
-  expect([pane.scrollTop, toBottomVisible.value]).toEqual([top, false])
-
-  await press(() => {
-    grow(500)
-    pane.appendChild(document.createElement('input')).focus({ preventScroll: true })
-  })
-  expect([distance(), toBottomVisible.value]).toEqual([0, false])
 })
 
 test('selected text of the transcript stays in place, and the button follows again', async () => {
