@@ -9,7 +9,7 @@ import type {
   PersonaEnvelope,
 } from '#shared/types/email-brain.ts'
 import type { EmailBrainApi } from './api.ts'
-import type { AiDraftEditLog, AiDraftEditLogSnapshot } from './draft-edit-log.ts'
+import type { AiDraftEditLog } from './draft-edit-log.ts'
 import type { EmailBrainCache, EmailBrainCacheSnapshot } from './persona-cache.ts'
 import type { RateLimiter2 } from './rate-limiter.ts'
 
@@ -37,7 +37,6 @@ export type BrainEvents = {
   rebuildState: [BrainRebuildState]
   learningToast: [LearningToastEvent]
   /** Holds mail, so it is not for windows. */
-  aiDraftEditLogUpdated: [AiDraftEditLogSnapshot]
 }
 
 export type BrainTiming = Readonly<{

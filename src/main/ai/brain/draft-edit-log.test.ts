@@ -31,10 +31,7 @@ const openLog = (folder = temporaryFolder(), userId = 'ada@x.example') => {
     path: join(folder, 'ai-draft-edits/ada_x_example.json'),
     /** The second and the attempts of each. */
     waiting: async () =>
-      (await log.read()).pending.map(({ evidence, attempts }) => [
-        Date.parse(evidence.occurredAt) / 1000,
-        attempts,
-      ]),
+      (await log.read()).map(({ evidence, attempts }) => [Date.parse(evidence.occurredAt) / 1000, attempts]),
   }
 }
 
@@ -49,8 +46,8 @@ test('an edit waits for its upload, also in the next run, until it is taken or h
   })
   await log.enqueue(second)
   await log.enqueue(editAt(1, { finalHtml: 'sent again' }))
-  const { pending } = await log.enqueue({ ...editAt(3), toCount: '1' as never })
-  expect(pending).toHaveLength(3)
+  await log.enqueue({ ...editAt(3), toCount: '1' as never })
+  expect(await log.read()).toHaveLength(3)
 
   const next = openLog(folder)
   for (let attempt = 1; attempt < 5; attempt++) await next.log.markAttempted(second)
@@ -63,7 +60,8 @@ test('an edit waits for its upload, also in the next run, until it is taken or h
   expect(await readLog()).toContain('dropping entry attempts:5 occurred_at:1970-01-01T00:00:02.000Z')
   await next.log.ackUploaded(editAt(1, { aiOriginalHtml: 'another draft' }))
   expect(await next.waiting()).toHaveLength(2)
-  expect(await next.log.ackUploaded(first)).toEqual({ pending: [] })
+  await next.log.ackUploaded(first)
+  expect(await next.waiting()).toEqual([])
 })
 
 test('changes that overlap all land, each in the file of its own user, and the newest twenty stay', async () => {
@@ -73,7 +71,7 @@ test('changes that overlap all land, each in the file of its own user, and the n
   log.openForUser('ben')
   changes.push(log.enqueue(editAt(99)))
   log.close()
-  expect(await log.enqueue(editAt(100))).toEqual({ pending: [] })
+  await log.enqueue(editAt(100))
   await Promise.all(changes)
   expect(await waiting()).toEqual([])
   expect((await openLog(folder).waiting()).map(([second]) => second)).toEqual(

@@ -16,12 +16,8 @@ type AiDraftEditEntry = Readonly<{
   lastAttemptAt: string
 }>
 
-export type AiDraftEditLogSnapshot = Readonly<{
-  /** Oldest first. */
-  pending: readonly AiDraftEditEntry[]
-}>
-
-type Entries = AiDraftEditLogSnapshot['pending']
+/** Oldest first. */
+type Entries = readonly AiDraftEditEntry[]
 
 const LOG_DIR = 'ai-draft-edits'
 const LOG_SCHEMA = 1
@@ -62,28 +58,25 @@ export class AiDraftEditLog {
   }
 
   /** Never fails. */
-  async read(): Promise<AiDraftEditLogSnapshot> {
-    return { pending: entriesOf(await this.#file?.read().catch(() => undefined)) }
+  async read(): Promise<Entries> {
+    return entriesOf(await this.#file?.read().catch(() => undefined))
   }
 
   /** The changes reject when they could not be stored: the file is as it was then. */
-  async enqueue(evidence: AiDraftEditEvidence): Promise<AiDraftEditLogSnapshot> {
-    if (!_isValidEvidence(evidence)) {
-      log.warn(`${TAG} enqueue rejected invalid evidence`)
-      return this.read()
-    }
+  async enqueue(evidence: AiDraftEditEvidence): Promise<void> {
+    if (!_isValidEvidence(evidence)) return log.warn(`${TAG} enqueue rejected invalid evidence`)
     const entry = { evidence, attempts: 0, lastAttemptAt: evidence.occurredAt }
-    return this.#change(entries => [...entries, entry].slice(-MAX_PENDING))
+    await this.#change(entries => [...entries, entry].slice(-MAX_PENDING))
   }
 
-  ackUploaded(evidence: AiDraftEditEvidence): Promise<AiDraftEditLogSnapshot> {
+  ackUploaded(evidence: AiDraftEditEvidence): Promise<void> {
     return this.#change(entries => {
       const left = entries.filter(entry => !isSame(entry.evidence, evidence))
       return left.length < entries.length ? left : undefined
     })
   }
 
-  markAttempted(evidence: AiDraftEditEvidence): Promise<AiDraftEditLogSnapshot> {
+  markAttempted(evidence: AiDraftEditEvidence): Promise<void> {
     return this.#change(entries => {
       if (!entries.some(entry => isSame(entry.evidence, evidence))) return undefined
       const lastAttemptAt = new Date().toISOString()
@@ -101,15 +94,11 @@ export class AiDraftEditLog {
    * `edit` answers nothing when there is nothing to write. A file that cannot be read now may still hold edits, so that
    * fails the change; what is no log of this form is replaced.
    */
-  #change(edit: (entries: Entries) => Entries | undefined): Promise<AiDraftEditLogSnapshot> {
+  #change(edit: (entries: Entries) => Entries | undefined): Promise<void> {
     const file = this.#file
-    if (!file) return Promise.resolve({ pending: [] })
     const change = this.#lastChange.then(async () => {
-      const entries = entriesOf(await file.read())
-      const pending = edit(entries)
-      if (!pending) return { pending: entries }
-      await file.write({ pending })
-      return { pending }
+      const pending = file && edit(entriesOf(await file.read()))
+      if (pending) await file.write({ pending })
     })
     this.#lastChange = change.catch(() => undefined)
     return change

@@ -27,7 +27,7 @@ const toastsIn = (heard: readonly unknown[][]) => heard.filter(([name]) => name 
 const pendingOf = async (userDataPath: string, userId = 'ada') => {
   const log = new AiDraftEditLog(userDataPath)
   log.openForUser(userId)
-  return (await log.read()).pending
+  return log.read()
 }
 
 test('a changed closing is learned, and several sends in a row tell the user once', async () => {
@@ -88,24 +88,14 @@ test('an edit waits on the disk until it is learned: only a real failure counts 
   await brain.recordAiDraftEdit(editTo('Cheers'))
   expect(await attempts()).toEqual([0])
 
-  const uploadAgain = async (count: number) => {
-    const logged = new Promise(resolve => brain.events.once('aiDraftEditLogUpdated', resolve))
+  for (const failures of [1, 2, 3]) {
+    // With the last one the process ends while the server learns: its answer is lost.
+    backend.faults.plan(LEARN, failures < 3 ? { answer: json({}, 500) } : { drop: 'after-effect' })
     await brain.refresh('open')
-    await backend.requests.waitFor(LEARN, count)
-    return logged
+    await expect.poll(attempts).toEqual([failures])
   }
-  for (const failures of [1, 2]) {
-    backend.faults.plan(LEARN, { answer: json({}, 500) })
-    await uploadAgain(1 + failures)
-    expect(await attempts()).toEqual([failures])
-  }
-
-  // The process ends while the server learns: its answer is lost.
-  backend.faults.plan(LEARN, { drop: 'after-effect' })
-  await uploadAgain(4)
   brain.stop()
   const restarted = start()
-  const logged = new Promise(resolve => restarted.events.once('aiDraftEditLogUpdated', resolve))
   const uploaded = Promise.withResolvers<void>()
   // Forgets what was reported until now.
   setTracker(undefined)
@@ -116,8 +106,8 @@ test('an edit waits on the disk until it is learned: only a real failure counts 
   })
   afterUse(() => setTracker(undefined))
   await restarted.refresh('timer')
-  expect(await logged).toEqual({ pending: [] })
   await uploaded.promise
+  expect(await pendingOf(userDataPath)).toEqual([])
   expect((await restarted.readItems()).filter(({ id }) => id === 'closing')).toHaveLength(1)
   expect(toastsIn(restarted.heard)).toEqual([])
 })

@@ -12,7 +12,6 @@ import type { AiDraftEdit, EmailBrainDraftEditLearn } from '#shared/types/email-
 import { keepAnsweredPersona } from './answered-persona.ts'
 import type { AiDraftEditEvidence } from './api.ts'
 import type { BrainContext, BrainUser } from './context.ts'
-import type { AiDraftEditLogSnapshot } from './draft-edit-log.ts'
 import { showLearningToast } from './learning-toast.ts'
 import { hasContent, readPersona } from './persona-answer.ts'
 
@@ -24,23 +23,13 @@ export const draftLearningOperations = (context: BrainContext) => {
   const { events, draftEdits, timing } = context
   const uploading = new Set<string>()
 
-  const tellLog = (user: BrainUser, snapshot: AiDraftEditLogSnapshot): void => {
-    if (!user.over.aborted) events.emit('aiDraftEditLogUpdated', snapshot)
-  }
-
   /** Without the note the edit is sent again, which the server recognises. */
-  const note = async (
-    user: BrainUser,
-    what: string,
-    write: () => Promise<AiDraftEditLogSnapshot> | undefined,
-  ): Promise<void> => {
+  const note = async (what: string, write: () => Promise<void> | undefined): Promise<void> => {
     const { noteWaitsMs } = timing
     for (const [index, waitMs] of noteWaitsMs.entries()) {
       await pause(waitMs)
       try {
-        const snapshot = await write()
-        if (snapshot) tellLog(user, snapshot)
-        return
+        return await write()
       } catch (error) {
         const attempt = index + 1
         const next = attempt < noteWaitsMs.length ? 'retrying' : 'giving up'
@@ -59,7 +48,7 @@ export const draftLearningOperations = (context: BrainContext) => {
       .catch((error: unknown) => notUploaded(user, queued, error))
     if (!answer) return
     // Also after a sign-out, when it finds no such edit: the edit waits for its user then.
-    await note(user, 'removal', () => draftEdits.ackUploaded(queued))
+    await note('removal', () => draftEdits.ackUploaded(queued))
     if (user.over.aborted) return
     const persona = readPersona(answer)
     // Without one, no refresh either: it would begin the uploads anew.
@@ -82,9 +71,7 @@ export const draftLearningOperations = (context: BrainContext) => {
       return
     }
     log.warn(`ai-draft-edit upload failed, will retry err:${messageOf(error)}`)
-    await note(user, 'attempt count', () =>
-      user.over.aborted ? undefined : draftEdits.markAttempted(queued),
-    )
+    await note('attempt count', () => (user.over.aborted ? undefined : draftEdits.markAttempted(queued)))
   }
 
   const uploadOnce = async (user: BrainUser, queued: AiDraftEditEvidence): Promise<void> => {
@@ -99,8 +86,7 @@ export const draftLearningOperations = (context: BrainContext) => {
   }
 
   const uploadPending = async (user: BrainUser): Promise<void> => {
-    const { pending } = await draftEdits.read()
-    for (const { evidence } of pending) {
+    for (const { evidence } of await draftEdits.read()) {
       if (user.over.aborted) return
       await uploadOnce(user, evidence)
     }
@@ -127,7 +113,7 @@ export const draftLearningOperations = (context: BrainContext) => {
         return
       }
       try {
-        tellLog(user, await draftEdits.enqueue(evidence))
+        await draftEdits.enqueue(evidence)
       } catch (error) {
         // It is not sent either: a failed upload would leave nothing to send again.
         log.warn(`recordAiDraftEdit not stored err:${messageOf(error)}`)
