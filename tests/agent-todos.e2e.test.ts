@@ -110,7 +110,7 @@ test('a to-do ends with its mail read, archived or moved on the server, from its
 
 test('no to-do is done while its mail stays, whatever the server refuses and whenever the application is killed', async () => {
   const home = await openHome(['News', 'Trip', 'Plans'])
-  const { app, agent, imap, row, rowButton, todos, onServer } = home
+  const { app, agent, imap, rowButton, todos, onServer } = home
   const statusOf = (name: string) => todos.get(name)?.status
   const refusal = () => app.page().getByText('The server could not carry out a change.')
   // Dovecot files new mail through the "tmp" of a folder.
@@ -120,10 +120,9 @@ test('no to-do is done while its mail stays, whatever the server refuses and whe
   }
   setRights(0o555)
   await rowButton('Trip', 'Move to Travel').click()
-  await waitFor('the to-do to be done', () => statusOf('Trip') === 'completed')
   await refusal().waitFor()
-  await waitFor('it to be open again', () => statusOf('Trip') === 'active')
-  await row('Trip').waitFor()
+  await rowButton('Trip', 'Move to Travel').waitFor()
+  expect(statusOf('Trip')).toBe('active')
 
   await rowButton('News', 'Archive').click()
   await waitFor('the to-do to be done', () => statusOf('News') === 'completed')

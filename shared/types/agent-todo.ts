@@ -162,6 +162,8 @@ export type TodoStatusChange = Readonly<{
   status: 'active' | 'completed' | 'dismissed'
   /** The server could not hear of it in time. Its conversation may have an answer since, which stays unread. */
   isLate?: boolean
+  /** It follows from a change of its mail at that time, and does not count once a server has refused that. */
+  mailChangedAtMs?: number
 }>
 
 /** The to-do is completed, but its message could not be marked read. */

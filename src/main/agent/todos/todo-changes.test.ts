@@ -77,30 +77,32 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   const clock = manualClock()
   const { home, todos, todo, backend } = await openTodoFeed({ clock })
   const status = () => todos.get(todo.id)?.status
-  const [now, earlier] = [clock.now(), clock.now() - 1]
+  const completeAfter = (mailChangedAtMs: number) => home.updateTodo(todo.id, 'completed', mailChangedAtMs)
   todos.answer(todo.id, 'completed')
   backend.faults.plan(UPDATE, { answer: json({}, 500) })
-  const reopened = home.reopenTodo(todo.id, earlier)
+  const reopened = home.reopenTodo(todo.id, 10)
   await waitFor('the next try', () => clock.armedDelays().length > 0)
-  // The window tells only now that the mail was archived without a network.
-  const tellLate = () => home.updateTodo(todo.id, 'completed', true)
-  await expect(tellLate()).rejects.toThrow('mail_change_refused')
+  // The window tells only now that the mail was archived.
+  await expect(completeAfter(10)).rejects.toThrow('mail_change_refused')
   await clock.advance(2000)
   await reopened
-  await expect(tellLate()).rejects.toThrow('mail_change_refused')
+  await expect(completeAfter(10)).rejects.toThrow('mail_change_refused')
   expect(status()).toBe('active')
 
-  const waiting = home.reopenTodo(todo.id, now)
-  await clock.advance(60_000)
-  await home.updateTodo(todo.id, 'completed')
-  await clock.advance(2000)
-  await waiting
-  expect(status()).toBe('active')
+  // The mail is archived once more, and the refusal comes while the server completes the to-do.
+  const asked = backend.requests.to(UPDATE).length
+  const held = Promise.withResolvers<void>()
+  backend.faults.plan(UPDATE, { heldUntil: held.promise })
+  const completed = completeAfter(20)
+  await backend.requests.waitFor(UPDATE, asked + 1)
+  await home.reopenTodo(todo.id, 20)
+  held.resolve()
+  await completed
+  await backend.requests.waitFor(UPDATE, asked + 2)
+  await waitFor('the to-do', () => status() === 'active')
 
-  await home.updateTodo(todo.id, 'dismissed')
-  const unneeded = home.reopenTodo(todo.id, now)
-  await clock.advance(600_000)
-  await unneeded
+  for (const answer of ['completed', 'dismissed']) await home.updateTodo(todo.id, answer)
+  await home.reopenTodo(todo.id, 30)
   expect(status()).toBe('dismissed')
 })
 

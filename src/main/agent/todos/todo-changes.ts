@@ -4,24 +4,21 @@ import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { TodoFeed } from './feed.ts'
 import { rekeyTodoAnchors } from './rekey-todos.ts'
-import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.ts'
+import { todoLog as log, type TodoContext } from './todo-context.ts'
 
-const REOPEN_CHECK_MS = 2000
-/** Two minutes: the rows of a long section leave one after the other. */
-const REOPEN_CHECKS = 60
-/** Without a network. */
+const FIRST_REOPEN_WAIT_MS = 2000
 const LONGEST_REOPEN_WAIT_MS = 60_000
 
 export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   /**
-   * Throws when the server does not take the status, also when it has no such to-do any more. A late one comes from before
-   * the to-do was reopened, and no longer counts then.
+   * Throws when the server does not take the status, also when it has no such to-do any more. One that follows from a
+   * change of its mail, made at `mailChangedAtMs`, does not count once a server has refused that change.
    */
-  const updateTodo = async (todoId: string, status: string, isLate = false): Promise<void> => {
+  const updateTodo = async (todoId: string, status: string, mailChangedAtMs = Infinity): Promise<void> => {
     const user = context.user()
     if (!user) throw new Error('not_authenticated')
-    if (isLate && user.reopenedIds.has(todoId)) throw new Error('mail_change_refused')
-    user.reopenedIds.delete(todoId)
+    const isRefused = () => mailChangedAtMs <= (user.refusedChanges.get(todoId) ?? -1)
+    if (isRefused()) throw new Error('mail_change_refused')
     const intent = user.statusIntents.record(todoId, status, user.todoRequests)
     try {
       const change = { todo_id: todoId, status }
@@ -33,39 +30,36 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
       if (isWithdrawn && intent.isApplied && !user.over.aborted) feed.fetchAllAnew('intent_withdrawn')
       throw error
     }
+    // The refusal has come meanwhile.
+    if (isRefused()) void reopenTodo(todoId, mailChangedAtMs)
   }
 
-  const reopen = async (user: TodoUser, todoId: string, changedAtMs: number): Promise<void> => {
-    const statusBefore = changedAtMs < user.sinceMs ? 'completed' : 'active'
-    let waitMs = REOPEN_CHECK_MS
-    for (let checks = 0; checks < REOPEN_CHECKS; ) {
-      let isAnswered = true
-      // The window completes a to-do only once its row has left, and a quick server has refused the change before.
-      if ((user.savedStatuses.get(todoId) ?? statusBefore) === 'completed')
-        try {
-          const saving = updateTodo(todoId, 'active')
-          // A late status can come before the answer, and would win.
-          user.reopenedIds.add(todoId)
-          await saving
-          return log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
-        } catch (error) {
-          log.warn(`todo not reopened todo_id:${todoId}`, error)
-          if (isGone(error)) return
-          isAnswered = !isTransientError(error)
-        }
-      await new Promise<void>(resolve => context.clock.startTimer(waitMs, resolve))
-      if (user.over.aborted) return
-      if (isAnswered) checks++
-      waitMs = isAnswered ? REOPEN_CHECK_MS : Math.min(2 * waitMs, LONGEST_REOPEN_WAIT_MS)
+  /** False when that has to be tried again. */
+  const reopen = async (todoId: string): Promise<boolean> => {
+    try {
+      await updateTodo(todoId, 'active')
+      log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
+      return true
+    } catch (error) {
+      log.warn(`todo not reopened todo_id:${todoId}`, error)
+      return !isTransientError(error)
     }
   }
 
   /** Its mail was to be archived or moved at that time, and stays where it was. Never fails. */
-  const reopenTodo = async (todoId: string, changedAtMs: number): Promise<void> => {
+  const reopenTodo = async (todoId: string, mailChangedAtMs: number): Promise<void> => {
     const user = context.user()
     if (!user) return
-    void context.todosToReopen.add([todoId, changedAtMs])
-    await reopen(user, todoId, changedAtMs)
+    user.refusedChanges.set(todoId, mailChangedAtMs)
+    // The user has given it another status since.
+    if ((user.savedStatuses.get(todoId) ?? 'completed') !== 'completed') return
+    void context.todosToReopen.add([todoId, mailChangedAtMs])
+    let waitMs = FIRST_REOPEN_WAIT_MS
+    while (!(await reopen(todoId))) {
+      await new Promise<void>(resolve => context.clock.startTimer(waitMs, resolve))
+      if (user.over.aborted) return
+      waitMs = Math.min(2 * waitMs, LONGEST_REOPEN_WAIT_MS)
+    }
     if (!user.over.aborted) await context.todosToReopen.remove(todoId)
   }
 

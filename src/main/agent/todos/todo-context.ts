@@ -12,12 +12,10 @@ export type TodoUser = {
   /** Aborted when the user has signed out. */
   readonly over: AbortSignal
   readonly statusIntents: StatusIntents
-  /** Epoch milliseconds at which they have signed in, or the application has started. */
-  readonly sinceMs: number
-  /** The status that the server has last taken for a to-do since then. */
+  /** The status that the server has last taken for a to-do since the sign-in. */
   readonly savedStatuses: Map<string, string>
-  /** Open again since then, because their mail has stayed. */
-  readonly reopenedIds: Set<string>
+  /** When the mail of a to-do was to be archived or moved, and its server has refused that. */
+  readonly refusedChanges: Map<string, number>
   taxonomy: TodoTaxonomy | null
   /** Both count the requests for categories, so that an older answer never replaces a newer one. */
   categoryRequests: number
@@ -89,9 +87,8 @@ export const createTodoContext = (home: HomeContext) => {
 const createTodoUser = ({ over }: HomeUser, clock: Clock): TodoUser => ({
   over,
   statusIntents: new StatusIntents(clock),
-  sinceMs: clock.now(),
   savedStatuses: new Map(),
-  reopenedIds: new Set(),
+  refusedChanges: new Map(),
   taxonomy: null,
   categoryRequests: 0,
   categoriesFrom: 0,

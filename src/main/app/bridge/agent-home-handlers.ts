@@ -58,7 +58,7 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
       answerLogged('nativeAgent', 'homeTodoUpdate', async () => {
         const update = readChange(change)
         const anchor = await findAnchor(update)
-        await home.updateTodo(update.todoId, update.status, update.isLate)
+        await home.updateTodo(update.todoId, update.status, update.mailChangedAtMs)
         if (!anchor) return { failed: [] }
         log.info(`todo completed todo_id:${anchor.todoId} thread_id:${anchor.threadId ?? '-'}`)
         return { failed: await markAnchorsRead([anchor]) }
@@ -99,10 +99,10 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }
 
-const readChange = ({ todoId, status, isLate = false }: TodoStatusChange): TodoStatusChange => {
-  requireText(todoId)
-  requireText(status)
-  return { todoId, status, isLate }
+const readChange = (change: TodoStatusChange): TodoStatusChange => {
+  requireText(change.todoId)
+  requireText(change.status)
+  return change
 }
 
 const keyOf = ({ accountEmail, messageId }: ReadFanOutItem): string =>

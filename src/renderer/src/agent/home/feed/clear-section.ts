@@ -46,12 +46,14 @@ export const clearSection = ({ state, shell }: FeedContext) => {
       if (open.length === 0 || state.cleanupPendingSections.has(key)) return
       state.cleanupPendingSections = new Set(state.cleanupPendingSections).add(key)
 
+      const changedAtMs = Date.now()
       const cleared = action === 'mark_read' ? await completeAll(open) : await archiveAll(open)
       const leaving = cleared.filter(({ id }) => clearing.findOpen(id))
       await letRowsGo(leaving)
       const completed = leaving.filter(({ id }) => clearing.showCompleted(id))
       if (leaving.some(({ id }) => id === state.previewTodoId)) state.previewTodoId = null
-      if (action === 'archive') await Promise.all(completed.map(({ id }) => clearing.saveCompleted(id)))
+      if (action === 'archive')
+        await Promise.all(completed.map(({ id }) => clearing.saveCompleted(id, changedAtMs)))
       for (const { id } of leaving) clearing.release(id)
       state.cleanupPendingSections = new Set(
         [...state.cleanupPendingSections].filter(pending => pending !== key),

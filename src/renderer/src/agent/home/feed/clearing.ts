@@ -86,24 +86,25 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
   }
 
   /**
-   * When the server refuses it, its next list brings the to-do back. Without a network its mail is dealt with later too, so
-   * the to-do has to end with that.
+   * For a to-do whose mail has been dealt with at that time. Without a network that happens later, and the to-do has to end
+   * with it.
    */
-  const saveCompleted = async (todoId: string, isLate = false): Promise<void> => {
+  const saveCompleted = async (todoId: string, mailChangedAtMs: number, isLate = false): Promise<void> => {
     const isSameUser = shell.fence()
     const answer = await callMain(main =>
-      main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed', isLate }),
+      main.nativeAgent?.homeTodoUpdate({ todoId, status: 'completed', isLate, mailChangedAtMs }),
     )
     if (!isSameUser()) return
     if (answer.success || !isUnanswered(answer.error)) {
       forgetUnsavedCompleted(todoId)
       // Until now it has shown as completed, whatever the list said.
-      if (isLate && !answer.success) void shell.loadCachedTodos()
+      if (!answer.success) void shell.loadCachedTodos()
       return
     }
     const isWanted = () => isSameUser() && shell.unsavedCompletedIds.has(todoId)
     if (!isLate) keepUnsavedCompleted([...shell.unsavedCompletedIds, todoId])
-    if (isWanted()) whenConnectedAgain(() => void (isWanted() && saveCompleted(todoId, true)))
+    if (isWanted())
+      whenConnectedAgain(() => void (isWanted() && saveCompleted(todoId, mailChangedAtMs, true)))
   }
 
   return {
@@ -120,7 +121,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
       keepUnsavedCompleted([...shell.unsavedCompletedIds, ...todoIds])
       for (const todoId of todoIds) {
         showCompleted(todoId)
-        void saveCompleted(todoId, true)
+        void saveCompleted(todoId, 0, true)
       }
     },
     /** The user has given the to-do another status since. */

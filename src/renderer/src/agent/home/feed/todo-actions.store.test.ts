@@ -134,7 +134,7 @@ test('a to-do whose mail was archived without a network is completed with the ne
   await passThrough('offline', 'online')
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
   expect(main.callsOf('homeTodoUpdate').slice(before)).toEqual([
-    { todoId: 'one', status: 'completed', isLate: true },
+    { todoId: 'one', status: 'completed', isLate: true, mailChangedAtMs: expect.any(Number) },
   ])
 })
 

@@ -84,7 +84,7 @@ export const todoActions = ({
     const { action, surface, failure, ask } = quickAction
     if (isTodoClearing(todo) || isQuickActionPending(todo)) return false
     const isSameUser = shell.fence()
-    const startMs = performance.now()
+    const [startMs, changedAtMs] = [performance.now(), Date.now()]
     state.quickActionPendingIds = new Set(state.quickActionPendingIds).add(todo.id)
     clearing.hold(todo.id)
     withdrawFailures(todo.id)
@@ -93,7 +93,7 @@ export const todoActions = ({
       await pause(ROW_EXIT_MS)
       const isCompleted = clearing.showCompleted(todo.id)
       if (state.previewTodoId === todo.id) state.previewTodoId = null
-      if (isCompleted) await clearing.saveCompleted(todo.id)
+      if (isCompleted) await clearing.saveCompleted(todo.id, changedAtMs)
     }
     clearing.release(todo.id)
     state.quickActionPendingIds = without(state.quickActionPendingIds, todo.id)
