@@ -7,6 +7,7 @@ import {
   selectAll,
   setAttribute,
 } from './dom-access.ts'
+import { limitDrawings } from './drawings.ts'
 import { getLuminance, parseColor } from './email-colors.ts'
 import { REFERENCE_MESSAGE_CLASS, scopeForEmbedding } from './scoped-styles.ts'
 
@@ -31,8 +32,13 @@ const DARKEST_READABLE_PAPER = 110
  */
 export const sanitizeQuotedContent = (html: string | null | undefined): string => {
   if (!html) return ''
-  if (!/^\s*<(?:!doctype\s|html)/i.test(html)) return DOMPurify.sanitize(html, QUOTE_RULES)
+  if (!/^\s*<(?:!doctype\s|html)/i.test(html)) {
+    const body = DOMPurify.sanitize(html, { ...QUOTE_RULES, RETURN_DOM: true })
+    if (body) limitDrawings(body)
+    return body?.innerHTML ?? ''
+  }
   const parsed = new DOMParser().parseFromString(html, 'text/html')
+  limitDrawings(getDocumentPart(parsed, 'documentElement'))
   const sheets = selectAll(getDocumentPart(parsed, 'head'), 'style').map(sheet => sheet.textContent)
   const css = sheets.join('\n')
   const scoped = scopeForEmbedding(css, REFERENCE_MESSAGE_CLASS)

@@ -8,8 +8,8 @@ import { getAttribute, getLocalName, selectAll, setAttribute } from './dom-acces
 export const HELD_ADDRESS = 'about:invalid'
 
 type Change = (value: string) => string
-/** `plain` is the whole address without the escapes of a style. */
-type Replace = (address: string, plain: string) => string
+/** `plain` is the whole address without the escapes of a style, but may end at the first quote in it; `written` does not. */
+type Replace = (address: string, plain: string, written: string) => string
 
 const OWN_HOST = 'ui.invalid'
 /** Attributes of drawings that can name a paint or a shape of another document. */
@@ -36,11 +36,20 @@ const SVG_PICTURES = ['image', 'feImage']
 export const replaceWebAddresses = (
   root: Element,
   replace: Replace,
+  isChosen?: (element: Element) => boolean,
+): void => replaceAddresses(root, leadsToWeb, replace, isChosen)
+
+/** Those that load, where `isMeant` holds for the plain address. */
+export const replaceAddresses = (
+  root: Element,
+  isMeant: (plain: string) => boolean,
+  replace: Replace,
   isChosen: (element: Element) => boolean = () => true,
 ): void => {
-  const inAddress: Change = address =>
-    leadsToWeb(address) && !isUploadedFileUrl(address) ? replace(address, address) : address
-  const inList: Change = srcset => srcset.replace(/[^\s,]+/g, inAddress)
+  const inAddress = (address: string, written = address): string =>
+    isMeant(address) && !isUploadedFileUrl(address) ? replace(address, address, written) : address
+  const inList: Change = srcset =>
+    srcset.replace(/[^\s,]+/g, (address, index: number) => inAddress(address, srcset.slice(index)))
   /**
    * Each address stands behind a quote or a bracket, whatever the name of the function and however that is spelled. What
    * follows an equals sign is part of a selector, or of a drawing that the style itself holds.
@@ -49,9 +58,12 @@ export const replaceWebAddresses = (
     css.replace(
       /(?<!=\\?)(["'(]\s*)([^\s"'()]+)([^"'()]*)/g,
       // The rest is no part of the address where the quote is a closing one.
-      (found, opening: string, address: string, rest: string) => {
+      (found, opening: string, address: string, rest: string, index: number) => {
         const plain = withoutEscapes(address + rest)
-        return leadsToWeb(plain) ? opening + replace(address, plain) + rest : found
+        if (!isMeant(plain)) return found
+        const [start, quote] = [index + opening.length, opening.charAt(0)]
+        const written = quote === '(' ? address : css.slice(start).split(quote, 1).join('')
+        return opening + replace(address, plain, written) + rest
       },
     )
 
@@ -61,14 +73,14 @@ export const replaceWebAddresses = (
       const value = getAttribute(element, name)
       if (value) setAttribute(element, name, replaceIn(value))
     }
-    for (const name of ['src', 'poster', 'background']) change(name, inAddress)
+    for (const name of ['src', 'poster', 'background']) change(name, value => inAddress(value))
     // Elsewhere this is the address of a link.
     if (SVG_PICTURES.includes(getLocalName(element)))
-      for (const name of ['href', 'xlink:href']) change(name, inAddress)
+      for (const name of ['href', 'xlink:href']) change(name, value => inAddress(value))
     change('srcset', inList)
     for (const name of STYLES) change(name, inCss)
     // An animation would bring another address.
-    change('attributeName', name => replace(name, name))
+    change('attributeName', name => replace(name, name, name))
   }
   for (const sheet of selectAll(root, 'style')) sheet.textContent = inCss(sheet.textContent)
 }

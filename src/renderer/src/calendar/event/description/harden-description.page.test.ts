@@ -56,6 +56,11 @@ test('after the user has agreed, pictures come over https only', () => {
   expect(hardened).toContain('url(&quot;https://a.example/1&quot;)')
 })
 
+test('a picture whose parts show one another does not show', () => {
+  const html = '<p>Agenda</p><img src="data:image/svg+xml,<svg><use/></svg>">'
+  expect(_hardenRichDescription(html).html).toBe('<p>Agenda</p><img src="about:invalid">')
+})
+
 test('its own sheets style the description, and nothing around it', () => {
   const attack = (name: string) => `<div class="${name} note"><style>body, p { color: red }</style>`
   const { html, blockedRemote } = _hardenRichDescription(

@@ -3,6 +3,7 @@
 
 import DOMPurify, { type Config } from 'dompurify'
 import { getInlineStyle, parseInertBody, selectAll } from '#renderer/core/html/dom-access.ts'
+import { limitDrawings } from '#renderer/core/html/drawings.ts'
 import {
   _extractAndScopeForeignStyles,
   FOREIGN_STYLE_SCOPE_CLASS,
@@ -44,6 +45,7 @@ export const _hardenRichDescription = (html: string, allowsRemote = false): Hard
     hardenSheets(body, allowsRemote),
     hardenAttributes(body, allowsRemote),
   ]
+  limitDrawings(body)
   markSpacers(body)
   const isVisible = textOf(body) !== '' || selectAll(body, VISIBLE).length > 0
   return { html: isVisible ? body.innerHTML : '', blockedRemote: blocked.includes(true) }

@@ -175,3 +175,16 @@ test.each([
     expect(root?.outerHTML).toContain('a[href="https://news.test/"]')
   },
 )
+
+test('a drawing of two lines whose parts show one another does not hold up the window', async () => {
+  const levels = [1, 2, 3, 4, 5, 6, 7, 8, 9].map(
+    level => `<g id="a${level}">${`<use href="#a${level - 1}"/>`.repeat(10)}</g>`,
+  )
+  const onFrameLoaded = vi.fn<() => void>()
+  showComponent(EmailBodyFrame, {
+    htmlBody: `<svg><rect id="a0" width="9" height="9"/>${levels.join('')}</svg>`,
+    onFrameLoaded,
+  })
+  await expect.poll(() => onFrameLoaded.mock.calls.length).toBeGreaterThan(0)
+  await new Promise(resolve => requestAnimationFrame(resolve))
+})

@@ -10,6 +10,7 @@ import {
   selectAll,
   setAttribute,
 } from '#renderer/core/html/dom-access.ts'
+import { limitDrawings } from '#renderer/core/html/drawings.ts'
 import { type EmailThemeColors, getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { OWN_MENTION_ATTRIBUTE } from '#renderer/core/html/mentions.ts'
 import { readTextDirection } from '#renderer/core/html/text-direction.ts'
@@ -92,6 +93,7 @@ export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImage
   const body = getDocumentPart(parsed, 'body')
   // Nobody sees the title of a newsletter, but its letters would be the first.
   for (const title of selectAll(body, 'title:not(svg *)')) removeElement(title)
+  limitDrawings(getDocumentPart(parsed, 'documentElement'))
   setAttribute(body, 'dir', readTextDirection(body))
   // No policy goes along with what is copied or dragged out of the frame: pasted into a message, it would load.
   if (!loadRemoteImages) replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => HELD_ADDRESS)

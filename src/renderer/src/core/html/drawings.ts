@@ -1,0 +1,71 @@
+// A drawing can show each of its parts any number of times. Where such parts show one another, a few lines of a mail keep
+// the browser busy for hours, and with it the whole window.
+
+import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
+import {
+  getInlineStyle,
+  getLocalName,
+  getParentElement,
+  isHtmlElement,
+  removeAttribute,
+  removeElement,
+  selectAll,
+} from './dom-access.ts'
+import { HELD_ADDRESS, replaceAddresses } from './web-addresses.ts'
+
+/** What they hold shows wherever something refers to them. */
+const REPEATED = 'pattern, mask, marker, clipPath'
+/** The browser draws them within a second. */
+const MOST_SHAPES = 100_000
+
+/** Blanks count nowhere in what stands before the data. */
+const DRAWING = new RegExp(`^[\\0- ]*${[...'data:image/svg'].join('[\\0- ]*')}`, 'i')
+/** Without blanks. Only a picture of plain shapes holds none of these, whatever its entities and prefixes. */
+const REPEATING = /[<:](?:use|pattern|mask|marker|clipPath|image|feImage|foreignObject)|<!E|&#|\\|data:/i
+
+/** For HTML of strangers before it shows. Ordinary logos, icons and charts stay as they are. */
+export const limitDrawings = (root: Element): void => {
+  limitRepeatedParts(root)
+  replaceAddresses(
+    root,
+    plain => DRAWING.test(plain),
+    (address, _plain, written) => (isPlainDrawing(written) ? address : HELD_ADDRESS),
+  )
+}
+
+const limitRepeatedParts = (root: Element): void => {
+  const copies = selectAll(root, 'use')
+  // Without an id around it no copy can be copied.
+  for (const copy of copies)
+    for (let part: Element | null = copy; part && !isHtmlElement(part); part = getParentElement(part))
+      removeAttribute(part, 'id')
+  let [largest, patternShapes] = [1, 1]
+  for (const repeated of selectAll(root, REPEATED)) {
+    const parts = selectAll(repeated, '*')
+    // What they copy can refer to the next.
+    if (parts.some(part => getLocalName(part) === 'use')) removeElement(repeated)
+    for (const part of parts)
+      for (const name of ['clip-path', 'marker', 'mask'])
+        getInlineStyle(part).setProperty(name, 'none', 'important')
+    largest = Math.max(largest, parts.length)
+    // Each can fill and line the shapes of the next.
+    if (getLocalName(repeated) === 'pattern') patternShapes *= 2 * parts.length || 1
+  }
+  const shapes = selectAll(root, 'svg *').length * (copies.length + 1) * largest * patternShapes
+  if (shapes > MOST_SHAPES) selectAll(root, `use, ${REPEATED}`).forEach(removeElement)
+}
+
+const isPlainDrawing = (address: string): boolean => {
+  const [, type, data] = /^([^,\\]*),([^\\]*)$/.exec(address) ?? []
+  if (type === undefined || data === undefined) return false
+  const text = data.replace(/%([\da-f]{2})/gi, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  )
+  try {
+    const drawing = /;\s*base64\s*$/i.test(type) ? atob(text) : text
+    return !REPEATING.test(drawing.replace(/[\0- ]+/g, '')) && dropTooDeepStyles(drawing) === drawing
+  } catch {
+    // Nor can the browser read it.
+    return false
+  }
+}
