@@ -3,7 +3,7 @@
 
 import { defineStore } from 'pinia'
 import { toRef, toRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
 import { changeRecents } from './shell/change-recents.ts'
 import { chat } from './shell/chat.ts'
 import { chatFiles } from './shell/chat-files.ts'
@@ -15,10 +15,11 @@ import { todos } from './shell/todos.ts'
 
 export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
   const store = createShellContext()
-  const actions = joinActions(store, [chat, chatFiles, sidePane, todos, recents, changeRecents, onScreen])
+  const actions = stackActions(store, [chatFiles, sidePane, chat, todos, recents, changeRecents, onScreen])
   return {
     ...toRefs(store.state),
     sessionKey: toRef(store.generations, 'sessionKey'),
+    isGenerating: store.isGenerating,
     ...actions,
     fence: store.user.fence,
     showToast: store.user.showToast,

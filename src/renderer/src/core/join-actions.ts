@@ -2,9 +2,33 @@
 
 import type { Together } from '#shared/join-operations.ts'
 
-type ActionFile = (context: never) => object
+export type ActionFile = (context: never) => object
 
 type ActionsOf<Files extends readonly ActionFile[]> = Together<ReturnType<Files[number]>>
+
+/** The context of a file that builds on others: it has their actions too. */
+export type BuiltOn<Context, Files extends ActionFile> = Context &
+  Readonly<{ actions: Together<ReturnType<Files>> }>
+
+/** For each file of a list, what it may ask for: the context, and the actions of the files before it. */
+type InOrder<Context, Files extends readonly ActionFile[], Before = unknown> = Files extends readonly [
+  infer First extends ActionFile,
+  ...infer Rest extends readonly ActionFile[],
+]
+  ? readonly [
+      (context: Context & Readonly<{ actions: Before }>) => object,
+      ...InOrder<Context, Rest, Before & ReturnType<First>>,
+    ]
+  : readonly []
+
+/**
+ * Each file finds the actions of those before it as `context.actions`, so the list reads from the state upwards. A file
+ * that asks for an action of a later one, or of none, fails the type check.
+ */
+export const stackActions = <Context extends object, const Files extends readonly ActionFile[]>(
+  context: Context,
+  files: Files & NoInfer<InOrder<Context, Files>>,
+): ActionsOf<Files> => joinActions(context, files as never) as ActionsOf<Files>
 
 /**
  * Each file finds the actions of all as `context.actions`, so two files can call each other without importing each

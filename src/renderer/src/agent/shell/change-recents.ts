@@ -5,7 +5,9 @@ import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { chat } from './chat.ts'
 import type { ShellContext } from './context.ts'
+import type { recents } from './recents.ts'
 
 export type DeleteOutcome =
   | Readonly<{ ok: true }>
@@ -18,8 +20,9 @@ export const changeRecents = ({
   user,
   state,
   internal,
+  isGenerating,
   actions,
-}: ShellContext<'isGenerating' | 'leaveDeletedChat' | 'readCachedRecents'>) => {
+}: ShellContext<typeof chat | typeof recents>) => {
   const showName = (id: string, name: string): void => {
     state.recents = state.recents.map(row => (row.id === id ? { ...row, name } : row))
   }
@@ -66,7 +69,7 @@ export const changeRecents = ({
     async deleteRecent(id: string): Promise<DeleteOutcome> {
       if (!id) return { ok: false, reason: 'ipc' }
       const usage = { surface: 'recents-menu', wasOpen: state.chatProjectId === id }
-      if (actions.isGenerating(id)) {
+      if (isGenerating(id)) {
         agentTelemetry.chatDeleteFailed({ ...usage, reason: 'generating' })
         return { ok: false, reason: 'generating' }
       }

@@ -22,6 +22,7 @@ export const chatFiles = ({ user, state, internal, generations }: ShellContext) 
     return read
   }
 
+  /** Answers what the agent has delivered in the project; nothing when it cannot be asked. */
   const refreshChatFiles = async (projectId: string | null): Promise<readonly ProjectFileEntry[]> => {
     const refresh = ++generations.chatFilesSeq
     if (!projectId) {

@@ -5,7 +5,9 @@ import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import type { SeedParts } from '../chat/prompt/composer-state.ts'
 import type { EmailAttachmentRef, PrivateFileRef, SkillRef } from '../session/types.ts'
+import type { chatFiles } from './chat-files.ts'
 import type { ShellContext } from './context.ts'
+import type { sidePane } from './side-pane.ts'
 import type { ChatLeaveGuard } from './state.ts'
 
 export type ChatStart = Readonly<{
@@ -26,7 +28,7 @@ export type ChatStart = Readonly<{
   projectId?: string
 }>
 
-export const chat = ({ state, generations, actions }: ShellContext<'closePane' | 'refreshChatFiles'>) => {
+export const chat = ({ state, generations, actions }: ShellContext<typeof chatFiles | typeof sidePane>) => {
   /** The guard gets the whole step, to repeat it once the user has agreed. */
   const leaveChat = (step: () => void): boolean => !state.chatLeaveGuard?.(step)
 
@@ -93,6 +95,7 @@ export const chat = ({ state, generations, actions }: ShellContext<'closePane' |
       void actions.refreshChatFiles(projectId)
     },
 
+    /** Shows the home, without asking the chat: its conversation was deleted. */
     leaveDeletedChat(): void {
       state.chatLeaveGuard = null
       state.view = 'home'

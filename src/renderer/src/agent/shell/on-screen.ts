@@ -3,8 +3,9 @@
 import { computed } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { ShellContext } from './context.ts'
+import type { recents } from './recents.ts'
 
-export const onScreen = ({ state, actions }: ShellContext<'readCachedRecents'>) => {
+export const onScreen = ({ state, actions }: ShellContext<typeof recents>) => {
   const onScreenProjectIds = computed<ReadonlySet<string>>(() => new Set(state.onScreenProjects.values()))
   const isOnScreen = (projectId: string): boolean => onScreenProjectIds.value.has(projectId)
 

@@ -4,9 +4,10 @@
 import { computed, nextTick } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { type AgentRecent, RECENTS_RENDER_LIMIT, UNTITLED } from '#shared/types/agent-home.ts'
+import type { chat } from './chat.ts'
 import type { ShellContext } from './context.ts'
 
-export const recents = ({ user, state, internal, log, actions }: ShellContext<'leaveDeletedChat'>) => {
+export const recents = ({ user, state, internal, log, actions }: ShellContext<typeof chat>) => {
   /**
    * The user sees a new name, and no deleted conversation, before the device's list knows of it. A conversation without a
    * name has an empty one here, and each view says so in the user's language.
@@ -35,6 +36,7 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<'l
     }
   }
 
+  /** Reads the past conversations anew from the device. */
   const readCachedRecents = async (): Promise<void> => {
     const isLatest = user.fenceLatest('recents')
     const request = {
@@ -87,7 +89,6 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<'l
       const isFirstSync = !state.recentsHeadSynced && (state.recentsLoading || state.recentsRefreshing)
       return isFirstSync ? 'loading' : 'empty'
     }),
-    isGenerating: (projectId: string): boolean => state.generatingProjectIds.has(projectId),
     readCachedRecents,
     refreshRecents,
 

@@ -10,6 +10,7 @@ import { draftKindOf, isTextType, previewType } from '../files/file-kind.ts'
 import { type OpenOutcome, openDeliveredFile } from '../files/open-delivered-file.ts'
 import { type FileReference, findRosterFile, readRoster } from '../files/roster.ts'
 import type { AgentPaneFile } from '../session/types.ts'
+import type { chatFiles } from './chat-files.ts'
 import type { ShellContext } from './context.ts'
 
 /** The addresses of older lists may have ended. */
@@ -31,8 +32,9 @@ export const sidePane = ({
   internal,
   generations,
   log,
+  isGenerating,
   actions,
-}: ShellContext<'isGenerating' | 'refreshChatFiles'>) => {
+}: ShellContext<typeof chatFiles>) => {
   const fill = ({ file, files = [], selectedName = '', isLoading = false }: Pane): void => {
     state.paneFile = file ?? null
     state.paneFiles = files
@@ -62,8 +64,7 @@ export const sidePane = ({
   let listedAtMs = 0
 
   // A file that the agent delivers anew gets another address. Those that are known lead to the version before.
-  const isAgentAtWork = (): boolean =>
-    state.chatProjectId !== null && actions.isGenerating(state.chatProjectId)
+  const isAgentAtWork = (): boolean => state.chatProjectId !== null && isGenerating(state.chatProjectId)
   listenToMain(main =>
     main.nativeAgent?.onConversationEnded(({ projectId }) => {
       if (projectId !== state.chatProjectId) return
