@@ -1,5 +1,6 @@
 // What every file of the e-mail store gets: the state, and the few functions on it that all of them need.
 
+import { createEventHook } from '@vueuse/core'
 import { computed } from 'vue'
 import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -91,6 +92,8 @@ export const createEmailContext = () => {
     generations,
     mail: useMail(),
     log: getLogger('EmailStore'),
+    /** The list has begun to lack mail between its rows. */
+    gapFound: createEventHook(),
 
     activeAccount: computed(() => findAccount(state.activeAccountId)),
     isScheduledView: computed(() => isScheduledFolderId(state.activeFolderId)),

@@ -7,6 +7,7 @@ import { registerPerfGauges } from '#renderer/core/perf/long-frames.ts'
 import { accountNotices } from './accounts/account-notices.ts'
 import { accountScope } from './accounts/account-scope.ts'
 import { categories } from './accounts/categories.ts'
+import { promoProjection } from './accounts/promo-projection.ts'
 import { rosterHooks } from './accounts/roster-hooks.ts'
 import { bulkChanges } from './bulk-changes.ts'
 import { changeErrors } from './change-errors.ts'
@@ -17,6 +18,7 @@ import { badges } from './counts/badges.ts'
 import { counts } from './counts/counts.ts'
 import { folderStats } from './counts/folder-stats.ts'
 import { emailGone } from './email-gone.ts'
+import { clearList } from './list/clear-list.ts'
 import { listLoad } from './list/list-load.ts'
 import { listRefresh } from './list/list-refresh.ts'
 import { listWindow } from './list/list-window.ts'
@@ -27,6 +29,7 @@ import { openMessage } from './reading/open-message.ts'
 import { selection } from './reading/selection.ts'
 import { threadAttachments } from './reading/thread-attachments.ts'
 import { threadCache } from './reading/thread-cache.ts'
+import { threadDrawers } from './reading/thread-drawers.ts'
 import { threadMembers } from './reading/thread-members.ts'
 import { resurfaced } from './resurfaced.ts'
 import { scheduled } from './scheduled.ts'
@@ -47,7 +50,9 @@ export const useEmailStore = defineStore('email', () => {
     openMessage,
     threadCache,
     threadMembers,
+    threadDrawers,
     threadAttachments,
+    promoProjection,
     counts,
     folderStats,
     badges,
@@ -56,6 +61,7 @@ export const useEmailStore = defineStore('email', () => {
     accountNotices,
     listWindow,
     olderPages,
+    clearList,
     listLoad,
     listRefresh,
     scheduled,

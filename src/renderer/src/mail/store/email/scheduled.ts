@@ -40,7 +40,7 @@ const MINUTE_MS = 60_000
 const FAILED: Cancellation = { outcome: 'error', retreatFailed: false }
 
 export const scheduled = (
-  store: EmailContext<'clearListState' | 'clearSelection' | 'probeScheduledVisibility'>,
+  store: EmailContext<'clearListState' | 'clearSelection'>,
 ) => {
   const { state, user, mail, log, actions } = store
   const memory = user.state<Scheduled>(() => ({
@@ -70,7 +70,7 @@ export const scheduled = (
     user.setTimeout(() => {
       if (Date.now() < memory.recountAt) return awaitRecount()
       memory.recountAt = Number.POSITIVE_INFINITY
-      void actions.probeScheduledVisibility()
+      void probeScheduledVisibility()
     }, LEAVING_MS)
   }
 
@@ -149,6 +149,34 @@ export const scheduled = (
     updateCount(accountId)
   }
 
+  /** An account that fails keeps its number. */
+  const probeScheduledVisibility = async (): Promise<void> => {
+    const isLatest = user.fenceLatest('scheduledCounts')
+    const isListSame = fenceList(store)
+    const answers = await Promise.all(
+      listHostedAccounts(store).map(async ({ id }) => {
+        const waiting = await listWaiting(id).catch(() => null)
+        return { id, waiting }
+      }),
+    )
+    if (!isLatest()) return
+    memory.lacksAnswers = answers.some(({ waiting }) => !waiting)
+    const viewedIds = new Set(listViewedHostedAccounts(store).map(({ id }) => id))
+    // A load that still runs, or has begun since, brings the whole list.
+    const isListShown = store.isScheduledView.value && !state.listLoading && isListSame()
+    for (const { id, waiting } of answers) {
+      if (waiting && isListShown && viewedIds.has(id)) updateRows(id, waiting)
+      if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
+    }
+    const counts = answers.flatMap(({ id, waiting }): [string, number][] => {
+      const count = waiting
+        ? waiting.filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId)).length
+        : state.scheduledCountByAccount.get(id)
+      return count === undefined ? [] : [[id, count]]
+    })
+    state.scheduledCountByAccount = new Map(counts)
+  }
+
   return {
     loadScheduled: (): Promise<void> =>
       loadHostedList(store, async isCurrent => {
@@ -164,33 +192,7 @@ export const scheduled = (
         sendEvent('mail_scheduled_list_viewed', { count: waiting.length, aggregate })
       }),
 
-    /** An account that fails keeps its number. */
-    async probeScheduledVisibility(): Promise<void> {
-      const isLatest = user.fenceLatest('scheduledCounts')
-      const isListSame = fenceList(store)
-      const answers = await Promise.all(
-        listHostedAccounts(store).map(async ({ id }) => {
-          const waiting = await listWaiting(id).catch(() => null)
-          return { id, waiting }
-        }),
-      )
-      if (!isLatest()) return
-      memory.lacksAnswers = answers.some(({ waiting }) => !waiting)
-      const viewedIds = new Set(listViewedHostedAccounts(store).map(({ id }) => id))
-      // A load that still runs, or has begun since, brings the whole list.
-      const isListShown = store.isScheduledView.value && !state.listLoading && isListSame()
-      for (const { id, waiting } of answers) {
-        if (waiting && isListShown && viewedIds.has(id)) updateRows(id, waiting)
-        if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
-      }
-      const counts = answers.flatMap(({ id, waiting }): [string, number][] => {
-        const count = waiting
-          ? waiting.filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId)).length
-          : state.scheduledCountByAccount.get(id)
-        return count === undefined ? [] : [[id, count]]
-      })
-      state.scheduledCountByAccount = new Map(counts)
-    },
+    probeScheduledVisibility,
 
     /** The open message shows without them until they have come. */
     async showScheduledPictures({ id, htmlBody }: EmailRow): Promise<void> {
@@ -201,7 +203,7 @@ export const scheduled = (
 
     /** After a time without the servers. */
     async completeScheduledVisibility(): Promise<void> {
-      if (memory.lacksAnswers) await actions.probeScheduledVisibility()
+      if (memory.lacksAnswers) await probeScheduledVisibility()
     },
 
     clearScheduledVisibility(): void {

@@ -38,6 +38,8 @@ export type SharedActions = Readonly<{
   refreshCachedThreads(accountId: string): Promise<void>
   loadThreadAttachments(threadId?: string | null, accountId?: string | null): Promise<void>
   invalidateThread(threadId: string): void
+  forgetThread(threadId: string): void
+  renderedThreadIds(): ReadonlySet<string>
   invalidateAllThreads(): void
   clearUnreadStickySession(): void
 

@@ -235,6 +235,8 @@ export type EmailState = ReturnType<typeof createEmailState>
 export type InternalState = {
   /** What the list has selected. */
   selectedIds: ReadonlySet<string>
+  /** The conversations that the list shows unfolded. */
+  openThreadIds: ReadonlySet<string>
   /** Older mail of some account is still missing between the rows. */
   listHasGap: boolean
   listErrorSource: ListErrorSource | null
@@ -256,6 +258,7 @@ export type InternalState = {
 
 export const createInternalState = (): InternalState => ({
   selectedIds: new Set(),
+  openThreadIds: new Set(),
   listHasGap: false,
   listErrorSource: null,
   viewSyncSettledCount: 0,

@@ -10,16 +10,12 @@ import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view
 
 type Store = EmailContext<
   | 'activeViewListTarget'
-  | 'clearSelection'
-  | 'clearUnreadStickySession'
-  | 'invalidateAllThreads'
+  | 'clearListState'
   | 'loadMoreEmails'
   | 'loadScheduled'
   | 'loadSnoozed'
   | 'refreshFolderStats'
   | 'reloadListFromCache'
-  | 'resetOlderPages'
-  | 'resetWindowLane'
 >
 
 type LoadOptions = Readonly<{
@@ -50,7 +46,7 @@ export const listLoad = (store: Store) => {
       state.emails = []
       return
     }
-    clearListState(store)
+    actions.clearListState()
     const generation = generations.listLoad
     const isCurrent = fenceList(store)
     state.listLoading = view !== null
@@ -93,7 +89,6 @@ export const listLoad = (store: Store) => {
   return {
     loadEmails,
     readListFilters: () => readListFilters(store),
-    clearListState: () => clearListState(store),
     settleFirstSync: (ok: boolean) => settleFirstSync(store, ok),
   }
 }
@@ -235,29 +230,6 @@ const showPage = ({ state, generations, actions }: Store, page: Page): void => {
   state.lastSyncTime = new Date().toISOString()
   if (page.threads) state.threadsMetadata = new Map(Object.entries(page.threads))
   void actions.reloadListFromCache()
-}
-
-/** Ends all work on the list so far. `listLoading` is the caller's. */
-const clearListState = (store: Store): void => {
-  const { state, generations, actions } = store
-  generations.listLoad++
-  generations.windowEpoch++
-  store.clearListError()
-  state.emails = []
-  state.threadsMetadata = new Map()
-  state.selectedRowsOutside = []
-  state.windowHeadGap = 0
-  state.windowTotal = 0
-  state.windowPlaceId = null
-  state.listHasMore = false
-  store.internal.listHasGap = false
-  state.listFillPending = false
-  state.listAwaitingFirstSync = false
-  actions.resetWindowLane()
-  actions.resetOlderPages()
-  actions.clearSelection()
-  actions.invalidateAllThreads()
-  actions.clearUnreadStickySession()
 }
 
 const fillFromOlderPages = ({ state, actions }: Store): void => {

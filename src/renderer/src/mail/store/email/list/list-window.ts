@@ -24,9 +24,7 @@ const WINDOW_UP_PAGE = 100
 
 const NEWEST_ROWS: Span = { op: 'reload', limit: WINDOW_UP_PAGE }
 
-type Store = EmailContext<'loadMoreEmails'>
-
-export const listWindow = (store: Store) => {
+export const listWindow = (store: EmailContext) => {
   const lane = createWindowLane(
     () => reload(store),
     isBusy => {
@@ -46,8 +44,8 @@ export const listWindow = (store: Store) => {
   }
 }
 
-const reload = async (store: Store): Promise<void> => {
-  const { state, internal, actions, log } = store
+const reload = async (store: EmailContext): Promise<void> => {
+  const { state, internal, log } = store
   const hadGap = internal.listHasGap
   const lengthBefore = state.emails.length
   // Without an upper bound new mail flows in at the top.
@@ -79,7 +77,7 @@ const reload = async (store: Store): Promise<void> => {
     outcome = await readRows(cursorOf(state.emails[Math.max(0, place - WINDOW_RETAIN)]))
   }
   if (outcome === 'empty') await readWindow(store, NEWEST_ROWS, result => show(result, 0))
-  if (internal.listHasGap && !hadGap) void actions.loadMoreEmails('gap')
+  if (internal.listHasGap && !hadGap) void store.gapFound.trigger()
 }
 
 const prependNewerRows = async (store: EmailContext): Promise<void> => {

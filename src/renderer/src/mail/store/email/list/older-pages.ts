@@ -57,6 +57,8 @@ export const olderPages = (store: Store) => {
     }
   }
 
+  store.gapFound.on(() => void loadMoreEmails('gap'))
+
   return {
     loadMoreEmails,
     resetOlderPages(): void {

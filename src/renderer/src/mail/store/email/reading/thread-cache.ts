@@ -6,18 +6,10 @@ import type { ThreadCache } from '../state.ts'
 
 const MAX_CACHED_THREADS = 50
 
-export const threadCache = ({
-  state,
-  internal,
-  user,
-  generations,
-  actions,
-}: EmailContext<'loadLocalThreadMembers'>) => {
-  const drawers = user.state<{ openThreadIds: ReadonlySet<string> }>(() => ({ openThreadIds: new Set() }))
-
+export const threadCache = ({ state, internal, generations }: EmailContext) => {
   /** Their members are on screen: in a drawer of the list, or in the reading pane. */
   const renderedThreadIds = (): ReadonlySet<string> =>
-    new Set([...drawers.openThreadIds, state.selectedThreadId].filter(id => id !== null))
+    new Set([...internal.openThreadIds, state.selectedThreadId].filter(id => id !== null))
 
   const withCachedThread = (
     cache: ThreadCache,
@@ -34,20 +26,9 @@ export const threadCache = ({
     return updated
   }
 
-  const fillDrawer = (threadId: string): void => {
-    if (state.threadMessagesCache.get(threadId)?.length) return
-    const accountId = state.emails.find(row => row.threadId === threadId)?.accountId
-    if (accountId) void actions.loadLocalThreadMembers(threadId, accountId)
-  }
-
-  const dropStaleDraftMark = (threadId: string): void => {
-    const members = state.threadMessagesCache.get(threadId)
-    const metadata = state.threadsMetadata.get(threadId)
-    if (!members || !metadata?.hasDraft || members.some(({ isDraft }) => isDraft)) return
-    state.threadsMetadata = new Map(state.threadsMetadata).set(threadId, { ...metadata, hasDraft: false })
-  }
-
   return {
+    renderedThreadIds,
+
     /** The rendered ones, and those that have a folded row in the list window or are selected outside it. */
     listedThreadIds(): ReadonlySet<string> {
       const rows = [...state.emails, ...state.selectedRowsOutside]
@@ -61,20 +42,16 @@ export const threadCache = ({
     cacheExpandedThread(threadId: string, members: readonly EmailRow[]): void {
       state.expandedThreadMembers = withCachedThread(state.expandedThreadMembers, threadId, members)
     },
-    /** What is on screen keeps its lines until they are read anew: without any a drawer would close. */
-    invalidateThread(threadId: string): void {
+    forgetThread(threadId: string): void {
       state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
-      const [member] = state.threadMessagesCache.get(threadId) ?? []
-      if (member && renderedThreadIds().has(threadId))
-        void actions.loadLocalThreadMembers(threadId, member.accountId)
-      else state.threadMessagesCache = withoutThread(state.threadMessagesCache, threadId)
+      state.threadMessagesCache = withoutThread(state.threadMessagesCache, threadId)
     },
     invalidateAllThreads(): void {
       generations.threadCache++
       state.threadMessagesCache = new Map()
       state.expandedThreadMembers = new Map()
       // A drawer that the next list shows again counts as newly opened, and is filled.
-      drawers.openThreadIds = new Set()
+      internal.openThreadIds = new Set()
     },
 
     /** Their conversations stay cached: an action reaches only the members that the list knows. */
@@ -82,19 +59,10 @@ export const threadCache = ({
       internal.selectedIds = emailIds
       state.selectedRowsOutside = state.selectedRowsOutside.filter(({ id }) => emailIds.has(id))
     },
-
-    /** Takes all drawers that the list shows open. */
-    syncOpenThreadDrawers(threadIds: Iterable<string>): void {
-      const before = drawers.openThreadIds
-      const open = new Set(threadIds)
-      for (const threadId of open) if (!before.has(threadId)) fillDrawer(threadId)
-      for (const threadId of before) if (!open.has(threadId)) dropStaleDraftMark(threadId)
-      drawers.openThreadIds = open
-    },
   }
 }
 
-const withoutThread = (cache: ThreadCache, threadId: string) =>
+export const withoutThread = (cache: ThreadCache, threadId: string) =>
   new Map([...cache].filter(([cachedId]) => cachedId !== threadId))
 
 /** The attachments stay: the list tells by them whether a row carries files. */

@@ -13,7 +13,7 @@ export const threadMembers = (
   store: EmailContext<
     | 'cacheThreadMembers'
     | 'cacheExpandedThread'
-    | 'invalidateThread'
+    | 'forgetThread'
     | 'listedThreadIds'
     | 'loadThreadAttachments'
   >,
@@ -80,7 +80,7 @@ export const threadMembers = (
     const cachedIds = new Set(cached.map(([threadId]) => threadId))
     const listedIds = cachedIds.intersection(actions.listedThreadIds())
     // Kept unread, they would show their old members when the window comes back.
-    for (const threadId of cachedIds.difference(listedIds)) actions.invalidateThread(threadId)
+    for (const threadId of cachedIds.difference(listedIds)) actions.forgetThread(threadId)
     await Promise.all([...listedIds].map(threadId => loadLocalThreadMembers(threadId, accountId)))
     sweepingAccounts.delete(accountId)
     if (accountsToSweepAgain.delete(accountId)) void refreshCachedThreads(accountId)

@@ -1,0 +1,32 @@
+// Empties the list before another one shows in its place.
+
+import type { EmailContext } from '../context.ts'
+
+export const clearList = (
+  store: EmailContext<
+    'clearSelection' | 'clearUnreadStickySession' | 'invalidateAllThreads' | 'resetOlderPages' | 'resetWindowLane'
+  >,
+) => ({
+  /** Ends all work on the list so far. `listLoading` is the caller's. */
+  clearListState(): void {
+    const { state, generations, actions } = store
+    generations.listLoad++
+    generations.windowEpoch++
+    store.clearListError()
+    state.emails = []
+    state.threadsMetadata = new Map()
+    state.selectedRowsOutside = []
+    state.windowHeadGap = 0
+    state.windowTotal = 0
+    state.windowPlaceId = null
+    state.listHasMore = false
+    store.internal.listHasGap = false
+    state.listFillPending = false
+    state.listAwaitingFirstSync = false
+    actions.resetWindowLane()
+    actions.resetOlderPages()
+    actions.clearSelection()
+    actions.invalidateAllThreads()
+    actions.clearUnreadStickySession()
+  },
+})

@@ -1,0 +1,42 @@
+// The conversations that the list shows unfolded. What is on screen is read anew when it has changed.
+
+import type { EmailContext } from '../context.ts'
+import { withoutThread } from './thread-cache.ts'
+
+export const threadDrawers = ({
+  state,
+  internal,
+  actions,
+}: EmailContext<'forgetThread' | 'loadLocalThreadMembers' | 'renderedThreadIds'>) => {
+  const fillDrawer = (threadId: string): void => {
+    if (state.threadMessagesCache.get(threadId)?.length) return
+    const accountId = state.emails.find(row => row.threadId === threadId)?.accountId
+    if (accountId) void actions.loadLocalThreadMembers(threadId, accountId)
+  }
+
+  const dropStaleDraftMark = (threadId: string): void => {
+    const members = state.threadMessagesCache.get(threadId)
+    const metadata = state.threadsMetadata.get(threadId)
+    if (!members || !metadata?.hasDraft || members.some(({ isDraft }) => isDraft)) return
+    state.threadsMetadata = new Map(state.threadsMetadata).set(threadId, { ...metadata, hasDraft: false })
+  }
+
+  return {
+    /** What is on screen keeps its lines until they are read anew: without any a drawer would close. */
+    invalidateThread(threadId: string): void {
+      const [member] = state.threadMessagesCache.get(threadId) ?? []
+      if (!member || !actions.renderedThreadIds().has(threadId)) return actions.forgetThread(threadId)
+      state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
+      void actions.loadLocalThreadMembers(threadId, member.accountId)
+    },
+
+    /** Takes all drawers that the list shows open. */
+    syncOpenThreadDrawers(threadIds: Iterable<string>): void {
+      const before = internal.openThreadIds
+      const open = new Set(threadIds)
+      for (const threadId of open) if (!before.has(threadId)) fillDrawer(threadId)
+      for (const threadId of before) if (!open.has(threadId)) dropStaleDraftMark(threadId)
+      internal.openThreadIds = open
+    },
+  }
+}
