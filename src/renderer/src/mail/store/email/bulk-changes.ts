@@ -5,17 +5,16 @@ import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { BatchOutcome, RemovalOutcome } from '#shared/types/mail-changes.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
 import { unwrap } from '../../mail-error.ts'
+import type { changeErrors } from './change-errors.ts'
+import type { changeTarget } from './change-target.ts'
 import type { BulkMailItem, BulkRemovalReceipt, ListChange } from './change-types.ts'
 import type { EmailContext } from './context.ts'
+import type { counts } from './counts/counts.ts'
+import type { listWindow } from './list/list-window.ts'
+import type { threadDrawers } from './reading/thread-drawers.ts'
 
 type Store = EmailContext<
-  | 'attemptListChange'
-  | 'buildBulkItems'
-  | 'invalidateThread'
-  | 'reloadListFromCache'
-  | 'reportListError'
-  | 'scheduleUnreadCountsRefresh'
-  | 'withoutMailElsewhere'
+  typeof changeErrors | typeof changeTarget | typeof threadDrawers | typeof listWindow | typeof counts
 >
 
 export const bulkChanges = (store: Store) => {

@@ -52,10 +52,15 @@ export const changeErrors = ({ state, internal, user, log, setListError, clearLi
 
   return {
     reportActionError,
+    /**
+     * Null when it has failed, which the user has been told, or when the user has signed out meanwhile. A refusal is
+     * explained in a toast.
+     */
     attemptChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
       attempt(change, error => {
         if (!explainRefusal(error)) reportListError(operation, error)
       }),
+    /** The same, but the list's error line tells every failure. */
     attemptListChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
       attempt(change, error => reportListError(operation, error)),
     reportListError,

@@ -6,17 +6,16 @@ import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { RemovalReceipt, TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
+import type { changeErrors } from './change-errors.ts'
+import type { changeTarget } from './change-target.ts'
 import type { ListChange, SpamActionItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
+import type { counts } from './counts/counts.ts'
+import type { selection } from './reading/selection.ts'
+import type { threadDrawers } from './reading/thread-drawers.ts'
 
 type Store = EmailContext<
-  | 'attemptChange'
-  | 'attemptListChange'
-  | 'clearSelection'
-  | 'findSourceFolderId'
-  | 'invalidateThread'
-  | 'resolveSelected'
-  | 'scheduleUnreadCountsRefresh'
+  typeof changeErrors | typeof selection | typeof changeTarget | typeof threadDrawers | typeof counts
 >
 
 export const changes = (store: Store) => {

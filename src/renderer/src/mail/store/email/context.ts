@@ -2,6 +2,7 @@
 
 import { createEventHook } from '@vueuse/core'
 import { computed } from 'vue'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { keepUnchangedFields } from '#renderer/core/keep-unchanged.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -13,7 +14,6 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { listCategoryTabs } from '../../category-tabs.ts'
 import { useMail } from '../../mail-facade.ts'
 import { useAccountsStore } from '../accounts.ts'
-import type { SharedActions } from './shared-actions.ts'
 import {
   createEmailState,
   createGenerations,
@@ -24,9 +24,11 @@ import {
   type ThreadCache,
 } from './state.ts'
 
-/** `EmailContext<'refreshFolderStats'>` may call that action of another file, once the store is set up. */
-export type EmailContext<Needed extends keyof SharedActions = never> = ReturnType<typeof createEmailContext> &
-  Readonly<{ actions: Pick<SharedActions, Needed> }>
+/** `EmailContext<typeof folderStats>` is for a file that builds on that one, and calls its actions. */
+export type EmailContext<Files extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createEmailContext>,
+  Files
+>
 
 /** Which list is shown, at one moment. */
 export type SelectorSnapshot = Readonly<{

@@ -1,8 +1,9 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isLeaving } from '../../draft-saves.ts'
 import type { EmailContext } from './context.ts'
+import type { selection } from './reading/selection.ts'
 
-export const emailGone = ({ state, user, actions }: EmailContext<'clearSelection'>) => ({
+export const emailGone = ({ state, user, actions }: EmailContext<typeof selection>) => ({
   /** Tells the user when the message that is read or edited has been deleted or moved elsewhere. */
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void {
     if (!emailId || ![state.selectedEmailId, state.composerActiveEmailId].includes(emailId)) return

@@ -2,7 +2,7 @@
 
 import { defineStore, storeToRefs } from 'pinia'
 import { toRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
 import { registerPerfGauges } from '#renderer/core/perf/long-frames.ts'
 import { accountNotices } from './accounts/account-notices.ts'
 import { accountScope } from './accounts/account-scope.ts'
@@ -40,21 +40,19 @@ import { undoChanges } from './undo-changes.ts'
 
 export const useEmailStore = defineStore('email', () => {
   const store = createEmailContext()
-  const actions = joinActions(store, [
-    // A file that watches or reads while it is set up stands behind those whose actions it calls then.
+  const actions = stackActions(store, [
     changeErrors,
-    emailGone,
     changeTarget,
     stickyRows,
     selection,
-    openMessage,
+    emailGone,
     threadCache,
+    threadAttachments,
     threadMembers,
     threadDrawers,
-    threadAttachments,
     promoProjection,
-    counts,
     folderStats,
+    counts,
     badges,
     accountScope,
     categories,
@@ -62,11 +60,12 @@ export const useEmailStore = defineStore('email', () => {
     listWindow,
     olderPages,
     clearList,
-    listLoad,
-    listRefresh,
     scheduled,
+    openMessage,
     resurfaced,
     snoozed,
+    listLoad,
+    listRefresh,
     pushEvents,
     changes,
     markChanges,

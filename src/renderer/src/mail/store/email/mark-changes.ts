@@ -3,16 +3,12 @@
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { isGroupEmailInView } from '../../group-read.ts'
 import { unwrap } from '../../mail-error.ts'
+import type { changeErrors } from './change-errors.ts'
+import type { changeTarget } from './change-target.ts'
 import type { EmailContext } from './context.ts'
+import type { stickyRows } from './sticky-rows.ts'
 
-type Store = EmailContext<
-  | 'attemptChange'
-  | 'attemptListChange'
-  | 'buildBulkItems'
-  | 'noteFlaggedStickyUnflag'
-  | 'noteUnreadStickyRead'
-  | 'resolveSelected'
->
+type Store = EmailContext<typeof changeErrors | typeof changeTarget | typeof stickyRows>
 
 type Mark = Readonly<{
   emailId: string

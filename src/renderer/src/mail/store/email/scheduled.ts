@@ -8,8 +8,10 @@ import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/ema
 import type { CancelScheduledOutcome, ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { useReturnedSends } from '../../returned-sends.ts'
 import type { EmailContext } from './context.ts'
+import type { clearList } from './list/clear-list.ts'
 import { listHostedAccounts, listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
 import { fenceList } from './list/view-selector.ts'
+import type { selection } from './reading/selection.ts'
 import { embedPictures } from './scheduled-pictures.ts'
 
 type Cancellation = Readonly<{
@@ -39,9 +41,7 @@ const MINUTE_MS = 60_000
 
 const FAILED: Cancellation = { outcome: 'error', retreatFailed: false }
 
-export const scheduled = (
-  store: EmailContext<'clearListState' | 'clearSelection'>,
-) => {
+export const scheduled = (store: EmailContext<typeof clearList | typeof selection>) => {
   const { state, user, mail, log, actions } = store
   const memory = user.state<Scheduled>(() => ({
     listed: new Map(),

@@ -12,14 +12,22 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { SnoozedEmails, SnoozeRecord } from '#shared/types/snooze.ts'
 import { mergeSnoozedCounts, selectSnoozedProbeTargets } from '../../snoozed-counts.ts'
 import type { EmailContext } from './context.ts'
+import type { clearList } from './list/clear-list.ts'
 import { listViewedHostedAccounts, loadHostedList } from './list/hosted-list.ts'
 import { fenceList } from './list/view-selector.ts'
-import type { ProbeOptions } from './shared-actions.ts'
+import type { resurfaced } from './resurfaced.ts'
 import type { ListFilter } from './state.ts'
 
-type Store = EmailContext<'clearListState' | 'refreshResurfaced'>
+type Store = EmailContext<typeof clearList | typeof resurfaced>
 
 const MINUTE_MS = 60_000
+
+type ProbeOptions = Readonly<{
+  /** Without them it asks the accounts that are not known yet. */
+  accountIds?: readonly string[]
+  /** Counts a change that the user has just made. */
+  force?: boolean
+}>
 
 export const snoozed = (store: Store) => {
   const { state, user, roster, actions } = store

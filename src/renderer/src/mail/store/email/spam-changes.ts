@@ -2,17 +2,14 @@
 
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { MessageRef, MessageRemoval } from '#shared/types/mail-changes.ts'
+import type { changeErrors } from './change-errors.ts'
+import type { changeTarget } from './change-target.ts'
 import type { ListChange, SpamActionItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
+import type { selection } from './reading/selection.ts'
+import type { threadDrawers } from './reading/thread-drawers.ts'
 
-type Store = EmailContext<
-  | 'attemptChange'
-  | 'attemptListChange'
-  | 'buildBulkItems'
-  | 'clearSelection'
-  | 'invalidateThread'
-  | 'withoutMailElsewhere'
->
+type Store = EmailContext<typeof changeErrors | typeof changeTarget | typeof selection | typeof threadDrawers>
 
 export const spamChanges = (store: Store) => {
   const { state, user, mail, actions, log } = store

@@ -2,12 +2,12 @@
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
+import type { changeErrors } from './change-errors.ts'
+import type { changeTarget } from './change-target.ts'
 import type { RemovalUndoItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
-export const undoChanges = (
-  store: EmailContext<'attemptChange' | 'buildBulkItems' | 'withoutMailElsewhere'>,
-) => {
+export const undoChanges = (store: EmailContext<typeof changeErrors | typeof changeTarget>) => {
   const { user, mail, actions, log } = store
 
   return {

@@ -8,13 +8,14 @@ import type { Account } from '#shared/types/account.ts'
 import { accountOwnsFolderId } from '../../../account-rules.ts'
 import { hasFolderOrGroup } from '../../../folder-view.ts'
 import type { EmailContext } from '../context.ts'
+import type { selection } from '../reading/selection.ts'
 import type { ListTarget } from '../state.ts'
 import { readStoredChoice, storeChoice } from './stored-choices.ts'
 
 /** Stored in place of an account's id. */
 const ALL_ACCOUNTS = 'all'
 
-export const accountScope = (store: EmailContext<'clearSelection'>) => {
+export const accountScope = (store: EmailContext<typeof selection>) => {
   const { state, user, roster, activeAccount, actions } = store
   const start = user.state(() => ({ hasChosenScope: false }))
 

@@ -8,9 +8,10 @@ import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import { listCategoryTabs } from '../../../category-tabs.ts'
 import type { EmailContext } from '../context.ts'
 import type { InboxCategory } from '../state.ts'
+import type { accountScope } from './account-scope.ts'
 import { readStoredChoice, storeChoice } from './stored-choices.ts'
 
-export const categories = (store: EmailContext<'activeViewListTarget'>) => {
+export const categories = (store: EmailContext<typeof accountScope>) => {
   const { state, internal, user, roster, mail, category, categoryScope, actions } = store
 
   watch(

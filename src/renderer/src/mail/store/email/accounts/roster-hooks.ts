@@ -2,12 +2,17 @@
 
 import { onScopeDispose } from 'vue'
 import type { EmailContext } from '../context.ts'
+import type { counts } from '../counts/counts.ts'
+import type { scheduled } from '../scheduled.ts'
+import type { snoozed } from '../snoozed.ts'
+import type { accountScope } from './account-scope.ts'
+import type { promoProjection } from './promo-projection.ts'
 
 export const rosterHooks = ({
   roster,
   actions,
 }: EmailContext<
-  'probeScheduledVisibility' | 'probeSnoozedVisibility' | 'reconcileActiveSelection' | 'reconcilePromoProjection' | 'refreshLocalCounts'
+  typeof scheduled | typeof snoozed | typeof accountScope | typeof promoProjection | typeof counts
 >) => {
   onScopeDispose(
     roster.registerRosterHooks({

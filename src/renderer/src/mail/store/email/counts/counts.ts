@@ -3,7 +3,9 @@
 
 import { maskedFolderKey } from '#shared/mail/folder-ids.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
+import type { promoProjection } from '../accounts/promo-projection.ts'
 import type { EmailContext } from '../context.ts'
+import type { folderStats } from './folder-stats.ts'
 
 const UNREAD_COUNTS_DELAY_MS = 2000
 
@@ -15,7 +17,7 @@ type Work = {
   cancelScheduledRefresh: (() => void) | null
 }
 
-export const counts = (store: EmailContext<'showLocalInboxUnread' | 'reconcilePromoProjection'>) => {
+export const counts = (store: EmailContext<typeof folderStats | typeof promoProjection>) => {
   const { state, user, roster, mail, log, actions } = store
   const readOverrides = async (): Promise<void> => {
     const isSameUser = user.fence()

@@ -1,10 +1,15 @@
 // Empties the list before another one shows in its place.
 
 import type { EmailContext } from '../context.ts'
+import type { selection } from '../reading/selection.ts'
+import type { threadCache } from '../reading/thread-cache.ts'
+import type { stickyRows } from '../sticky-rows.ts'
+import type { listWindow } from './list-window.ts'
+import type { olderPages } from './older-pages.ts'
 
 export const clearList = (
   store: EmailContext<
-    'clearSelection' | 'clearUnreadStickySession' | 'invalidateAllThreads' | 'resetOlderPages' | 'resetWindowLane'
+    typeof selection | typeof stickyRows | typeof threadCache | typeof olderPages | typeof listWindow
   >,
 ) => ({
   /** Ends all work on the list so far. `listLoading` is the caller's. */

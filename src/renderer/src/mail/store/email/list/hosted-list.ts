@@ -4,6 +4,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { supportsHostedMailState } from '../../../account-rules.ts'
 import type { EmailContext } from '../context.ts'
+import type { clearList } from './clear-list.ts'
 import { fenceList } from './view-selector.ts'
 
 export const listHostedAccounts = ({ roster }: EmailContext): readonly Account[] =>
@@ -17,7 +18,7 @@ export const listViewedHostedAccounts = (store: EmailContext): readonly Account[
 
 /** `fill` writes nothing into the list once `isCurrent` says no. What it throws becomes the list's error. */
 export const loadHostedList = async (
-  store: EmailContext<'clearListState'>,
+  store: EmailContext<typeof clearList>,
   fill: (isCurrent: () => boolean) => Promise<void>,
 ): Promise<void> => {
   const { state, generations, actions } = store

@@ -5,17 +5,24 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder, CachedListPage, ListFilters } from '#shared/types/mail-lists.ts'
 import { type InboxRead, keepInboxRead } from '../../../first-reads.ts'
+import type { accountScope } from '../accounts/account-scope.ts'
 import type { EmailContext } from '../context.ts'
+import type { folderStats } from '../counts/folder-stats.ts'
+import type { scheduled } from '../scheduled.ts'
+import type { snoozed } from '../snoozed.ts'
+import type { clearList } from './clear-list.ts'
+import type { listWindow } from './list-window.ts'
+import type { olderPages } from './older-pages.ts'
 import { fenceList, LIST_PAGE_SIZE, readListFilters, readListView } from './view-selector.ts'
 
 type Store = EmailContext<
-  | 'activeViewListTarget'
-  | 'clearListState'
-  | 'loadMoreEmails'
-  | 'loadScheduled'
-  | 'loadSnoozed'
-  | 'refreshFolderStats'
-  | 'reloadListFromCache'
+  | typeof accountScope
+  | typeof clearList
+  | typeof olderPages
+  | typeof scheduled
+  | typeof snoozed
+  | typeof folderStats
+  | typeof listWindow
 >
 
 type LoadOptions = Readonly<{
@@ -195,7 +202,7 @@ const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Loa
 
 /** The list counts as loading until these have ended. */
 export const awaitFill = async (
-  store: EmailContext<'reloadListFromCache'>,
+  store: EmailContext<typeof listWindow>,
   syncs: readonly Promise<unknown>[],
   isCurrent: () => boolean,
 ): Promise<void> => {

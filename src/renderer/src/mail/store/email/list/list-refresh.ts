@@ -5,17 +5,18 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { describeProviderDegraded, useProviderHealth } from '../../../provider-health.ts'
+import type { accountScope } from '../accounts/account-scope.ts'
 import type { EmailContext } from '../context.ts'
+import type { folderStats } from '../counts/folder-stats.ts'
+import type { scheduled } from '../scheduled.ts'
+import type { snoozed } from '../snoozed.ts'
 import { awaitFill } from './list-load.ts'
+import type { listWindow } from './list-window.ts'
 import { readListView } from './view-selector.ts'
 
 export const listRefresh = (
   store: EmailContext<
-    | 'loadScheduled'
-    | 'loadSnoozed'
-    | 'refreshFolderStats'
-    | 'reloadListFromCache'
-    | 'syncEventMatchesActiveView'
+    typeof scheduled | typeof snoozed | typeof folderStats | typeof listWindow | typeof accountScope
   >,
 ) => {
   const { state, internal, user, roster, mail, actions } = store

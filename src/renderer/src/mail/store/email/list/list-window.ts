@@ -36,6 +36,7 @@ export const listWindow = (store: EmailContext) => {
   return {
     reloadListFromCache: lane.addReload,
     loadWindowUp: () => lane.add(() => prependNewerRows(store)),
+    /** Appends one page from the cache. */
     loadWindowDown: () => lane.add(() => appendOlderRows(store)),
     jumpToWindowIndex: (targetIndex: number) => lane.addMove(() => jump(store, { targetIndex })),
     jumpToWindowCursor: ({ ts, id }: WindowCursor) => lane.addMove(() => jump(store, { anchor: { ts, id } })),

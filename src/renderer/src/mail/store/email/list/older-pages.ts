@@ -6,10 +6,11 @@ import { cursorOf } from '#shared/mail/list-cursor.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder, StateFilters } from '#shared/types/mail-lists.ts'
 import type { EmailContext } from '../context.ts'
+import type { listWindow } from './list-window.ts'
 import { WINDOW_RETAIN } from './list-window.ts'
 import { fenceList, LIST_PAGE_SIZE, type ListView, readListView } from './view-selector.ts'
 
-type Store = EmailContext<'loadWindowDown' | 'reloadListFromCache'>
+type Store = EmailContext<typeof listWindow>
 type AllAccountsView = Extract<ListView, { folderKey: FolderKey }>
 
 const MAX_STARVED_RETRIES = 3

@@ -3,16 +3,20 @@
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { EmailsUpdate } from '#shared/types/mail-events.ts'
 import type { EmailContext } from '../context.ts'
+import type { counts } from '../counts/counts.ts'
+import type { folderStats } from '../counts/folder-stats.ts'
+import type { listWindow } from '../list/list-window.ts'
+import type { threadMembers } from '../reading/thread-members.ts'
+import type { resurfaced } from '../resurfaced.ts'
+import type { snoozed } from '../snoozed.ts'
 
 type Store = EmailContext<
-  | 'recountSnoozed'
-  | 'refreshCachedThreads'
-  | 'refreshFailedDraftIds'
-  | 'refreshFolderStats'
-  | 'refreshLocalCounts'
-  | 'refreshResurfaced'
-  | 'reloadListFromCache'
-  | 'scheduleUnreadCountsRefresh'
+  | typeof snoozed
+  | typeof threadMembers
+  | typeof counts
+  | typeof folderStats
+  | typeof resurfaced
+  | typeof listWindow
 >
 
 type Refreshes = {

@@ -3,13 +3,14 @@
 import { watch } from 'vue'
 import { withdrawFailure } from '#renderer/core/toasts.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
+import type { accountNotices } from '../accounts/account-notices.ts'
 import { ADD_MAILBOX } from '../accounts/account-notices.ts'
 import type { EmailContext } from '../context.ts'
 
 const OAUTH_BIND_PENDING_TIMEOUT_MS = 90_000
 
 /** The function that it answers follows the pushes until it is stopped. */
-export const createNewMailboxPushes = (store: EmailContext<'notifyAliasMerged' | 'notifyMailBindFailed'>) => {
+export const createNewMailboxPushes = (store: EmailContext<typeof accountNotices>) => {
   const { state, user, roster, actions } = store
   let cancelTimeout = () => {}
 

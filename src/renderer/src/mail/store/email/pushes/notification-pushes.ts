@@ -3,8 +3,9 @@
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { EmailContext } from '../context.ts'
+import type { badges } from '../counts/badges.ts'
 
-type Store = EmailContext<'persistHasNewMail'>
+type Store = EmailContext<typeof badges>
 
 type Stop = () => void
 

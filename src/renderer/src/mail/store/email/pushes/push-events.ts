@@ -7,7 +7,10 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { AccountsUpdate, FolderSyncEnd, FolderSyncStart } from '#shared/types/mail-events.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import { deriveGroupReadParams } from '../../../group-read.ts'
+import type { accountScope } from '../accounts/account-scope.ts'
 import type { EmailContext } from '../context.ts'
+import type { emailGone } from '../email-gone.ts'
+import type { listLoad } from '../list/list-load.ts'
 import { createEmailUpdates } from './email-updates.ts'
 import { createNewMailboxPushes } from './new-mailbox-pushes.ts'
 import { createNotificationPushes } from './notification-pushes.ts'
@@ -15,9 +18,7 @@ import { createNotificationPushes } from './notification-pushes.ts'
 type Store = Parameters<typeof createEmailUpdates>[0] &
   Parameters<typeof createNewMailboxPushes>[0] &
   Parameters<typeof createNotificationPushes>[0] &
-  EmailContext<
-    'handleEmailGone' | 'reconcileActiveSelection' | 'settleFirstSync' | 'syncEventMatchesActiveView'
-  >
+  EmailContext<typeof emailGone | typeof accountScope | typeof listLoad>
 
 type EmailReference = Readonly<{ accountId: string; emailId: string }>
 

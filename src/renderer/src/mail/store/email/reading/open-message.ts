@@ -6,8 +6,10 @@ import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { EmailContext } from '../context.ts'
+import type { scheduled } from '../scheduled.ts'
 import { createMessageReader, type MessageReader } from './message-reads.ts'
 import { type Opening, type Prefetched, runSlowOpen, type SlowOpenContext } from './slow-open.ts'
+import type { threadMembers } from './thread-members.ts'
 
 /** Who walks through a conversation by key should not fetch the files of every message on the way. */
 const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
@@ -16,7 +18,7 @@ const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
 const LONGEST_WAIT_FOR_EARLIER_READ_MS = 500
 
 export const openMessage = (
-  store: SlowOpenContext & EmailContext<'loadLocalThreadMembers' | 'showScheduledPictures'>,
+  store: SlowOpenContext & EmailContext<typeof threadMembers | typeof scheduled>,
 ) => {
   const { state, user, log, actions } = store
   const work = user.state(() => ({

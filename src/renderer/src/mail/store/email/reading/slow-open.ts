@@ -7,11 +7,15 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../../mail-error.ts'
+import type { changeErrors } from '../change-errors.ts'
 import type { EmailContext } from '../context.ts'
+import type { emailGone } from '../email-gone.ts'
 import type { MessageReader } from './message-reads.ts'
+import type { threadCache } from './thread-cache.ts'
+import type { threadMembers } from './thread-members.ts'
 
 export type SlowOpenContext = EmailContext<
-  'cacheThreadMembers' | 'fetchThreadMembers' | 'handleEmailGone' | 'reportActionError'
+  typeof threadCache | typeof threadMembers | typeof emailGone | typeof changeErrors
 >
 
 export type Opening = Readonly<{

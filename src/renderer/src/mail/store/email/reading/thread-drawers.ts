@@ -1,13 +1,15 @@
 // The conversations that the list shows unfolded. What is on screen is read anew when it has changed.
 
 import type { EmailContext } from '../context.ts'
+import type { threadCache } from './thread-cache.ts'
 import { withoutThread } from './thread-cache.ts'
+import type { threadMembers } from './thread-members.ts'
 
 export const threadDrawers = ({
   state,
   internal,
   actions,
-}: EmailContext<'forgetThread' | 'loadLocalThreadMembers' | 'renderedThreadIds'>) => {
+}: EmailContext<typeof threadCache | typeof threadMembers>) => {
   const fillDrawer = (threadId: string): void => {
     if (state.threadMessagesCache.get(threadId)?.length) return
     const accountId = state.emails.find(row => row.threadId === threadId)?.accountId
@@ -25,7 +27,10 @@ export const threadDrawers = ({
     /** What is on screen keeps its lines until they are read anew: without any a drawer would close. */
     invalidateThread(threadId: string): void {
       const [member] = state.threadMessagesCache.get(threadId) ?? []
-      if (!member || !actions.renderedThreadIds().has(threadId)) return actions.forgetThread(threadId)
+      if (!member || !actions.renderedThreadIds().has(threadId)) {
+        actions.forgetThread(threadId)
+        return
+      }
       state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
       void actions.loadLocalThreadMembers(threadId, member.accountId)
     },

@@ -4,20 +4,14 @@ import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { LocalThreadQuery } from '#shared/types/reading.ts'
 import type { EmailContext } from '../context.ts'
+import type { threadAttachments } from './thread-attachments.ts'
+import type { threadCache } from './thread-cache.ts'
 
 type Members = readonly EmailRow[]
 type FetchOptions = Readonly<{ folderId?: string | undefined }>
 type ExpandRequest = Readonly<{ threadId: string; accountId?: string | null | undefined }>
 
-export const threadMembers = (
-  store: EmailContext<
-    | 'cacheThreadMembers'
-    | 'cacheExpandedThread'
-    | 'forgetThread'
-    | 'listedThreadIds'
-    | 'loadThreadAttachments'
-  >,
-) => {
+export const threadMembers = (store: EmailContext<typeof threadCache | typeof threadAttachments>) => {
   const { state, user, mail, generations, actions } = store
   const work = user.state(() => ({
     fetchesByThread: new Map<string, Promise<Members>>(),
