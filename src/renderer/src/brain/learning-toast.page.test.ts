@@ -7,6 +7,8 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useEmailBrainLearningToast } from './learning-toast.ts'
 
+const notice = (text: string) => page.getByText(text, { exact: false })
+
 test('a toast says what was learned, leads to the page, silences its kind, and ends with the session', async () => {
   const heard: unknown[] = []
   const { push } = openPageBridge({
@@ -38,20 +40,20 @@ test('a toast says what was learned, leads to the page, silences its kind, and e
   })
 
   learn('**Closing:** <b>Cheers</b>. More')
-  await expect.element(page.getByText('Closing: <b>Cheers</b>.')).toBeVisible()
+  await expect.element(notice('Closing: <b>Cheers</b>.')).toBeVisible()
   await page.getByRole('button', { name: 'View' }).click()
   expect(useWorkspaceNavigation().request.value).toEqual({ workspace: 'brain' })
-  await expect.element(page.getByText('Closing: <b>Cheers</b>.')).not.toBeInTheDocument()
+  await expect.element(notice('Closing: <b>Cheers</b>.')).not.toBeInTheDocument()
 
   learn('Short mails')
   await page.getByRole('button', { name: 'Turn these notices off' }).click()
-  await expect.element(page.getByText('Short mails')).not.toBeInTheDocument()
+  await expect.element(notice('Short mails')).not.toBeInTheDocument()
   await expect
     .poll(() => heard)
     .toEqual([{ silenced: true }, '[EmailBrainLearningToast] setLearningToastSilenced ipc failed err:Busy'])
 
   learn('Long mails')
-  await expect.element(page.getByText('Long mails')).toBeVisible()
+  await expect.element(notice('Long mails')).toBeVisible()
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
-  await expect.element(page.getByText('Long mails')).not.toBeInTheDocument()
+  await expect.element(notice('Long mails')).not.toBeInTheDocument()
 })
