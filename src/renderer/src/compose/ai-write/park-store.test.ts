@@ -54,13 +54,6 @@ test('the longest unused panel gives way, and none outlives its time under anoth
   expect(drops.slice(2)).toEqual(['expired a', 'invalidated d'])
 })
 
-test('panels that nobody has used give way first', () => {
-  const { park, promptOf } = openStore()
-  park('a', parked('Shorter'))
-  for (const key of ['b', 'c', 'd']) park(key, parked(''))
-  expect(promptOf('a')).toBe('Shorter')
-})
-
 test('an answer that came in the afternoon still waits the next morning', () => {
   let hour = 16
   const { park, take } = createAiWriteParkStore({ now: () => hour * 3_600_000 })

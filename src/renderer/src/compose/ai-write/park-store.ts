@@ -9,7 +9,8 @@ import type { ComposerMode } from '#shared/types/compose.ts'
 import type { AiWriteInteractionEntry, AiWritePanelState } from './panel-state.ts'
 import type { AiWriteAdoption } from './session/session-state.ts'
 
-export const AI_WRITE_PARK_MAX_ENTRIES = 10
+/** Each answer opens the panel by itself, and has one, too. */
+export const AI_WRITE_PARK_MAX_ENTRIES = 50
 export const AI_WRITE_PARK_TTL_MS = 24 * 60 * 60_000
 
 /** What a composer gives away when it closes. */
@@ -45,10 +46,6 @@ export const aiWriteParkKeyForReply = (
 
 export const aiWriteParkKeyKind = (key: string): 'draft' | 'reply' =>
   key.startsWith(aiWriteParkKeyForDraft('')) ? 'draft' : 'reply'
-
-/** Each answer opens the panel by itself. Such a one gives way to a wish or a text that waits. */
-const isUnused = ({ panel }: ParkedAiWriteState): boolean =>
-  panel.prompt.trim() === '' && panel.chatHistory.length === 0
 
 export const createAiWriteParkStore = ({
   maxEntries = AI_WRITE_PARK_MAX_ENTRIES,
@@ -88,10 +85,8 @@ export const createAiWriteParkStore = ({
     park(key: string, state: AiWriteParkedState): ParkedAiWriteState {
       const entry = { ...state, key, capturedAt: now() }
       keepAsLatest(entry)
-      while (entries.size > maxEntries) {
-        const [oldest = entry] = entries.values()
-        drop(([...entries.values()].find(isUnused) ?? oldest).key, 'evicted')
-      }
+      const [oldest = entry] = entries.values()
+      if (entries.size > maxEntries) drop(oldest.key, 'evicted')
       return entry
     },
     peek,
