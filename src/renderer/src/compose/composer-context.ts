@@ -7,7 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { ComposeAttachmentRef, ComposerMode, OpenNames } from '#shared/types/compose.ts'
+import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
 import { createAiWritePort } from './ai-write/host/composer-port.ts'
@@ -76,8 +76,6 @@ export type ComposerInputs = {
   /** Empty text counts too. */
   prefillSubject?: string | null
   prefillBody?: string | null
-  /** Of a stored draft. They wait in their rows again. */
-  openNames?: OpenNames | undefined
   /** The files of the conversation, for a forward to take along. */
   threadAttachments?: readonly ThreadAttachmentEntry[]
   /** The draft's row and its id on the server, once the host has saved it. */

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, reactive, shallowRef } from 'vue'
 import { applyConfirmed } from '#renderer/core/preferences/preferences.ts'
+import { keepOpenNames } from '#renderer/mail/open-names.ts'
+import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
@@ -125,6 +127,9 @@ const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, 
     },
     close: () => {
       isOpen.value = false
+    },
+    open: () => {
+      isOpen.value = true
     },
   }
 }
@@ -670,7 +675,14 @@ test('a draft whose HTML body is plain text opens with its links and lines', asy
 test('names without an address wait in the rows of a draft again, and hold it back', async () => {
   const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, to: ['cy@mail.test'] })
   const openNames = { to: ['Okafor, Mira'], cc: [], bcc: ['Ode', 'Bo'] }
-  const { api, events, sends } = await showComposer({ mode: 'draft', originMail, openNames })
+  const { inputs, api, events, sends, close, open } = await showComposer({})
+  close()
+  await nextTick()
+  events.length = 0
+  useAccountsStore().userId = 'user'
+  keepOpenNames(originMail.id, openNames)
+  Object.assign(inputs, { mode: 'draft', originMail })
+  open()
   await expect.poll(() => api().snapshot()).toMatchObject({ to: ['cy@mail.test'], openNames })
   await expect.poll(() => events).toContain('baseline-ready')
   await nextTick()

@@ -9,7 +9,6 @@ import { readFromMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { getLocalFileOrigins } from '#renderer/core/uploaded-files.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
-import { findOpenNames } from '#renderer/mail/open-names.ts'
 import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseVedovudFile, type VedovudDraft } from '#shared/agent/email-draft-file.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -17,7 +16,6 @@ import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
-  OpenNames,
   ReconciledAttachment,
   SavedAttachment,
 } from '#shared/types/compose.ts'
@@ -80,8 +78,6 @@ const createCardState = () => ({
   mailboxDraft: null as EmailRow | null,
   /** The message that holds its files by now: at Gmail each save makes another one. */
   mailboxDraftId: null as string | null,
-  /** Whom it names without an address. */
-  openNames: undefined as OpenNames | undefined,
   /** The file lacks what the user has written there. */
   isFileBehind: false,
   /** The draft that an earlier save has made was sent or thrown away elsewhere. */
@@ -181,8 +177,7 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     showMailboxDraft(draft: EmailRow, isFileBehind: boolean): void {
       // The quote is in it.
       const unchanged = { serverQuoteFallback: false, isEdited: false, saveBaseline: null }
-      const openNames = composer.value?.snapshot().openNames ?? findOpenNames(draft.id)
-      const shown = { mailboxDraft: draft, mailboxDraftId: draft.id, openNames, isFileBehind }
+      const shown = { mailboxDraft: draft, mailboxDraftId: draft.id, isFileBehind }
       Object.assign(state, { ...unchanged, saveState: 'idle', ...shown })
     },
     composer,

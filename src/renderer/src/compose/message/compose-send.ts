@@ -8,6 +8,7 @@ import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { showToast } from '#renderer/core/toasts.ts'
 import { imapUnsupportedI18nKey } from '#renderer/mail/account-rules.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
+import { forgetOpenNames } from '#renderer/mail/open-names.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { errorNameOf, messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
@@ -71,6 +72,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     actions.stopAutosave()
     try {
       resolve(await work())
+      if (inputs.currentEmailId) forgetOpenNames(inputs.currentEmailId)
       state.hasLeft = true
       return null
     } catch (error) {

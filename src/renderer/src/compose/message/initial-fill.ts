@@ -3,6 +3,7 @@
 import { nextTick } from 'vue'
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
+import { findOpenNames } from '#renderer/mail/open-names.ts'
 import { isPlainTextContent, plainBodyToHtml, plainToHtml } from '#shared/mail/plain-html.ts'
 import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subject.ts'
 import type { ComposerMode, OpenNames } from '#shared/types/compose.ts'
@@ -101,7 +102,8 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
 
   const fillFromStoredDraft = (draft: EmailRow): void => {
     setRecipients(draft)
-    if (inputs.openNames) void leaveOpenNames(inputs.openNames)
+    const openNames = findOpenNames(draft.id)
+    if (openNames) void leaveOpenNames(openNames)
     state.subject = draft.subject ?? ''
     const { htmlBody, textBody } = draft
     state.body =

@@ -20,7 +20,7 @@ import {
   startSave,
 } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
-import { forgetOpenNames, keepOpenNames } from '#renderer/mail/open-names.ts'
+import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeDraftSnapshot, ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -79,24 +79,18 @@ export const useAnswerDraft = (
     if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey, attempt: attemptOf(logKey) })
   }
 
-  /** The user may open the draft in Drafts, also while the answer stays here. */
-  const keepNames = ({ openNames }: Pick<ComposeDraftSnapshot, 'openNames'>): void => {
-    if (openNames && stored.value && !hasEnded && isSameUser()) keepOpenNames(stored.value.emailId, openNames)
-  }
-
-  /** Or scheduled. Taken back it is a draft again, in which everybody has an address. */
+  /** Or scheduled. */
   const noteSent = (): void => {
     hasEnded = true
     withdrawFailure(attemptOf('composer.draftFailed'))
     withdrawFailure(attemptOf('mail.toast.sendFailed'))
-    if (stored.value) forgetOpenNames(stored.value.emailId)
   }
 
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
     const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored.value))
     if (stored.value) startSave(stored.value.emailId, request)
     stored.value = await request
-    keepNames(snapshot)
+    if (snapshot.openNames) keepOpenNames(stored.value.emailId, snapshot.openNames)
   }
 
   const save = (snapshot: ComposeDraftSnapshot): Promise<boolean> => {
@@ -170,21 +164,13 @@ export const useAnswerDraft = (
     return running.value ? !isDirty : save(snapshot)
   }
 
-  /** The composer may go, or the application quit. */
-  const leave = async (maxWaitMs?: number): Promise<boolean> => {
-    const snapshot = hasEnded ? undefined : composer.value?.snapshot()
-    const isSafe = await saveLastWords(maxWaitMs)
-    if (snapshot) keepNames(snapshot)
-    return isSafe
-  }
-
   const saveLateFiles = async (left: Composer, uploads: Promise<readonly unknown[]>): Promise<void> => {
     const files = await uploads
     if (files.length > 0 && !hasEnded && isSameUser()) await save(left.snapshot())
   }
 
   listenToMain(main =>
-    main.app?.registerQuitDraftFlush(async () => (await leave(MAX_QUIT_WAIT_MS)) || 'draft'),
+    main.app?.registerQuitDraftFlush(async () => (await saveLastWords(MAX_QUIT_WAIT_MS)) || 'draft'),
   )
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() =>
@@ -195,7 +181,7 @@ export const useAnswerDraft = (
     const left = composer.value
     const uploads = hasEnded ? null : left?.untilUploadsEnd()
     if (uploads) openDrafts.followUploads(uploads)
-    const saving: Promise<unknown> = leave()
+    const saving: Promise<unknown> = saveLastWords()
     void openDrafts.finishBeforeQuit(
       left && uploads ? saving.then(() => saveLateFiles(left, uploads)) : saving,
     )
@@ -234,7 +220,6 @@ export const useAnswerDraft = (
       await running.value
       if (!stored.value) return
       const { emailId, draftId } = stored.value
-      forgetOpenNames(emailId)
       try {
         await quiesceDeletes([emailId])
         await mail.deleteDraft({ accountId: origin.accountId, emailId, draftId })

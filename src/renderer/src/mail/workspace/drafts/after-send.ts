@@ -11,7 +11,6 @@ import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
-import { forgetOpenNames } from '../../open-names.ts'
 import { formatSendTime } from '../../send-time.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { AnsweredMail, DraftSession } from './draft-session.ts'
@@ -97,11 +96,8 @@ export const createAfterSend = (context: Context) => {
       if (reported.has(message)) return
       reported.add(message)
       if (session) actions.forgetLateFiles(session)
-      if (session?.emailId) {
-        forgetOpenNames(session.emailId)
-        // Its server can tell that the draft is gone before it answers the send.
-        withdrawFailure(`keep ${session.emailId}`)
-      }
+      // Its server can tell that the draft is gone before it answers the send.
+      if (session?.emailId) withdrawFailure(`keep ${session.emailId}`)
       if (session && sentUnnamed.has(session))
         void actions.discardServerDraft({ ...session, isReplaced: true })
       if (kind === 'sent') reportSent(message, answered)

@@ -267,7 +267,7 @@ test('whom a draft names without an address is still asked for when the draft is
   write('Written', { openNames })
   // It is saved for the first time while the user reads on, and gets an id of its server after that.
   await workspace.selectEmail(draft)
-  expect(state.composer).toMatchObject({ originMail: { id: draft.id }, openNames: undefined })
+  expect(findOpenNames(draft.id)).toBeUndefined()
   mount()
   write('Stored', { openNames: { to: ['Bo'], cc: [], bcc: [] } })
   await untilQueueRests()
@@ -275,21 +275,16 @@ test('whom a draft names without an address is still asked for when the draft is
     store.emails.find(({ id, subject }) => subject === 'Written' && gmail.find(id)),
   )
   await workspace.selectEmail(written)
-  expect(state.composer).toMatchObject({ originMail: { id: written.id }, openNames })
-  // The agent's card of the draft asks for them, too.
-  expect(findOpenNames(written.id)).toEqual(openNames)
+  expect(findOpenNames(state.composer?.originMail?.id ?? '')).toEqual(openNames)
   mount()
   workspace.onBaselineReady()
   write('Written to Mira', { openNames: { to: [], cc: [], bcc: [] } })
   await workspace.triggerSave()
   expect(findOpenNames(state.session?.emailId ?? '')).toBeUndefined()
+  // Also when nothing else has changed.
   write('Written to Mira', { openNames })
   await workspace.triggerSave()
   expect(findOpenNames(state.session?.emailId ?? '')).toEqual(openNames)
-  await workspace.selectEmail(draft)
-  expect(state.composer?.openNames?.to).toEqual(['Bo'])
-  workspace.onComposerSent({ messageId: '', platform: 'gmail', accountId: gmail.accountId, subject: '' })
-  expect(findOpenNames(draft.id)).toBeUndefined()
 })
 
 test('whom a new message names without an address is asked for after a quit that has saved it first', async () => {
@@ -305,8 +300,7 @@ test('whom a new message names without an address is asked for after a quit that
   const written = await waitFor('the row', () =>
     store.emails.find(({ id, subject }) => subject === 'Written' && gmail.find(id)),
   )
-  await workspace.selectEmail(written)
-  expect(workspace.state.composer).toMatchObject({ originMail: { id: written.id }, openNames })
+  expect(findOpenNames(written.id)).toEqual(openNames)
 })
 
 test('whom a draft names without an address is asked for also when it was uploaded before the window listened', async () => {

@@ -19,6 +19,7 @@ export const contentOfSnapshot = ({
   to,
   cc,
   bcc,
+  openNames,
   subject,
   body,
   fromAddress,
@@ -27,6 +28,7 @@ export const contentOfSnapshot = ({
   to: trimAddresses(to),
   cc: trimAddresses(cc),
   bcc: trimAddresses(bcc),
+  openNames,
   subject,
   body,
   fromAddress,
@@ -41,6 +43,7 @@ const trimAddresses = (addresses: readonly string[]): readonly string[] =>
 export const contentEqualsBaseline = (content: DraftContent, baseline: DraftContent): boolean =>
   content.subject.trim() === baseline.subject.trim() &&
   content.body === baseline.body &&
+  JSON.stringify(content.openNames) === JSON.stringify(baseline.openNames) &&
   (content.fromAddress ?? '').toLowerCase() === (baseline.fromAddress ?? '').toLowerCase() &&
   attachmentsEqual(content.attachments, baseline.attachments) &&
   (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(content[field], baseline[field]))
@@ -107,7 +110,7 @@ export const contentIsUnedited = (
 
 export const buildDraftPayload = (
   accountId: string,
-  content: DraftContent,
+  { openNames, ...content }: DraftContent,
   session: DraftSession,
 ): ComposeEmailData => ({
   accountId,
@@ -126,7 +129,10 @@ export const identifyDraft = ({ emailId, draftId }: Pick<DraftSession, 'emailId'
   originalMessageId: emailId,
 })
 
-const describeConversation = (content: DraftContent, { mode, originMail: origin }: DraftSession) => {
+const describeConversation = (
+  content: Omit<DraftContent, 'openNames'>,
+  { mode, originMail: origin }: DraftSession,
+) => {
   const isReply = mode === 'reply' || mode === 'replyAll'
   const isStored = mode === 'draft'
   const headers = isReply

@@ -72,7 +72,6 @@ export const createDraftSaving = (context: Context) => {
     const { session, slot, composer } = open
     if (session.emailId && isDeleting(session.emailId)) return null
     const snapshot = composer.snapshot()
-    session.openNames = snapshot.openNames
     const account = findAccount(snapshot.accountId)
     const isSaved = session.emailId !== null || session.firstSavePromise !== null
     // A draft never moves to another mailbox: the new account gets a session of its own.
@@ -155,13 +154,8 @@ export const createDraftSaving = (context: Context) => {
   // It could not be read. The buttons above the composer must not mean it.
   watch(() => store.detailLoading, selectOpenDraft)
 
-  const keepNamesOf = ({ emailId, openNames }: DraftSession): void => {
-    if (emailId && openNames) keepOpenNames(emailId, openNames)
-  }
-
   const save = async ({ session, content, payload }: UnsavedDraft): Promise<boolean> => {
     const isCurrent = () => state.session === session
-    keepNamesOf(session)
     const request = mail.upsertDraft(payload)
     if (payload.emailId) {
       session.updateInFlight = true
@@ -171,12 +165,12 @@ export const createDraftSaving = (context: Context) => {
     try {
       const saved = actions.findPresentIds(await request)
       session.baseline = content
+      if (content.openNames) keepOpenNames(saved.emailId, content.openNames)
       actions.noteOwnText(content)
       if (!payload.emailId) {
         session.emailId = saved.emailId
         session.draftId = saved.draftId
         actions.moveParkedAiWriteToDraft(session, saved.emailId)
-        keepNamesOf(session)
         if (isCurrent()) void showNewDraft(saved)
       }
       if (isCurrent()) store.scheduleUnreadCountsRefresh()
@@ -240,11 +234,8 @@ export const createDraftSaving = (context: Context) => {
   const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
     open?.composer.flushPendingForClose()
     const draft = readUnsavedDraft(open) ?? readOrphanedDraft(open)
-    if (open) keepNamesOf(open.session)
     const hasLeft = state.composerSending && (await followSend())
     const isSaved = hasLeft || draft === null || (await saveBesideOthers(draft))
-    // Before a quit the composer stays open, and a first save has only now given the draft an id.
-    if (open && open.session === state.session) keepNamesOf(open.session)
     return { draft, isSaved }
   }
 
@@ -363,8 +354,6 @@ export const createDraftSaving = (context: Context) => {
     async triggerSave(): Promise<boolean> {
       const open = state.composerSending ? null : findOpenDraft()
       const draft = readUnsavedDraft(open)
-      // No save follows when only a name was typed.
-      if (open) keepNamesOf(open.session)
       const orphan = draft ? null : readOrphanedDraft(open)
       if (orphan) return saveOrphanedDraft(orphan)
       if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {

@@ -24,6 +24,7 @@ export type DraftContent = Readonly<{
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
+  openNames: OpenNames | undefined
   subject: string
   /** HTML. */
   body: string
@@ -37,6 +38,7 @@ export const EMPTY_BASELINE: DraftContent = {
   to: [],
   cc: [],
   bcc: [],
+  openNames: undefined,
   subject: '',
   body: '',
   fromAddress: undefined,
@@ -62,7 +64,6 @@ export type ComposerSlotState = Readonly<{
   threadAttachmentsSettled?: boolean | undefined
   /** The writing assistant's panel, as the user left it. */
   aiWriteRestore?: ParkedAiWriteState | null
-  openNames?: OpenNames | undefined
   focusRecipients: boolean
   focusedPlace?: FocusedPlace
 }>
@@ -82,8 +83,6 @@ export type DraftSession = {
   sharedOwnerEmail?: string | null | undefined
   readonly replyToMessageId: string | null
   readonly forwardFromMessageId: string | null
-  /** As the composer was read last. */
-  openNames?: OpenNames | undefined
   /** What the server is known to hold. */
   baseline: DraftContent
   /** Mode "draft": only the user changes it from now on. */

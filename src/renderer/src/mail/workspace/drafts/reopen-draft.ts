@@ -9,7 +9,6 @@ import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, PendingDraft } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../mail-error.ts'
-import { findOpenNames } from '../../open-names.ts'
 import { showLoadFailure } from '../load-failure.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { ComposerSlotState } from './draft-session.ts'
@@ -34,10 +33,7 @@ export const createReopenDraft = (context: Context) => {
     if (opening?.emailId === oldId) Object.assign(opening, { emailId: newId, draftId: draftId || null })
   })
 
-  const startComposer = (
-    { content, saveHasFailed }: StoredDraft,
-    start: Focus & Pick<ComposerSlotState, 'openNames'>,
-  ): void => {
+  const startComposer = ({ content, saveHasFailed }: StoredDraft, focus: Focus): void => {
     const session = actions.startSession('draft', content)
     session.forceSaveOnce = saveHasFailed
     state.composer = {
@@ -45,7 +41,7 @@ export const createReopenDraft = (context: Context) => {
       mode: 'draft',
       originMail: content,
       aiWriteRestore: actions.takeParkedAiWrite(session),
-      ...start,
+      ...focus,
     }
   }
 
@@ -56,7 +52,7 @@ export const createReopenDraft = (context: Context) => {
     if (content.id === state.session?.emailId) return
     // The open composer could be written in until now.
     actions.stashComposer()
-    startComposer(draft, { ...focus, openNames: findOpenNames(content.id) })
+    startComposer(draft, focus)
   }
 
   return {
@@ -103,10 +99,9 @@ export const createReopenDraft = (context: Context) => {
       const content = account && (await readStoredDraft(context, row, account).catch(() => null))
       if (!content || !isAtRest()) return
       const focusedPlace = composerRef.value?.findFocusedPlace()
-      const openNames = composerRef.value?.snapshot().openNames
       actions.parkAiWrite()
       actions.emptyComposer()
-      startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace, openNames })
+      startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace })
     },
 
     focusRecipientsOnOpen(emailId: string): void {
