@@ -8,6 +8,7 @@ import { contentSecurityPolicy } from '#main/app/security/content-policy.ts'
 import { buildFolder } from '#main/app/windows/build-folder.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { afterUse } from './support/after-use.ts'
+import { agentScreen } from './support/app/agent-screen.ts'
 import { composeControls } from './support/app/compose-controls.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { startStopwatch } from './support/stopwatch.ts'
@@ -118,4 +119,29 @@ test('beside a hanging window, server and upload a quit ends in seconds, and lea
   expect(await app.process().exitCode).toBe(0)
   await waitFor('the last process to end', () => listProcesses(app.userDataFolder).length === 0)
   expect(readdirSync(temporary)).toEqual([])
+})
+
+test('who closes the window is asked about a message that could not be stored, and about nothing else', async () => {
+  const screen = await startMailScreen({ messagesPerMailbox: 1 })
+  const { button, page } = composeControls(screen)
+  const close = () => page().evaluate('void vedovudBridge.window.close()')
+  const question = page().locator('[data-message-box]')
+
+  await page().evaluate('loss = "draft"; vedovudBridge.app.registerQuitDraftFlush(() => loss)')
+  await close()
+  await question.getByText('Your draft could not be saved.').waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.waitFor({ state: 'detached' })
+  await page().evaluate('loss = null')
+
+  const agent = agentScreen(screen)
+  await agent.open()
+  await agent.box().fill('Plan my trip')
+  await button('Mara Ellison').click()
+  await button('Settings').click()
+  await button('Signatures').click()
+  await button('New signature').click()
+  await page().getByRole('textbox', { name: 'Name', exact: true }).fill('At home')
+  await close()
+  expect(await screen.app.process().exitCode).toBe(0)
 })

@@ -7,16 +7,16 @@ import type { ReadyValues } from './tables.ts'
 export type PageRequests = Readonly<{
   /** Numbered in rising order. */
   perfPing: number
-  /** Not certain: words that would be lost make the user decide, who may stay. */
+  /** Not certain: mail that would be lost makes the user decide, who may stay. */
   appQuitDraftFlushRequest: Readonly<{ requestId: string; isCertain: boolean }>
   /** All of them, when one has changed. */
   readyValues: ReadyValues
 }>
 
-export const QUIT_LOSSES = ['draft', 'send', 'changes'] as const
+export const QUIT_LOSSES = ['draft', 'send'] as const
 /**
- * What a quit would lose: a message that could not be stored, one that the user has sent and that is still checked or
- * waits for its draft, or what else they have changed and not saved.
+ * The mail that a quit would lose: a message that could not be stored, or one that the user has sent and that is still
+ * checked or waits for its draft.
  */
 export type QuitLoss = (typeof QUIT_LOSSES)[number]
 

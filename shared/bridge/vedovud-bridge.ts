@@ -26,9 +26,9 @@ export type VedovudBridge = BridgeNamespaces &
 
 type QuitDraftFlush = Readonly<{
   /**
-   * Has the function run before the application ends, which then waits for it. It answers false when words would be
-   * lost, "draft" when these are of a message, and "send" when a message would stay behind that the user has sent. The
-   * last ones do not run before it is certain that the application ends. The answer here tells how to take it back.
+   * Has the function run before the application ends, which then waits for it. It answers "draft" when a message could
+   * not be stored, and "send" when one would stay behind that the user has sent. The last ones do not run before it is
+   * certain that the application ends. The answer here tells how to take it back.
    */
   registerQuitDraftFlush(flush: () => unknown, order?: 'last'): () => void
 }>

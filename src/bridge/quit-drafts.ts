@@ -3,7 +3,7 @@ import type { PageRequests, QuitLoss } from '#shared/bridge/page-messages.ts'
 type Flush = () => unknown
 type FlushRequest = PageRequests['appQuitDraftFlushRequest']
 
-/** Whoever can tell of lost words has done so by then, and the main process waits a little longer. */
+/** Whoever can tell of lost mail has done so by then, and the main process waits a little longer. */
 const LOSS_KNOWN_MS = 2_500
 
 /** Stores what is being typed when the application is about to end, and says when all of it has been tried. */
@@ -24,7 +24,6 @@ export const createQuitDrafts = (done: (requestId: string, loss: QuitLoss | null
         const answer = await flush()
         if (answer === 'draft') loss = answer
         else if (answer === 'send') loss ??= answer
-        else if (answer === false) loss ??= 'changes'
       }
       const storing = Promise.allSettled([...flushes].map(run))
       // Something else may hang until the window is gone, such as a request to the server.

@@ -54,22 +54,6 @@ test('it ends as soon as every window has answered, and asks each once', async (
   ])
 })
 
-test('one window tells what it would lose, also while all of them store their drafts', async () => {
-  const { collaborators, asked } = setUp({ 1: 'answers' })
-  const flush = quitDraftFlush.flush(collaborators, 'before_quit')
-  const loss = quitDraftFlush.findLoss({
-    id: 2,
-    send(_channel, payload) {
-      const { requestId, isCertain } = payload as { requestId: string; isCertain: boolean }
-      setTimeout(() => quitDraftFlush.ack(2, requestId, isCertain ? null : 'changes'), 10)
-    },
-  })
-  await vi.advanceTimersByTimeAsync(100)
-  expect(await loss).toBe('changes')
-  expect(await flush).toMatchObject({ windows: 1, acked: 1, loss: null })
-  expect(asked).toEqual([1])
-})
-
 test('a window that hangs costs the budget, and the main process still gets its time', async () => {
   const { collaborators, lines, drainTimeouts } = setUp({ 1: 'answers', 2: 'hangs', 3: 'answers late' })
   const flush = quitDraftFlush.flush(collaborators, 'before_quit')

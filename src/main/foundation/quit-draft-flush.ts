@@ -9,7 +9,7 @@ export const QUIT_DRAFT_FLUSH_BUDGET_MS = 3_000
 /** The main process gets at least this long, however much the windows have used up. */
 const MIN_DRAIN_MS = 500
 
-/** The reason of a flush after which the user may still stay: they are asked if words would be lost. */
+/** The reason of a flush after which the user may still stay: they are asked if mail would be lost. */
 export const QUESTION_FOLLOWS = 'question_follows'
 
 const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
@@ -51,13 +51,6 @@ class QuitDraftFlushCoordinator {
     return this.#running
   }
 
-  /** What one window would lose if it closed now. All of them can be asked at the same time. */
-  async findLoss(window: FlushTarget): Promise<QuitLoss | null> {
-    const getTargets = () => [window]
-    const { loss } = await this.#askWindows({ getTargets }, false, QUIT_DRAFT_FLUSH_BUDGET_MS)
-    return loss
-  }
-
   /** A window has saved its drafts. Late and unknown answers change nothing. */
   ack(windowId: number, requestId: unknown, loss: QuitLoss | null = null): void {
     const question = typeof requestId === 'string' ? this.#questions.get(requestId) : undefined
@@ -81,11 +74,7 @@ class QuitDraftFlushCoordinator {
     return result
   }
 
-  async #askWindows(
-    { getTargets }: Pick<FlushCollaborators, 'getTargets'>,
-    isCertain: boolean,
-    timeoutMs: number,
-  ) {
+  async #askWindows({ getTargets }: FlushCollaborators, isCertain: boolean, timeoutMs: number) {
     const requestId = randomUUID()
     const waitingFor = new Set<number>()
     const losses = new Set<QuitLoss>()

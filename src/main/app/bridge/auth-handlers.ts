@@ -1,11 +1,14 @@
 import { describeLoginEndpoint, type EnvProvider } from '#main/foundation/env-provider.ts'
 import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
+import { QUESTION_FOLLOWS } from '#main/foundation/quit-draft-flush.ts'
+import { t } from '#main/foundation/translations.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
-import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import type { LogoutReason } from '#shared/types/session.ts'
+import { mayLose } from '../lifecycle/lost-words-question.ts'
 import { mayLeaveUnsentMail } from '../lifecycle/unsent-mail-question.ts'
+import type { AppWindows } from '../windows/app-windows.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
 import { toPublicSession } from './session-view.ts'
@@ -16,7 +19,7 @@ export type AuthServices = Readonly<{
   /** Settles when the start of the application knows who is signed in. */
   sessionRestored: () => Promise<void>
   mailService: Pick<MailService, 'finishForSignOut'>
-  appWindows: Readonly<{ showMessageBox: ShowMessageBox; maySignOut: () => Promise<boolean> }>
+  appWindows: Pick<AppWindows, 'flushDrafts' | 'showMessageBox'>
 }>
 
 export const authHandlers = (services: AuthServices) => {
@@ -28,6 +31,15 @@ export const authHandlers = (services: AuthServices) => {
   auth.on('Login', () => {
     logoutReason = null
   })
+
+  /** Asks at most once, whatever would stay behind. */
+  const mayLeave = async (): Promise<boolean> => {
+    const { showMessageBox } = appWindows
+    const { loss } = await appWindows.flushDrafts(QUESTION_FOLLOWS)
+    if (!loss) return mailService.finishForSignOut(() => mayLeaveUnsentMail(showMessageBox))
+    const hasAgreed = await mayLose(loss, showMessageBox, t('nav.signOut'))
+    return hasAgreed && mailService.finishForSignOut(async () => true)
+  }
 
   return {
     getSession: async () => {
@@ -51,9 +63,7 @@ export const authHandlers = (services: AuthServices) => {
     cancelLogin: () => answer(() => auth.cancelLogin()),
     logout: () =>
       answer(async () => {
-        const mayLeave = () => mayLeaveUnsentMail(appWindows.showMessageBox)
-        const isLeaving = (await appWindows.maySignOut()) && (await mailService.finishForSignOut(mayLeave))
-        if (!isLeaving) throw new Error('The user stays signed in')
+        if (!(await mayLeave())) throw new Error('The user stays signed in')
         await auth.logout()
       }),
     consumeLogoutReason: () => {

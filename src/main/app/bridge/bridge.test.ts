@@ -120,13 +120,9 @@ test('before the end every window stores what is being typed, and one failure ke
   const answered = { windows: 2, acked: 2, rendererTimedOut: false }
   expect(await flush(5_000)).toMatchObject({ ...answered, loss: null })
   expect(stored).toEqual(['a letter'])
-  const endSend = registerQuitDraftFlush(() => 'send')
+  registerQuitDraftFlush(() => 'send')
   expect(await flush(5_000)).toMatchObject({ ...answered, loss: 'send' })
-  endSend()
-  registerQuitDraftFlush(async () => false)
-  expect(await flush(5_000)).toMatchObject({ ...answered, loss: 'changes' })
   registerQuitDraftFlush(async () => 'draft')
-  registerQuitDraftFlush(async () => false)
   expect(await flush(5_000)).toMatchObject({ ...answered, loss: 'draft' })
 })
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { createPageApi } from '#bridge/page-api.ts'
 import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
+import type { FlushResult } from '#main/foundation/quit-draft-flush.ts'
 import { getMainLocale } from '#main/foundation/translations.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -65,7 +66,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     getStrovaneUrl: async () => '',
     appWindows: {
       showMessageBox: async () => ({ button: 0, checked: false }),
-      maySignOut: async () => true,
+      flushDrafts: async () => ({ loss: null }) as FlushResult,
     },
     userInfo: {
       getUserCenterInfo: async () => user,

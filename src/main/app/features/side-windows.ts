@@ -18,7 +18,6 @@ export const createSideWindows = (
   const readerWindows = new ReaderWindows({
     services: uiServices,
     isAccountKnown: accountId => mailService.isAccountKnown(accountId),
-    mayClose: window => appWindows.mayClose(window),
     onOpened: readerOpened,
   })
   appWindows.events.on('accountsChanged', () => readerWindows.closeUnknownAccounts())

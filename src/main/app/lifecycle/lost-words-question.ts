@@ -1,20 +1,17 @@
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { t } from '#main/foundation/translations.ts'
-import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import type { QuitLoss } from '#shared/bridge/page-messages.ts'
 
 const TITLES = {
   draft: 'mail.toast.draftNotSaved',
   send: 'main.unsentMail.notYet',
-  changes: 'calendar.scheduling.discardTitle',
 } as const
 
-/** Asks whether to quit, or to do what the label says, although words would be lost. */
+/** Asks whether to quit, or to do what the label says, although mail would be lost. */
 export const mayLose = async (
   loss: QuitLoss,
   showMessageBox: ShowMessageBox,
-  window: PlatformWindow | undefined,
   label = t('main.menu.quit', { name: envProvider.appName }),
 ): Promise<boolean> => {
   const options = {
@@ -23,5 +20,5 @@ export const mayLose = async (
     buttons: [label, t('common.cancel')],
     defaultButton: 1,
   } as const
-  return (await showMessageBox(options, window)).button === 0
+  return (await showMessageBox(options)).button === 0
 }

@@ -4,9 +4,7 @@ import {
   type FlushCollaborators,
   type FlushResult,
   QUESTION_FOLLOWS,
-  quitDraftFlush,
 } from '#main/foundation/quit-draft-flush.ts'
-import { t } from '#main/foundation/translations.ts'
 import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { WebSession } from '#platform/browser/web-session.ts'
@@ -64,7 +62,6 @@ export class AppWindows {
   #mainOpening: Promise<void> | undefined
   #mainBackground: Promise<string> | undefined
   #endQuestion: Promise<boolean> | undefined
-  readonly #closeQuestions = new WeakMap<PlatformWindow, Promise<boolean>>()
   #isEnding = false
   #isInstalling = () => false
 
@@ -141,7 +138,7 @@ export class AppWindows {
   ): Promise<FlushResult> {
     return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, reason)
   }
-  /** When the user ends the application. Asks them first if words would be lost. */
+  /** When the user ends the application. Asks them first if mail would be lost. */
   mayEnd(): Promise<boolean> {
     this.#endQuestion ??= this.#askBeforeLoss().finally(() => {
       this.#endQuestion = undefined
@@ -153,28 +150,10 @@ export class AppWindows {
     if (!loss || this.#isEnding) return true
     // It can be hidden, and the question with it.
     this.showMain()
-    if (!(await mayLose(loss, this.showMessageBox, this.#main))) return false
+    if (!(await mayLose(loss, this.showMessageBox))) return false
     // The window may close before the quit asks it for the last time.
     await this.flushDrafts()
     return true
-  }
-  /** The same before a sign-out: nothing that is being written is left for the next user. */
-  async maySignOut(): Promise<boolean> {
-    const { loss } = await this.flushDrafts(QUESTION_FOLLOWS)
-    return !loss || mayLose(loss, this.showMessageBox, this.#main, t('nav.signOut'))
-  }
-  /** The same before a window beside the main one closes, or shows something else. Asks once at a time. */
-  mayClose(window: PlatformWindow): Promise<boolean> {
-    const question =
-      this.#closeQuestions.get(window) ??
-      this.#askBeforeClose(window).finally(() => this.#closeQuestions.delete(window))
-    this.#closeQuestions.set(window, question)
-    return question
-  }
-  async #askBeforeClose(window: PlatformWindow): Promise<boolean> {
-    if (this.#isEnding) return true
-    const loss = await quitDraftFlush.findLoss({ id: window.id, send: window.push })
-    return !loss || mayLose(loss, this.showMessageBox, window, t('main.menu.close'))
   }
   /** From now on a window that is asked to close does so. */
   prepareEnd(): void {

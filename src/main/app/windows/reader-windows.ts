@@ -7,7 +7,6 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { Displays } from '#platform/system/displays.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
-import { closeIfWanted, requestClose, setCloseRule } from './close-rules.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 import { attachWindowStateTracker, loadDetailWindowOptions } from './window-bounds.ts'
 import {
@@ -56,16 +55,12 @@ export class EmailDetailWindowRegistry {
   }
 
   /** Answers how many there were. Each goes from here when it has closed. */
-  closeWhere(
-    reason: CloseReason,
-    accepts: (entry: Readonly<Entry>) => boolean = () => true,
-    close: (window: PlatformWindow) => Promise<void> = window => window.close(),
-  ): number {
+  closeWhere(reason: CloseReason, accepts: (entry: Readonly<Entry>) => boolean = () => true): number {
     const entries = [...this.#entries].filter(([, entry]) => accepts(entry))
     for (const [key, entry] of entries) {
       entry.closeReason = reason
       if (entry.window.isClosed()) this.#entries.delete(key)
-      else void close(entry.window)
+      else void entry.window.close()
     }
     return entries.length
   }
@@ -85,8 +80,6 @@ type ReaderServices = UiWindowServices &
 type ReaderNeeds = Readonly<{
   services: () => Promise<ReaderServices>
   isAccountKnown: (accountId: string) => boolean
-  /** Asks first when its user is writing there, such as a note for the team chat. */
-  mayClose: (window: PlatformWindow) => Promise<boolean>
   onOpened: (window: PlatformWindow) => void
 }>
 
@@ -127,11 +120,8 @@ export class ReaderWindows {
     this.#registry.closeWhere('logout')
   }
 
-  /** Something may be half written there when the mailbox goes. Its user is asked once, and may keep the window. */
   closeUnknownAccounts(): void {
-    const isLeft = ({ accountId, closeReason }: Readonly<Entry>) =>
-      closeReason !== 'account_removed' && !this.#needs.isAccountKnown(accountId)
-    this.#registry.closeWhere('account_removed', isLeft, requestClose)
+    this.#registry.closeWhere('account_removed', ({ accountId }) => !this.#needs.isAccountKnown(accountId))
   }
 
   #focus(init: EmailDetailInit, source: string): PlatformWindow | undefined {
@@ -144,12 +134,10 @@ export class ReaderWindows {
     return window
   }
 
-  /** The window may show an earlier message of the conversation, and something may be half written there. */
+  /** The window may show an earlier message of the conversation. */
   async #showMessage(window: PlatformWindow, init: EmailDetailInit): Promise<void> {
     const start = this.#starts.get(window)
-    const isShown = () => start?.emailDetailInit.emailId === init.emailId
-    // A double click asks for it twice.
-    if (!start || isShown() || !(await this.#needs.mayClose(window)) || isShown()) return
+    if (!start || start.emailDetailInit.emailId === init.emailId) return
     start.emailDetailInit = init
     await window.reload()
   }
@@ -173,10 +161,6 @@ export class ReaderWindows {
     this.#starts.set(window, start)
     attachWindowStateTracker(window, config.setDetailWindowBounds)
     this.#registry.register(init, window)
-    setCloseRule(
-      window,
-      closeIfWanted(window, () => this.#needs.mayClose(window)),
-    )
     this.#needs.onOpened(window)
     window.on('closed', () => {
       const reason = this.#registry.release(window)
