@@ -24,14 +24,23 @@ const UNWANTED_FEATURES = [
   'BackgroundResourceFetch',
   // The UI reaches the main process over a loopback address.
   'LocalNetworkAccessChecks',
+  // Both tell the browser's maker of each start.
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
   'Translate',
   // Suggestions for an address bar that no window has: getting them ready takes half of the browser's start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
 ]
 
+/** Browsers refuse this port, so not even the name is looked up. */
+const NOWHERE = 'http://nowhere.invalid:9'
+
 const FLAGS = [
   `--class=${WINDOW_CLASS}`,
+  // No switch keeps the browser from asking its maker for accounts and for parts of its own: it asks nobody instead.
+  `--component-updater=url-source=${NOWHERE}/`,
+  `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
   '--disable-background-networking',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',

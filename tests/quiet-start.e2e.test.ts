@@ -1,0 +1,50 @@
+// Browsers tell their maker of each start. The one that draws the windows must not.
+
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, test } from 'vitest'
+import { findBrowser } from '#platform/browser/find-browser.ts'
+import { afterUse } from './support/after-use.ts'
+import { createMailScreen } from './support/app/mail-screen.ts'
+import { temporaryFolder } from './support/temporary-folder.ts'
+import { startWebServer } from './support/web-server.ts'
+
+/** A browser calls it after all others, ten seconds after its start. */
+const LAST_CALLED = 'optimizationguide-pa.googleapis.com:443'
+
+/** Notes whom a program on this machine calls, and lets nobody through. */
+const startProxy = async () => {
+  const called = new Set<string>()
+  const { server, origin } = await startWebServer(({ url = '' }, response) => {
+    called.add(new URL(url).host)
+    response.writeHead(502).end()
+  })
+  server.on('connect', ({ url = '' }, socket) => {
+    called.add(url)
+    socket.on('error', () => undefined).end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
+  })
+  return { called, environment: { http_proxy: origin, https_proxy: origin } }
+}
+
+/** As a user starts it, but without a window. */
+const startUsualBrowser = (environment: NodeJS.ProcessEnv): void => {
+  const folder = temporaryFolder()
+  const browser = spawn(
+    findBrowser() ?? '',
+    ['--headless=new', '--no-sandbox', `--user-data-dir=${folder}`, 'about:blank'],
+    { env: { PATH: process.env.PATH, HOME: folder, ...environment }, stdio: 'ignore' },
+  )
+  afterUse(async () => {
+    browser.kill()
+    await once(browser, 'exit')
+  })
+}
+
+test('the application calls nobody on the web by itself', async () => {
+  const [application, usual] = [await startProxy(), await startProxy()]
+  const { signIn } = await createMailScreen({ messagesPerMailbox: 1 }, application.environment)
+  await signIn()
+  startUsualBrowser(usual.environment)
+  await expect.poll(() => [...usual.called]).toContain(LAST_CALLED)
+  expect([...application.called]).toEqual([])
+})
