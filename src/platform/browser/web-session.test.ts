@@ -62,6 +62,22 @@ test('clears what web pages have stored, and keeps what the UI has', async () =>
   expect(await run(read)).toEqual(['', '', 0, 0])
 })
 
+test('keeps no picture of what the user has seen', async () => {
+  let loaded = 0
+  const { origin } = await startWebServer((_, response) => {
+    loaded++
+    response.writeHead(200, { 'Cache-Control': 'max-age=3600' }).end('picture')
+  })
+  const load = () => run(`fetch('${origin}', { mode: 'no-cors', cache: 'force-cache' }).then(() => 0)`)
+  await visit(BACKEND_ORIGIN)
+  await load()
+  await load()
+  expect(loaded).toBe(1)
+  await webSession.clearData([])
+  await load()
+  expect(loaded).toBe(2)
+})
+
 test('lets pages use the microphone and the clipboard, and refuses all else without a question', async () => {
   await webSession.setPermissions({
     everyPage: ['microphone', 'clipboardWrite'],

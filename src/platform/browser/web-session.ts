@@ -20,9 +20,9 @@ export type WebSession = Readonly<{
     granted: Readonly<{ everyPage: readonly WebPermission[]; uiOnly: readonly WebPermission[] }>,
   ): Promise<void>
   /**
-   * Removes every cookie, and what pages of these origins have stored: their local storage, databases, caches and
-   * service workers. What the browser only keeps to load faster stays, and so does all that the UI has stored.
-   * Fails while no window is open.
+   * Removes every cookie, whatever the browser keeps to load faster, such as the pictures of mail, and what pages of
+   * these origins have stored: their local storage, databases, caches and service workers. What the UI has stored
+   * stays. Fails while no window is open.
    */
   clearData(origins: readonly string[]): Promise<void>
   /**
@@ -62,6 +62,7 @@ export const openWebSession = (
       const page = browser.attached(sessionId)
       await Promise.all([
         browser.send('Storage.clearCookies', {}),
+        page.send('Network.clearBrowserCache'),
         ...origins
           .filter(origin => new URL(origin).origin !== UI_ORIGIN)
           .map(origin => page.send('Storage.clearDataForOrigin', { origin, storageTypes: STORAGE })),
