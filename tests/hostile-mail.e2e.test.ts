@@ -144,7 +144,10 @@ test('names and invitations of a stranger are mere text, and a file is named as 
     icalEvent: { method: 'REQUEST', content: event.join('\r\n') },
     attachments: Object.keys(files).map(filename => ({ filename, content: 'bytes' })),
   })
-  await otherClient.append('INBOX', await mail.compile().build())
+  const source = String(await mail.compile().build())
+  // No well-behaved program writes such an address.
+  const sender = 'support@bank.example\u202e@mail.test'
+  await otherClient.append('INBOX', Buffer.from(source.replace('jo@mail.test', sender)))
   await screen.signIn()
   await screen.folder('Inbox', address).click()
   await screen.line('Plans').click()
@@ -165,6 +168,6 @@ test('names and invitations of a stranger are mere text, and a file is named as 
   }
   await screen.readingPane().getByRole('button', { name: 'Reply', exact: true }).first().click()
   await composeControls(screen).editor().waitFor()
-  const recipient = app.page().getByText(`<jo@mail.test>`).first()
-  expect(await recipient.textContent()).not.toContain('\u202e')
+  await app.page().getByText('<support@bank.example@mail.test>').first().waitFor()
+  expect(await app.page().getByText(sender).count()).toBe(0)
 })

@@ -38,6 +38,8 @@ export const formatRecipient = (
 export type ParsedContact = Readonly<{
   /** In the letter case in which it came; empty when there is none. */
   address: string
+  /** Mail goes to `address`. */
+  shownAddress: string
   /** What to show. A bare address is its own name. */
   name: string
   hasDistinctName: boolean
@@ -47,10 +49,12 @@ export type ParsedContact = Readonly<{
 
 export const parseContact = (recipient: string | null | undefined): ParsedContact => {
   const { address, name } = readContact(recipient)
+  const shownAddress = withoutTurningMarks(address)
   return {
     address,
+    shownAddress,
     name,
-    hasDistinctName: name.toLowerCase() !== address.toLowerCase(),
+    hasDistinctName: name.toLowerCase() !== shownAddress.toLowerCase(),
     color: colorOfContact(address.toLowerCase() || name),
     initial: initialOfName(name),
   }
@@ -65,7 +69,7 @@ const readContact = (recipient: string | null | undefined): Pick<ParsedContact, 
   const [inBrackets] = angleAddressesIn(text)
   const address = inBrackets?.address ?? (bareAddressOf(text) && text)
   const givenName = address ? displayNameOf(text) : stripDisplayQuotes(text)
-  return { address, name: givenName || address }
+  return { address, name: withoutTurningMarks(givenName || address) }
 }
 
 /** Cuts at commas and semicolons, but not inside quotes or angle brackets. */

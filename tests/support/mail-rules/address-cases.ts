@@ -66,6 +66,7 @@ export const addressCases: Cases = {
       'CY@x.example <cy@X.example>',
       '"The \\"team\\""',
       '',
+      'ann\u202e@x.example',
     ].map(recipient => {
       const { address, name, hasDistinctName } = parseContact(recipient)
       return [name, address, hasDistinctName]
@@ -76,6 +77,7 @@ export const addressCases: Cases = {
       ['CY@x.example', 'cy@X.example', false],
       ['The "team"', '', true],
       ['', '', false],
+      ['ann@x.example', 'ann\u202e@x.example', false],
     ],
   ],
   'the letter of a contact is whole': [

@@ -2,6 +2,7 @@
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
+import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import { FRAME_LAYER, ONLY_HEIGHT } from '../body/frame-document.ts'
 
 export type PageSize = 'A4' | 'Letter'
@@ -70,7 +71,9 @@ const renderMetaLine = (label: string, value: string): string =>
 const renderContacts = (contacts: readonly Contact[]): string => contacts.map(renderContact).join(', ')
 
 const renderContact = (contact: Contact): string => {
-  const [name, address] = [contact.name.trim(), contact.address.trim()].map(escapeHtml)
+  const [name, address] = [contact.name, contact.address].map(text =>
+    escapeHtml(withoutTurningMarks(text).trim()),
+  )
   if (!name || name === address) return `<span class="vdv-print-addr">${address}</span>`
   const shownName = `<span class="vdv-print-name">${name}</span>`
   return address ? `${shownName} <span class="vdv-print-addr">&lt;${address}&gt;</span>` : shownName
