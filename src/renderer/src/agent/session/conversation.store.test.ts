@@ -447,7 +447,7 @@ test('help with a mailbox begins when its conversation is opened, and once', asy
   const answers = ['user: Please help me.', 'assistant: Scripted sample', 'assistant: [question]']
   for (const conversation of [open(), open()]) {
     await conversation.resumeProject(projectId)
-    await waitFor('the question', () => conversation.canInteract.value && conversation.lines().length === 3)
+    await waitFor('the question', () => conversation.lines()[2]?.includes('[question]'))
     for (const [index, line] of conversation.lines().entries()) expect(line).toContain(answers[index])
     conversation.dispose()
   }
