@@ -26,12 +26,14 @@ export type UnconfirmedFrame = Readonly<{ frame: string; timesSent: number }>
 export type Unheard = Readonly<{
   /** With the id of the question or request. */
   answers: readonly (readonly [id: string, answer: UnconfirmedFrame])[]
-  ask?: Readonly<{
-    id: string
-    frame: UnconfirmedFrame
-    /** What has happened since then shows whether the agent has heard it after all. */
-    resumeCursor: string | undefined
-  }>
+  ask?:
+    | Readonly<{
+        id: string
+        frame: UnconfirmedFrame
+        /** What has happened since then shows whether the agent has heard it after all. */
+        resumeCursor: string | undefined
+      }>
+    | undefined
   /** An agent of a team takes several at a time. */
   prompts?: readonly (readonly [clientMessageId: string, prompt: AgentAsk])[]
 }>
@@ -55,8 +57,8 @@ export type AgentSession = Readonly<{
   /** Asks for one slide deck on the live canvas. False: it was not written. */
   deckWatch(deck: string): boolean
   /** For the session that comes after this one, which gets it before it attaches. */
-  readUnheard?(): Unheard
-  resend?(unheard: Unheard): void
+  readUnheard(): Unheard
+  resend(unheard: Unheard): void
   /** At once: what was not written yet is lost. */
   close(reason?: string): void
   /**

@@ -1,6 +1,17 @@
 import type { SingleTimer } from '#main/foundation/clock.ts'
 import type { AgentAsk, AgentSession } from '../agent-session.ts'
 
+/** A message that the agent may not have heard. */
+export type SaidMessage = Readonly<{
+  ask: AgentAsk
+  /** The view that has said it shows it, and offers to send it again. */
+  isShown?: boolean
+  /** The session has it. The others go out together, as soon as the agent is ready. */
+  isSent?: boolean
+  /** The id of the message with which it went out before: whoever has heard that one has heard both. */
+  sentWith?: string | undefined
+}>
+
 /** What the service holds for a conversation that a window has opened. */
 export type AgentTurn = {
   readonly reqId: string
@@ -9,18 +20,8 @@ export type AgentTurn = {
   readonly session: AgentSession
   readonly isDezarud: boolean
   isAttaching: boolean
-  /** Goes out as soon as the agent is ready. */
-  firstAsk: AgentAsk | undefined
-  /** As in `Remains`. */
-  sentWith: string | undefined
-  /** What an earlier view has said of the first prompt. This one does not offer to send it again. */
-  earlierAsk: AgentAsk | undefined
-  /** What earlier views have said to the agent of a team. */
-  earlierPromptIds: ReadonlySet<string>
-  /** The first prompt comes from an earlier view, and this one has not heard of it yet. */
-  hasUnknownAsk: boolean
-  /** What the agent has got last. */
-  lastAsk: AgentAsk | undefined
+  /** Oldest first. Those that the session has sent and the agent has heard may still be among them. */
+  said: readonly SaidMessage[]
   /** Goes back to the user as soon as a view shows the conversation. */
   refusedAsk: AgentAsk | undefined
   askEnded: boolean

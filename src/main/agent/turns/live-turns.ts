@@ -8,8 +8,7 @@ import type { AgentEvent, AgentPayload, AgentSessionState } from '#shared/types/
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { AgentAsk, AgentSession, AgentSessionEvents } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
-import { readAsk } from '../sandbox/write-frames.ts'
-import { type AgentTurn, isGenerating } from './agent-turn.ts'
+import { type AgentTurn, isGenerating, type SaidMessage } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
 import { typedWordsOf } from './typed-words.ts'
@@ -101,12 +100,7 @@ export class LiveTurns {
       session: this.#needs.createSession(events, dezarudTarget),
       isDezarud: dezarudTarget !== undefined,
       isAttaching: true,
-      firstAsk,
-      sentWith: undefined,
-      earlierAsk: undefined,
-      earlierPromptIds: new Set(),
-      hasUnknownAsk: false,
-      lastAsk: undefined,
+      said: firstAsk ? [{ ask: firstAsk, isShown: true }] : [],
       refusedAsk: undefined,
       askEnded: false,
       orphanTimer: new SingleTimer(this.#clock),
@@ -125,33 +119,30 @@ export class LiveTurns {
   async attach(turn: AgentTurn, useModel: string | undefined): Promise<void> {
     const { projectId, session } = turn
     // What was said already shows whether the agent has heard a prompt of an earlier view after all.
-    const intent = turn.firstAsk && !turn.hasUnknownAsk ? 'user_action' : 'passive_resume'
+    const intent = turn.said.some(({ isShown }) => isShown) ? 'user_action' : 'passive_resume'
     // At once: nobody else has it any more, should the application end.
-    const stored = turn.firstAsk && this.#unheard.storeNoted()
+    const stored = isWaiting(turn) && this.#unheard.storeNoted()
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
     await stored
-    if (turn.firstAsk) await this.#previousTurnStopped(projectId)
+    if (isWaiting(turn)) await this.#previousTurnStopped(projectId)
     // The agent refuses it while it still works on another one, and takes it after that.
     const isAtWork = !turn.isDezarud && session.activeAskId !== undefined
-    if (this.isLive(turn) && !isAtWork) this.#sendFirstAsk(turn)
+    if (this.isLive(turn) && !isAtWork) this.#sendWaiting(turn)
   }
 
   /** For the view of the conversation. */
   ask(turn: AgentTurn, ask: AgentAsk): void {
-    // The agent has done with the one of an earlier view by now, or that of a team takes both.
-    turn.hasUnknownAsk = false
-    turn.earlierAsk = undefined
-    // That one is about to get the first.
-    if (turn.isDezarud) this.#sendFirstAsk(turn)
-    this.#ask(turn, ask)
+    // An agent of a team is about to get the first one.
+    if (turn.isDezarud) this.#sendWaiting(turn)
+    this.#send(turn, [{ ask, isShown: true }])
   }
 
   /** Leaves the agent at its work, if it has any. */
   detach(turn: AgentTurn): void {
     const { reqId, projectId } = turn
     if (this.#detached.has(turn)) return
-    if (turn.askEnded || !(isGenerating(turn) || turn.firstAsk || turn.hasUnknownAsk)) {
+    if (turn.askEnded || !(isGenerating(turn) || listUnheard(turn).length > 0)) {
       log.info(`[NativeAgent] detach on idle turn → teardown reqId:${reqId}`)
       this.tearDown(turn)
       return
@@ -170,18 +161,17 @@ export class LiveTurns {
 
   cancel(turn: AgentTurn): void {
     const { projectId, session } = turn
-    const isAtWork = session.activeAskId !== undefined && !session.readUnheard?.().ask
-    const waitingAsk = turn.hasUnknownAsk && isAtWork ? turn.firstAsk : undefined
+    const isAtWork = session.activeAskId !== undefined && !session.readUnheard().ask
+    const unheard = listUnheard(turn)
+    const isOfOthers = unheard.length > 0 && !unheard.some(({ isShown }) => isShown)
     // A view that sees nothing at work does not stop it, but closes.
-    if (turn.hasUnknownAsk && !waitingAsk) {
+    if (isOfOthers && !(isAtWork && isWaiting(turn))) {
       this.detach(turn)
       return
     }
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
-    // The user has stopped what this view shows, and not this.
-    const remains = waitingAsk ? { firstAsk: waitingAsk } : earlierWordsOf(turn)
-    if (remains) this.#unheard.keep(projectId, remains)
-    else this.#unheard.take(projectId)
+    // The user has stopped what this view shows, and nothing else.
+    this.#unheard.keep(projectId, { ...remainsOf(turn), answers: [] })
     this.#forget(turn)
     const stopped = session
       .abortAndClose('cancel', isTurnExpected)
@@ -204,8 +194,9 @@ export class LiveTurns {
     return stored
   }
 
-  tearDown(turn: AgentTurn): void {
-    this.#keepRemains(turn)
+  /** A window that shows a message offers itself to send it again, but no answer. */
+  tearDown(turn: AgentTurn, isTakenOver = false): void {
+    this.#unheard.keep(turn.projectId, remainsOf(turn, isTakenOver || this.#detached.has(turn)))
     this.#forget(turn)
     turn.session.close('teardown')
   }
@@ -225,17 +216,21 @@ export class LiveTurns {
     this.#needs.sendToAllWindows('nativeAgent', 'onEvent', event)
   }
 
-  #sendFirstAsk(turn: AgentTurn): void {
-    const { firstAsk } = turn
-    if (!firstAsk) return
-    turn.firstAsk = undefined
-    this.#ask(turn, firstAsk)
+  #sendWaiting(turn: AgentTurn): void {
+    const waiting = turn.said.filter(({ isSent }) => !isSent)
+    if (waiting.length > 0) this.#send(turn, waiting)
   }
 
-  #ask(turn: AgentTurn, ask: AgentAsk): void {
+  /** As one: the agent takes no other before that is done. */
+  #send(turn: AgentTurn, messages: readonly SaidMessage[]): void {
     turn.askEnded = false
-    turn.lastAsk = ask
-    turn.session.ask(ask)
+    const others = turn.said.filter(message => !messages.includes(message))
+    turn.said = [
+      // Only an agent of a team may still lack what went out before.
+      ...others.filter(({ isSent }) => turn.isDezarud || !isSent),
+      ...messages.map(message => ({ ...message, isSent: true })),
+    ]
+    turn.session.ask(joinAsks(messages))
     this.updateGenerating()
   }
 
@@ -243,42 +238,31 @@ export class LiveTurns {
   #reap(turn: AgentTurn, successor: AgentTurn): void {
     log.info(`[NativeAgent] reap prior project turn reqId:${turn.reqId} project_id:${turn.projectId}`)
     const isShown = !this.#detached.has(turn)
-    const isTakenOver =
-      !successor.firstAsk && (turn.firstAsk !== undefined || turn.session.readUnheard !== undefined)
-    // Its view no longer offers to send it again.
-    turn.hasUnknownAsk ||= isTakenOver
-    this.tearDown(turn)
+    // Its view no longer offers to send anything again then.
+    const isTakenOver = successor.said.length === 0
+    this.tearDown(turn, isTakenOver)
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done', isTakenOver })
   }
 
   /** Should the application end, no window will offer to send a message again. */
   #readOpen(): UnheardWords {
-    const remains = [...this.#turns.values()].map(turn => [turn.projectId, remainsOf(turn, false)] as const)
-    return new Map(remains.filter((entry): entry is readonly [string, Remains] => entry[1] !== undefined))
-  }
-
-  /** A window that shows a message offers itself to send it again, but no answer. */
-  #keepRemains(turn: AgentTurn): void {
-    const remains = remainsOf(turn, !this.#detached.has(turn) && !turn.hasUnknownAsk)
-    if (remains) this.#unheard.keep(turn.projectId, remains)
+    return new Map([...this.#turns.values()].map(turn => [turn.projectId, remainsOf(turn, true)]))
   }
 
   #takeUpRemains(turn: AgentTurn): void {
     const remains = this.#unheard.take(turn.projectId)
-    const { firstAsk, sentWith, unheard, refusedAsk } = turn.isDezarud ? withoutFirstAsk(remains) : remains
+    if (!remains) return
+    const { said, answers, ask, refusedAsk } = remains
     if (refusedAsk) this.#giveBack(turn, refusedAsk)
-    if (unheard) turn.session.resend?.(unheard)
-    if (unheard?.ask) turn.lastAsk = readAsk(unheard.ask.frame.frame)
-    turn.earlierPromptIds = new Set(unheard?.prompts?.map(([id]) => id))
-    if (turn.firstAsk) {
-      // The agent takes only one.
-      if (firstAsk) turn.firstAsk = joinAsks(firstAsk, turn.firstAsk)
-      turn.earlierAsk = firstAsk
+    if (!turn.isDezarud) {
+      turn.said = [...said, ...turn.said]
+      turn.session.resend({ answers, ask })
       return
     }
-    turn.firstAsk = firstAsk
-    turn.sentWith = sentWith
-    turn.hasUnknownAsk = Boolean(firstAsk ?? unheard?.ask ?? unheard?.prompts)
+    // An agent of a team takes several messages: its session sends these first.
+    turn.said = [...said.map(message => ({ ...message, isSent: true })), ...turn.said]
+    const prompts = said.map(message => [message.ask.clientMessageId ?? '', message.ask] as const)
+    turn.session.resend({ answers, prompts })
   }
 
   /** To the box of its view. */
@@ -302,31 +286,33 @@ export class LiveTurns {
 
   #onFrame(turn: AgentTurn, frame: QevFrame): void {
     // To its view the agent simply works on.
-    if (frame.type === 'qev.ask.ended' && turn.firstAsk && !turn.isAttaching && !turn.isDezarud) {
-      this.#sendFirstAsk(turn)
+    if (frame.type === 'qev.ask.ended' && isWaiting(turn) && !turn.isAttaching && !turn.isDezarud) {
+      this.#sendWaiting(turn)
       return
     }
     const event = eventOfFrame(turn.reqId, frame)
     const isShown = this.isLive(turn) && !this.#detached.has(turn)
     if (event && (isShown || !TRANSCRIPT_KINDS.has(event.kind))) this.push(event)
     if (!this.isLive(turn)) return
-    if (frame.type === 'message' && isEchoOfFirstAsk(frame.payload, turn)) {
-      turn.firstAsk = undefined
-      turn.hasUnknownAsk = false
-    }
+    if (frame.type === 'message') turn.said = turn.said.filter(message => !isEcho(frame.payload, message))
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
       const isRefused = !(frame.accepted || frame.questionId || frame.requestId)
-      // The view has its own, also one that still waits.
-      const unknownAsk = turn.hasUnknownAsk || turn.firstAsk ? turn.lastAsk : turn.earlierAsk
-      if (isRefused && this.#detached.has(turn)) turn.refusedAsk = turn.lastAsk
-      else if (isRefused && unknownAsk) this.#giveBack(turn, unknownAsk)
+      if (isRefused) this.#takeRefusal(turn)
       // A team's agent also begins to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
-      if (!turn.firstAsk) turn.hasUnknownAsk = false
       turn.pendingGeneratingTimer.cancel()
       this.updateGenerating()
     }
     if (frame.type === 'qev.ask.ended') this.#endAsk(turn)
+  }
+
+  #takeRefusal(turn: AgentTurn): void {
+    const isDetached = this.#detached.has(turn)
+    const refused = turn.said.filter(({ isSent, isShown }) => isSent && (isDetached || !isShown))
+    turn.said = turn.said.filter(({ isSent }) => !isSent)
+    if (refused.length === 0) return
+    if (isDetached) turn.refusedAsk = joinAsks(refused)
+    else this.#giveBack(turn, joinAsks(refused))
   }
 
   #endAsk(turn: AgentTurn): void {
@@ -340,7 +326,7 @@ export class LiveTurns {
   #onState(turn: AgentTurn, state: AgentSessionState): void {
     const { reqId } = turn
     // The view would send a prompt of its own, and the agent takes only one.
-    if (state === 'ready' && turn.firstAsk) this.push({ reqId, kind: 'status', state: 'asking' })
+    if (state === 'ready' && isWaiting(turn)) this.push({ reqId, kind: 'status', state: 'asking' })
     this.push({ reqId, kind: 'status', state })
     const hasEnded = state === 'error' || state === 'closed'
     // A connection that closes while it is made fails the attach, and that says why.
@@ -364,45 +350,40 @@ export class LiveTurns {
   }
 }
 
-/** For the agent of a team: it takes several prompts, so none waits for another. */
-const withoutFirstAsk = ({ firstAsk, unheard, ...others }: Remains): Remains => {
-  if (!firstAsk?.clientMessageId) return { unheard, ...others }
-  const prompts = [...(unheard?.prompts ?? []), [firstAsk.clientMessageId, firstAsk] as const]
-  return { unheard: { answers: unheard?.answers ?? [], prompts }, ...others }
+const isWaiting = ({ said }: AgentTurn): boolean => said.some(({ isSent }) => !isSent)
+
+const joinAsks = (messages: readonly SaidMessage[]): AgentAsk => {
+  const asks = messages.map(({ ask }) => ask)
+  return {
+    ...asks.at(-1),
+    prompt: asks.flatMap(({ prompt }) => prompt || []).join('\n\n'),
+    images: asks.flatMap(({ images = [] }) => images),
+    files: asks.flatMap(({ files = [] }) => files),
+  }
 }
 
-const joinAsks = (earlier: AgentAsk, later: AgentAsk): AgentAsk => ({
-  ...later,
-  prompt: [earlier.prompt, later.prompt].filter(Boolean).join('\n\n'),
-  images: [...(earlier.images ?? []), ...(later.images ?? [])],
-  files: [...(earlier.files ?? []), ...(later.files ?? [])],
-})
+const isEcho = ({ client_message_id: id }: AgentPayload, { ask, sentWith }: SaidMessage): boolean =>
+  id !== undefined && (id === ask.clientMessageId || id === sentWith)
 
-const isEchoOfFirstAsk = (
-  { client_message_id: id }: AgentPayload,
-  { firstAsk, sentWith }: AgentTurn,
-): boolean =>
-  firstAsk !== undefined && id !== undefined && (id === firstAsk.clientMessageId || id === sentWith)
-
-const remainsOf = (turn: AgentTurn, isMessageShown: boolean): Remains | undefined => {
-  const { session, firstAsk, sentWith, refusedAsk } = turn
-  const unheard = session.readUnheard?.() ?? { answers: [] }
-  const { answers } = unheard
-  if (!isMessageShown && (firstAsk ?? refusedAsk ?? unheard.ask ?? unheard.prompts))
-    return { firstAsk, sentWith, refusedAsk, unheard }
-  const earlier = earlierWordsOf(turn)
-  if (earlier) return { ...earlier, unheard: { ...earlier.unheard, answers } }
-  return answers.length > 0 ? { unheard: { answers } } : undefined
+const listUnheard = ({ said, session }: AgentTurn): readonly SaidMessage[] => {
+  const { ask, prompts = [] } = session.readUnheard()
+  const promptIds = prompts.map(([id]) => id)
+  return said.filter(
+    message => !message.isSent || ask || promptIds.includes(message.ask.clientMessageId ?? ''),
+  )
 }
 
-/** Of earlier views, when this one has a message of its own that may not have arrived. */
-const earlierWordsOf = (turn: AgentTurn): Remains | undefined => {
-  const { session, firstAsk, lastAsk, earlierAsk, earlierPromptIds } = turn
-  const { ask, prompts = [] } = session.readUnheard?.() ?? {}
-  const earlierPrompts = prompts.filter(([id]) => earlierPromptIds.has(id))
-  if (earlierPrompts.length > 0) return { unheard: { answers: [], prompts: earlierPrompts } }
-  // The session has the first prompt only after that of an earlier view.
-  if (firstAsk && ask) return { firstAsk: earlierAsk, unheard: { answers: [], ask } }
-  if (!earlierAsk || !(firstAsk ?? ask)) return undefined
-  return { firstAsk: earlierAsk, sentWith: firstAsk ? undefined : lastAsk?.clientMessageId }
+/** For the next connection. A view that is still there offers itself to send its own messages again. */
+const remainsOf = (turn: AgentTurn, isViewGone = false): Remains => {
+  const { answers, ask } = turn.session.readUnheard()
+  const unheard = listUnheard(turn)
+  const left = unheard.filter(({ isShown }) => isViewGone || !isShown)
+  const sent = unheard.filter(({ isSent }) => isSent)
+  // What went out together with one of those has to go out anew.
+  const isSplit = !turn.isDezarud && sent.some(message => !left.includes(message))
+  const sentWith = sent.at(-1)?.ask.clientMessageId
+  const said = left.map(({ isShown: _, ...message }) =>
+    isSplit && message.isSent ? { ask: message.ask, sentWith } : message,
+  )
+  return { said, answers, ask: isSplit ? undefined : ask, refusedAsk: turn.refusedAsk }
 }

@@ -268,6 +268,7 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   expect(heard()).not.toContain('six unsent')
 
   // The next view has a message of its own, which waits.
+  agent.send({ reqId: 'six', prompt: 'At last' })
   agent.detach('six')
   agent.start({ reqId: 'seven', projectId: 'q', prompt: 'More' })
   sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
@@ -438,8 +439,8 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   const startApplication = async (userId = 'ada') => {
     const world = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
     await world.agent.startForUser(userId)
-    const resume = async (projectId: string) => {
-      world.agent.resume({ reqId: projectId, projectId })
+    const resume = async (projectId: string, target = {}) => {
+      world.agent.resume({ reqId: projectId, ...target, projectId })
       const session = world.sessions.at(-1) as PlayedSession
       session.attached.resolve()
       await nextTurn()
@@ -452,11 +453,9 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   // A write that fails is made up for.
   const obstacle = join(folder, 'agent-unheard')
   writeFileSync(obstacle, '')
-  const answered = await killed.open('q')
-  answered.unheard = {
-    answers: [['tone', { frame: '{}', timesSent: 1 }]],
-    prompts: [['more', { prompt: 'More' }]],
-  }
+  killed.agent.start({ reqId: 'q', prompt: 'More', clientMessageId: 'more', ...TEAM, projectId: 'q' })
+  const answered = await waitFor('the session', () => killed.sessions[0])
+  answered.unheard = { answers: [['tone', { frame: '{}', timesSent: 1 }]] }
   killed.agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
   await expect.poll(killed.clock.armedDelays).toContain(5000)
   rmSync(obstacle)
@@ -471,7 +470,20 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   await quit.agent.cancelAll()
   const next = await startApplication()
   expect(await next.resume('p')).toEqual(['attach passive_resume'])
-  expect(await next.resume('q')).toEqual(['answer tone', 'prompt more', 'attach passive_resume'])
+  expect(await next.resume('q', TEAM)).toEqual(['answer tone', 'prompt more', 'attach passive_resume'])
+})
+
+test('what an earlier version has kept for the agent still reaches it', async () => {
+  const file = new UnheardWordsFile(temporaryFolder())
+  file.openForUser('ada')
+  const prompts = [['more', { prompt: 'More', clientMessageId: 'more' }]]
+  const former = { firstAsk: { prompt: 'Go' }, unheard: { answers: [], prompts } }
+  await file.write(new Map([['p', former]]) as never)
+  const { agent, sessions } = await openAgent({ unheardWords: file })
+  await agent.startForUser('ada')
+  agent.resume({ reqId: 'r', projectId: 'p' })
+  sessions[0]?.attached.resolve()
+  await waitFor('the prompts to be sent', () => sessions[0]?.told.includes('ask More\n\nGo'))
 })
 
 test('a prompt after a stop waits until the agent has stopped', async () => {

@@ -53,8 +53,8 @@ export class UnheardStore {
     this.#remains.set(projectId, remains)
   }
 
-  take(projectId: string): Remains {
-    const remains = this.#remains.get(projectId) ?? {}
+  take(projectId: string): Remains | undefined {
+    const remains = this.#remains.get(projectId)
     this.#remains.delete(projectId)
     return remains
   }
@@ -87,7 +87,9 @@ export class UnheardStore {
 
   async #store(): Promise<void> {
     if (this.#stored === undefined) return
-    const words: UnheardWords = new Map([...this.#remains, ...this.#needs.readOpen()])
+    const words: UnheardWords = new Map(
+      [...this.#remains, ...this.#needs.readOpen()].filter(([, remains]) => holdsWords(remains)),
+    )
     const text = JSON.stringify([...words])
     if (text !== this.#stored) {
       this.#stored = text
@@ -98,3 +100,6 @@ export class UnheardStore {
     this.#timer.arm(STORING_RETRY_MS, () => void this.#store())
   }
 }
+
+const holdsWords = ({ said, answers, ask, refusedAsk }: Remains): boolean =>
+  said.length + answers.length > 0 || (ask ?? refusedAsk) !== undefined

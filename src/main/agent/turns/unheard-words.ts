@@ -6,16 +6,20 @@ import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { AgentAsk, Unheard } from '../agent-session.ts'
+import type { SaidMessage } from './agent-turn.ts'
 
 /** What a conversation leaves to its next connection. */
 export type Remains = Readonly<{
-  firstAsk?: AgentAsk | undefined
-  /** The message with which `firstAsk` went out before: its echo shows that the agent has heard both. */
-  sentWith?: string | undefined
-  unheard?: Unheard | undefined
+  said: readonly SaidMessage[]
+  answers: Unheard['answers']
+  /** The messages among `said` that are sent, as their session had sent them. */
+  ask?: Unheard['ask']
   /** Nobody has seen that the agent does not take it. */
   refusedAsk?: AgentAsk | undefined
 }>
+
+/** As versions before 2027 have stored them. */
+type FormerRemains = Pick<Remains, 'refusedAsk'> & Readonly<{ firstAsk?: AgentAsk; unheard?: Unheard }>
 
 /** By project. */
 export type UnheardWords = ReadonlyMap<string, Remains>
@@ -47,7 +51,8 @@ export class UnheardWordsFile {
     try {
       const stored = await this.#file?.read()
       // Only `write` makes such a file.
-      return new Map(wireList(stored?.words) as [string, Remains][])
+      const words = wireList(stored?.words) as [string, Remains | FormerRemains][]
+      return new Map(words.map(([id, remains]) => [id, 'said' in remains ? remains : renew(remains)]))
     } catch {
       // The file has logged its failure, here and below.
       return undefined
@@ -62,4 +67,10 @@ export class UnheardWordsFile {
       () => false,
     )
   }
+}
+
+const renew = ({ firstAsk, unheard, refusedAsk }: FormerRemains): Remains => {
+  const { answers = [], ask, prompts = [] } = unheard ?? {}
+  const messages = [...prompts.map(([, prompt]) => prompt), ...(firstAsk ? [firstAsk] : [])]
+  return { said: messages.map(message => ({ ask: message })), answers, ask, refusedAsk }
 }
