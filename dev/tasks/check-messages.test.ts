@@ -35,6 +35,14 @@ test('wrong messages are faults, missing ones are listed', () => {
   expect([...missing.values()]).toEqual([[], ['mail.count'], ['main.quit', 'vivazaviz.description']])
 })
 
+test('only Arabic has four plural forms', () => {
+  const count = 'One | {n} messages | {n} messages | {n} messages'
+  const bundles = { 'en-US': english, 'ar-EG': { mail: { count } }, 'ru-RU': { mail: { count } } }
+  expect(compareMessages(bundles).faults).toEqual([
+    `ru-RU: mail.count has more plural forms than the 3 that can show: ${count}`,
+  ])
+})
+
 test('a translation has the word that its language has for a thing', () => {
   const glossary = parseGlossary(`
 Left out: \`mail.militaryDraft\`. Placeholders such as \`{name}\` stay.

@@ -27,12 +27,15 @@ export const compareMessages = (
 
   for (const [locale, bundle] of Object.entries(bundles)) {
     const messages = flattenMessages(bundle)
+    const mostForms = locale === 'ar-EG' ? 4 : 3
     for (const name of unsortedIn(bundle)) faults.push(`${locale}: the keys of ${name} are not sorted`)
     for (const [key, message] of messages) {
       const original = english.get(key)
       if (original === undefined) faults.push(`${locale}: ${ENGLISH} lacks ${key}`)
       else if (placeholdersOf(message) !== placeholdersOf(original))
         faults.push(`${locale}: ${key} has other placeholders than ${ENGLISH}: ${message}`)
+      if (message.split('|').length > mostForms)
+        faults.push(`${locale}: ${key} has more plural forms than the ${mostForms} that can show: ${message}`)
       if (original !== undefined && !leftOut.has(key))
         for (const { name, lookedFor } of findOtherWords(terms.get(locale) ?? [], original, message))
           faults.push(

@@ -1,4 +1,4 @@
-// Which form of a text goes with a count, in languages with three: "1 письмо | 2 письма | 5 писем".
+// Which form of a text goes with a count, in languages with more than two: "1 письмо | 2 письма | 5 писем".
 
 type PluralRule = (count: number, forms: number, ownRule?: PluralRule) => number
 
@@ -16,25 +16,38 @@ const isFew = (count: number): boolean => {
   return last >= 2 && last <= 4 && (lastTwo < 12 || lastTwo > 14)
 }
 
-/** A text that has not been given all three forms follows the rule of English. */
-const withThreeForms =
-  (rule: (count: number) => number): PluralRule =>
+/** A text that has not been given all forms of its language follows the rule of English. */
+const withForms =
+  (ownForms: number, rule: (count: number) => number): PluralRule =>
   (count, forms, ownRule) => {
-    if (forms === 3) return rule(count)
+    if (forms === ownForms) return rule(count)
     if (ownRule) return ownRule(count, forms)
     const size = Math.abs(count)
     return forms === 2 ? Number(size !== 1) : Math.min(size, 2)
   }
 
-export const russianPluralIndex = withThreeForms(count => {
+export const russianPluralIndex = withForms(3, count => {
   const { last, lastTwo } = lastDigits(count)
   if (last === 1 && lastTwo !== 11) return ONE
   return isFew(count) ? FEW : MANY
 })
 
-export const polishPluralIndex = withThreeForms(count => {
+export const polishPluralIndex = withForms(3, count => {
   if (lastDigits(count).whole === 1) return ONE
   return isFew(count) ? FEW : MANY
 })
 
-export const PLURAL_RULES = { 'ru-RU': russianPluralIndex, 'pl-PL': polishPluralIndex } as const
+const arabicRules = new Intl.PluralRules('ar')
+const ARABIC_FORMS: readonly string[] = ['one', 'two', 'few']
+
+/** One, two, from 3 to 10, and all else. */
+export const arabicPluralIndex = withForms(4, count => {
+  const form = ARABIC_FORMS.indexOf(arabicRules.select(count))
+  return form < 0 ? ARABIC_FORMS.length : form
+})
+
+export const PLURAL_RULES = {
+  'ar-EG': arabicPluralIndex,
+  'pl-PL': polishPluralIndex,
+  'ru-RU': russianPluralIndex,
+} as const

@@ -51,7 +51,7 @@ const describeRule = (rule: RecurrenceRule): readonly string[] => {
   const parts = [
     interval === 1
       ? t('agent.qorcal.recurSummaryEveryOne', { unit })
-      : t('agent.qorcal.recurSummaryEvery', { interval, unit }),
+      : t('agent.qorcal.recurSummaryEvery', { interval, unit }, interval),
   ]
   const [weekday] = weekdays
   if (frequency === 'weekly' && weekday)
