@@ -6,6 +6,7 @@ import { computed } from 'vue'
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -17,7 +18,6 @@ import type {
   SchedulingBooking,
   SchedulingEventType,
   SchedulingEventTypeStatus,
-  SchedulingHost,
   SchedulingLinkInfo,
   SchedulingSchedule,
   SchedulingVideoProviderOption,
@@ -142,26 +142,11 @@ const createPanelState = () => ({
   ...createBookings(),
 })
 
-/** Actions that one file calls in another. */
-export type SharedPanelActions = Readonly<{
-  refresh(options?: Readonly<{ quiet?: boolean; keepsRefusal?: boolean }>): Promise<void>
-  /** The server's newest word about a link. */
-  applyHostUpdate(eventType: SchedulingEventType): void
-  patchHost(eventTypeId: string, host: SchedulingHost): void
-  /** Afterwards it tells whether the links are still as they were, so that a slow answer about one may be taken. */
-  fenceEventTypes(): () => boolean
-  /** Takes the hours over from the active schedule. Unsaved ones stay unless it is forced. */
-  syncScheduleDraft(options?: Readonly<{ force?: boolean }>): void
-  /** What was written there is gone. */
-  closeEditor(): void
-  showTab(tab: PanelTab): void
-  refreshBookings(): Promise<void>
-}>
-
-export type PanelContext<Needed extends keyof SharedPanelActions = never> = ReturnType<
-  typeof createPanelContext
-> &
-  Readonly<{ actions: Pick<SharedPanelActions, Needed> }>
+/** `PanelContext<typeof panelRefresh>` is for a file that builds on that one, and calls its actions. */
+export type PanelContext<Files extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createPanelContext>,
+  Files
+>
 
 type BusyFlag = 'savingType' | 'savingSchedule'
 
@@ -204,6 +189,13 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     problems.reset()
     hours.showSchedule()
   })
+
+  const activeSchedule = computed(
+    () =>
+      state.schedules.find(({ id }) => id === state.selectedScheduleId) ??
+      state.schedules.find(({ isDefault }) => isDefault) ??
+      state.schedules[0],
+  )
 
   let areOpen = true
   tryOnScopeDispose(() => {
@@ -301,11 +293,10 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     ownAddresses: computed(() =>
       accounts.accounts.flatMap(account => [account.email, accountDisplayEmail(account)]),
     ),
-    activeSchedule: computed(
-      () =>
-        state.schedules.find(({ id }) => id === state.selectedScheduleId) ??
-        state.schedules.find(({ isDefault }) => isDefault) ??
-        state.schedules[0],
-    ),
+    activeSchedule,
+    /** Takes the hours over from the active schedule. Unsaved ones stay unless it is forced. */
+    syncScheduleDraft({ force = false } = {}): void {
+      if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
+    },
   }
 }

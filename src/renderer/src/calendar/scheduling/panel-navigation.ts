@@ -4,6 +4,7 @@ import { computed, nextTick, watch } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { useBookingLink } from '../booking-link.ts'
 import type { PanelContext, PanelTab } from './panel-context.ts'
+import type { panelRefresh } from './panel-refresh.ts'
 
 type ViewSource = 'user' | 'deep_link'
 
@@ -15,7 +16,7 @@ export const panelNavigation = ({
   cohosting,
   isCohostingActive,
   actions,
-}: PanelContext<'refresh' | 'refreshBookings'>) => {
+}: PanelContext<typeof panelRefresh>) => {
   const bookingLink = useBookingLink()
   /** Leaving would lose sight of what the user is in the middle of. */
   const areTabsLocked = computed(() => editor.hasSession || state.creatingSchedule || state.hostMutationBusy)

@@ -30,8 +30,8 @@ export const panelRefresh = ({
   activeSchedule,
   problems,
   failureText,
-  actions,
-}: PanelContext<'syncScheduleDraft'>) => {
+  syncScheduleDraft,
+}: PanelContext) => {
   let latestRefresh = 0
   /** Grows with each list that is asked for and each link or host that is taken over. */
   let typesVersion = 0
@@ -99,7 +99,7 @@ export const panelRefresh = ({
     if (schedules.success) applySchedules(schedules.data)
     applyBookings(bookingsRequest, bookings)
     if (linkInfo.success) state.linkInfo = linkInfo.data
-    actions.syncScheduleDraft()
+    syncScheduleDraft()
 
     // What the user has tried meanwhile, and could not do, stays in sight.
     if (!state.error) {
@@ -130,6 +130,7 @@ export const panelRefresh = ({
     isBusy => !isBusy && void refreshIfOwed(),
   )
 
+  /** The server's newest word about a link. */
   const applyHostUpdate = (eventType: SchedulingEventType): void => {
     typesVersion++
     const newest = keepKnownHosts(eventType)
@@ -160,6 +161,7 @@ export const panelRefresh = ({
       if (isLoadFailure || !areAllLoaded) await refresh({ keepsRefusal: true })
     },
 
+    /** Afterwards it tells whether the links are still as they were, so that a slow answer about one may be taken. */
     fenceEventTypes(): () => boolean {
       const version = typesVersion
       return () => version === typesVersion

@@ -9,6 +9,8 @@ import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { SchedulingSchedule, SchedulingScheduleInput } from '#shared/types/scheduling.ts'
 import type { CohostingCard } from '../cohosting/cohosting-cards.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelNavigation } from '../panel-navigation.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
 import {
   countsSameMailboxes,
   hoursForServer,
@@ -20,18 +22,14 @@ const KEYS = 'calendar.scheduling'
 const SAVE_FAILED = `${KEYS}.saveScheduleFailed`
 const SWITCH_BLOCKED = `${KEYS}.switchBlocked`
 
-export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
-  const { state, editor, cohosting, hours, activeSchedule, actions } = panel
+export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof panelNavigation>) => {
+  const { state, editor, cohosting, hours, activeSchedule, syncScheduleDraft, actions } = panel
   const { t } = i18n.global
   /** A new schedule that the server may have, because no answer came. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
 
   /** Changed hours that the server may have, because no answer came, by the id of their schedule. */
   const unansweredHours = new Map<string, readonly ScheduleDraft[]>()
-
-  const syncScheduleDraft = ({ force = false } = {}): void => {
-    if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
-  }
 
   const newName = (): string =>
     state.schedules.length > 0
@@ -185,7 +183,6 @@ export const scheduleActions = (panel: PanelContext<'refresh' | 'showTab'>) => {
   }
 
   return {
-    syncScheduleDraft,
     createScheduleFromEditor,
 
     selectSchedule(id: string): void {

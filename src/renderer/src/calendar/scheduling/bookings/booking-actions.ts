@@ -1,6 +1,7 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
 
 const KEYS = 'calendar.scheduling'
 
@@ -11,7 +12,7 @@ export const bookingActions = ({
   demand,
   log,
   actions,
-}: PanelContext<'refresh'>) => ({
+}: PanelContext<typeof panelRefresh>) => ({
   /** With the reason that the user has typed. */
   async cancelBooking(id: string): Promise<void> {
     if (state.cancellingId) return

@@ -3,6 +3,7 @@
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
 
 export const cohostActions = ({
   user,
@@ -12,7 +13,7 @@ export const cohostActions = ({
   cohostV2,
   readEventType,
   actions,
-}: PanelContext<'applyHostUpdate' | 'patchHost' | 'fenceEventTypes'>) => {
+}: PanelContext<typeof panelRefresh>) => {
   const isBusy = (): boolean => state.savingType || state.hostMutationBusy
 
   /** Takes over the link as it is now, unless it or the editor has changed meanwhile. */

@@ -9,11 +9,12 @@ import type { SchedulingEventType } from '#shared/types/scheduling.ts'
 import { calendarHostApi } from '../../host-api.ts'
 import { isSameMailbox } from '../availability/mailbox-choice.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
 import type { CardReasonLine } from './card-reasons.ts'
 
 const COPIED_MS = 1800
 
-export const cardActions = (panel: PanelContext<'refresh' | 'applyHostUpdate' | 'fenceEventTypes'>) => {
+export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
   const { user, state, actions, calendarAccounts } = panel
   let stopShowingCopied = (): void => {}
 

@@ -11,6 +11,7 @@ import type {
 } from '#shared/types/scheduling.ts'
 import { isSameMailbox } from '../availability/mailbox-choice.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
 import { normalizeSchedulingWindowType } from './booking-window.ts'
 import {
   changesSince,
@@ -32,7 +33,7 @@ type Saved = Readonly<{
 
 const KEYS = 'calendar.scheduling'
 
-export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdate'>) => {
+export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
   const { state, editor, roster, actions } = panel
   const { t } = i18n.global
   const stored = storedLinks(panel)
@@ -77,6 +78,7 @@ export const eventTypeActions = (panel: PanelContext<'refresh' | 'applyHostUpdat
     editor.markPristine()
   }
 
+  /** What was written there is gone. */
   const closeEditor = (): void => {
     editor.reset()
     roster.reset()

@@ -3,11 +3,13 @@
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { SchedulingEventType, SchedulingEventTypeStatus } from '#shared/types/scheduling.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
+import type { eventTypeActions } from './event-type-actions.ts'
 import { storedLinks } from './stored-links.ts'
 
 const KEYS = 'calendar.scheduling'
 
-export const publishActions = (panel: PanelContext<'refresh' | 'applyHostUpdate' | 'closeEditor'>) => {
+export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof eventTypeActions>) => {
   const { state, editor, actions } = panel
   const stored = storedLinks(panel)
 

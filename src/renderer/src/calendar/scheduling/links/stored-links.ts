@@ -2,11 +2,12 @@
 
 import type { SchedulingEventType, SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
 import type { PanelContext } from '../panel-context.ts'
+import type { panelRefresh } from '../panel-refresh.ts'
 import { collectiveGateErrors } from './link-states.ts'
 
 const KEYS = 'calendar.scheduling'
 
-export const storedLinks = ({ demandLink, fail, actions }: PanelContext<'applyHostUpdate'>) => ({
+export const storedLinks = ({ demandLink, fail, actions }: PanelContext<typeof panelRefresh>) => ({
   async read(id: string): Promise<SchedulingEventType> {
     const stored = await demandLink(main => main.calendar?.getSchedulingEventType(id), `${KEYS}.loadFailed`)
     if (stored.id !== id) fail(`${KEYS}.hostErrors.scheduling_invalid_response`)
