@@ -63,6 +63,7 @@ export const calendarAccountHealthKind = (
 }
 
 export const accountHealth = ({ state, internal }: Pick<CalendarContext, 'state' | 'internal'>) => ({
+  /** Of an answer of the server: which calendars it could not read, of those that were asked for. */
   recordCalendarReadCoverage(
     issues: readonly CalendarReadIssue[],
     calendarIds: readonly string[] | undefined,

@@ -1,26 +1,18 @@
 // The colours of whole calendars, and what colours can be changed at all.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import type {
   CalendarColorChange,
-  CalendarEntry,
   ColorCapability,
   ColorWriteResult,
 } from '#shared/types/calendar-accounts.ts'
-import type { CalendarEvent, OutlookCategory } from '#shared/types/calendar-event.ts'
+import type { OutlookCategory } from '#shared/types/calendar-event.ts'
 import type { CalendarContext } from './context.ts'
-import { patchRow } from './patch-row.ts'
+import type { pendingChanges } from './pending-changes.ts'
+import type { roster } from './roster.ts'
 
-export const calendarColours = (
-  store: CalendarContext<
-    | 'calendarAccountFor'
-    | 'calendarEntryFor'
-    | 'primaryCalendarEntryFor'
-    | 'repeatRunningReads'
-    | 'showPendingChanges'
-  >,
-) => {
+export const calendarColours = (store: CalendarContext<typeof roster | typeof pendingChanges>) => {
   const { user, state, actions } = store
 
   const showCalendarColour = (accountId: string, calendarId: string, color: string): void => {
@@ -84,25 +76,5 @@ export const calendarColours = (
       state.outlookCategories = { ...state.outlookCategories, [accountEmail]: answer.data }
       return answer.data
     },
-  }
-}
-
-/** Gives events without a colour of their own that of their calendar. */
-export const calendarPainter = (
-  roster: readonly CalendarEntry[],
-): ((row: CalendarEvent) => CalendarEvent) => {
-  const coloured = roster.filter(({ color }) => color)
-  const colours = new Map(coloured.map(({ accountId, id, color }) => [calendarPrefKey(accountId, id), color]))
-  const primaryColours = new Map(
-    coloured.filter(({ isPrimary }) => isPrimary).map(({ accountId, color }) => [accountId, color]),
-  )
-  return row => {
-    const { accountId, calendarId, providerEventColor } = row
-    if (!accountId || providerEventColor) return row
-    const color =
-      calendarId && !isPrimaryCalendarAlias(calendarId)
-        ? colours.get(calendarPrefKey(accountId, calendarId))
-        : primaryColours.get(accountId)
-    return color ? patchRow(row, { color }) : row
   }
 }

@@ -12,8 +12,8 @@ import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { failureCodeOf } from './failure-code.ts'
 import { nextOverlayColour, overlayColourAt, recolourOverlay } from './overlay-colours.ts'
-import type { EventLoad } from './shared-actions.ts'
-import type { ColleagueOverlay } from './state.ts'
+import type { ColleagueOverlay, EventLoad } from './state.ts'
+import type { visibleWindow } from './visible-window.ts'
 
 export type NewColleague = Readonly<{
   preview?: boolean
@@ -29,7 +29,7 @@ const MAX_READS_AT_ONCE = 6
 /** Every time something shows, the rows of all colleagues and the grid are drawn anew. */
 const SHOW_TOGETHER_MS = 50
 
-export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWindow'>) => {
+export const colleagues = ({ user, state, actions }: CalendarContext<typeof visibleWindow>) => {
   state.colleagueOverlays = readColleagues()
 
   const find = (address: string): ColleagueOverlay | undefined => {
@@ -72,6 +72,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     return nextShowing
   }
 
+  /** A quiet read that fails leaves what shows. */
   const fetchColleagueEvents = async (address: string, { quiet = false }: EventLoad = {}): Promise<void> => {
     const asked = find(address)
     if (!asked || (quiet && asked.isLoading)) return
@@ -141,6 +142,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<'visibleWin
     fetchColleagueEvents,
     addColleague,
 
+    /** Adds those that the device keeps, and who do not show yet. */
     readSavedColleagues(): void {
       const saved = readColleagues().filter(({ email }) => !find(email))
       if (saved.length > 0) state.colleagueOverlays = [...saved, ...state.colleagueOverlays]

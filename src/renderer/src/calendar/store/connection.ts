@@ -6,12 +6,12 @@ import type { CalendarConnectRequest } from '#shared/bridge/calendar.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { roster } from './roster.ts'
 
 const PLATFORMS = ['google', 'outlook'] as const
 
-export const connection = (
-  store: CalendarContext<'fetchEvents' | 'refreshCalendarAccounts' | 'refreshProviderCalendars'>,
-) => {
+export const connection = (store: CalendarContext<typeof eventWindow | typeof roster>) => {
   const { user, state, actions } = store
 
   const applyConnectionStatus = ({ google, outlook, anyConnected }: CalendarConnectionStatus): void => {

@@ -1,26 +1,28 @@
 // What every file of the calendar store gets.
 
+import { createEventHook } from '@vueuse/core'
 import { shallowReactive, watch } from 'vue'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { useCalendarZone } from '../calendar-zone.ts'
 import { dayOf, daysBetween, firstDayOfRange, firstOfMonth, nearestShownColumn } from '../days.ts'
 import { openSettings } from './settings.ts'
-import type { SharedActions } from './shared-actions.ts'
 import {
   type Anchors,
   createInternalState,
   createPendingChanges,
   createSessionState,
   createWindowState,
+  type EventLoad,
 } from './state.ts'
 
-/** `CalendarContext<'refresh'>` may call that action of another file, once the store is set up. */
-export type CalendarContext<Needed extends keyof SharedActions = never> = ReturnType<
-  typeof createCalendarContext
-> &
-  Readonly<{ actions: Pick<SharedActions, Needed> }>
+/** `CalendarContext<typeof roster>` is for a file that builds on that one, and calls its actions. */
+export type CalendarContext<Files extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createCalendarContext>,
+  Files
+>
 
 export const createCalendarContext = () => {
   const user = useUserScope()
@@ -59,6 +61,8 @@ export const createCalendarContext = () => {
     /** Lives as long as the window. */
     window: shallowReactive(createWindowState()),
     log: getLogger('Calendar'),
+    /** The user has chosen other accounts or calendars to show. */
+    choicesChanged: createEventHook<EventLoad>(),
     today,
   }
 }

@@ -4,10 +4,13 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { confirmedEvents } from './confirmed-events.ts'
 import type { CalendarContext } from './context.ts'
-import { patchRow } from './patch-row.ts'
+import type { eventWrites } from './event-writes.ts'
+import type { pendingChanges } from './pending-changes.ts'
+import { colourIdOf } from './pending-colour.ts'
 import { seriesKeyOf } from './series-key.ts'
-import type { PendingChanges, PendingColour } from './state.ts'
+import type { PendingColour } from './state.ts'
 
 export type EventColourChange = Readonly<{
   event: CalendarEvent
@@ -22,12 +25,10 @@ export type EventColourChange = Readonly<{
  */
 export type EventColourOutcome = 'ok' | 'series_fallback' | 'clicked_failed' | 'failed'
 
-type PendingColours = Readonly<Pick<PendingChanges, 'eventColours' | 'seriesColours'>>
-
 const SERIES_COLOR_SAMPLE_MS = 12 * 7 * 24 * 60 * 60 * 1000
 
 export const eventColours = (
-  store: CalendarContext<'mergeMutationEvent' | 'showPendingChanges' | 'writeEvent'>,
+  store: CalendarContext<typeof confirmedEvents | typeof pendingChanges | typeof eventWrites>,
 ) => {
   const { user, settings, state, pending, log, actions } = store
 
@@ -109,19 +110,6 @@ export const eventColours = (
     },
   }
 }
-
-export const withPendingColour = (row: CalendarEvent, pending: PendingColours): CalendarEvent => {
-  const ofSeries = pending.seriesColours.get(seriesKeyOf(row) ?? '')
-  const colour =
-    pending.eventColours.get(row.id) ??
-    (ofSeries?.priors.has(row.providerEventColorId ?? '') ? ofSeries : undefined)
-  return colour
-    ? patchRow(row, { providerEventColor: colour.hex, providerEventColorId: colour.colorId })
-    : row
-}
-
-const colourIdOf = (row: CalendarEvent, pending: PendingColours): string =>
-  withPendingColour(row, pending).providerEventColorId ?? ''
 
 /** The most frequent one. Of equally frequent ones that of the clicked occurrence, or else the first. */
 const prevailingColour = (clicked: string, siblings: readonly string[]): string => {

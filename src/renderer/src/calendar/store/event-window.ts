@@ -9,44 +9,26 @@ import { CALENDARS_CHANGED } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { inFetchWindow } from '#shared/calendar/event-time.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
-import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
-import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { accountHealth } from './account-health.ts'
 import type { CalendarContext } from './context.ts'
+import type { overlays } from './overlays.ts'
+import type { pendingChanges } from './pending-changes.ts'
 import { LISTS_CATCH_UP_MS } from './pending-changes.ts'
-import type { EventLoad } from './shared-actions.ts'
+import type { roster } from './roster.ts'
+import type { EventLoad } from './state.ts'
 import { selectFetchCalendars, selectVisibleEvents } from './visible-events.ts'
-
-/** Six rows of a week. The hours cover a change to winter time among them. */
-const MONTH_VIEW_MS = (42 * 24 + 2) * 60 * 60 * 1000
+import type { visibleWindow } from './visible-window.ts'
 
 export const eventWindow = (
   store: CalendarContext<
-    | 'applyPendingEventPatches'
-    | 'retirePendingChanges'
-    | 'enabledAccountIds'
-    | 'knownCalendars'
-    | 'recordCalendarReadCoverage'
-    | 'refreshOverlays'
-    | 'overlayEvents'
+    typeof pendingChanges | typeof roster | typeof accountHealth | typeof overlays | typeof visibleWindow
   >,
 ) => {
-  const { user, accounts, settings, state, pending, internal, actions } = store
+  const { user, accounts, state, pending, internal, actions } = store
   /** How many requests to the server run for a window, by its key. */
   const running = new Map<string, number>()
   let isNewestQuiet = false
-
-  const visibleSpan = (): Span => {
-    const { viewMode, referenceTz, daysShown, weekStart } = settings
-    if (viewMode === 'agenda') return spanOfDays(state.agendaFirstDay, state.agendaDaysLoaded, referenceTz)
-    if (viewMode === 'week') return spanOfDays(state.rangeFirstDay, daysShown, referenceTz)
-    const start = dayStart(firstDayOfWeek(state.monthFirstDay, weekStart), referenceTz)
-    return { start, end: new Date(start.getTime() + MONTH_VIEW_MS) }
-  }
-
-  const visibleWindow = (): CalendarWindow => {
-    const { start, end } = visibleSpan()
-    return { start: start.toISOString(), end: end.toISOString(), timezone: settings.referenceTz }
-  }
 
   const show = (events: readonly CalendarEvent[], windowKey: string): void => {
     state.events = actions.applyPendingEventPatches(events)
@@ -62,9 +44,10 @@ export const eventWindow = (
   const newEventsMissingIn = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] =>
     internal.newEvents.filter(({ id, source }) => !rows.some(row => row.id === id && row.source === source))
 
+  /** Of the visible window. Never rejects, and does nothing before the first `init` of a user. */
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
     if (!internal.isStarted) return
-    const visible = visibleWindow()
+    const visible = actions.visibleWindow()
     const roster = actions.knownCalendars.value
     const calendars = selectFetchCalendars(roster, state.calendarVisibility, state.disabledAccountIds)
     const key = [visible.start, visible.end, JSON.stringify(calendars.calendarScopes ?? null)].join('|')
@@ -138,18 +121,20 @@ export const eventWindow = (
       enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
     })
 
+  store.choicesChanged.on(load => void fetchEvents(load))
+
   return {
-    visibleWindow,
     /** `events` are those of what is in view, and no longer those from where the user has come. */
     isViewLoaded: computed(() => {
-      const { start, end } = visibleWindow()
+      const { start, end } = actions.visibleWindow()
       return internal.eventsWindowKey?.startsWith(`${start}|${end}|`) ?? false
     }),
     fetchEvents,
+    /** What the user has just made stands on the device, and a slow server lists it only seconds later. */
     async showNewOnDevice(): Promise<void> {
       const isSameUser = user.fence()
       const { eventsWindowKey, lastFetchEndedAt } = internal
-      const visible = visibleWindow()
+      const visible = actions.visibleWindow()
       if (!eventsWindowKey?.startsWith(`${visible.start}|${visible.end}|`)) return
       const cached = await callMain(main => main.calendar?.listEventsCached(visible))
       const isOvertaken =
@@ -161,6 +146,7 @@ export const eventWindow = (
       internal.newEvents = [...internal.newEvents, ...created]
       show([...state.events, ...created], eventsWindowKey)
     },
+    /** The same, with the overlays: for every change of what is visible that no watcher sees. */
     refresh(): Promise<void> {
       actions.refreshOverlays()
       return fetchEvents()

@@ -4,13 +4,22 @@
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
-import type { CalendarEvent, CalendarMutationResult, GetEventParams } from '#shared/types/calendar-event.ts'
+import type {
+  CalendarEvent,
+  CalendarMutationResult,
+  GetEventParams,
+  UpdateEventParams,
+} from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { isConflict } from '../editor/confirm-errors.ts'
 import { hasSameDescription, saysTheSame } from '../editor/host/event-fingerprints.ts'
+import type { confirmedEvents } from './confirmed-events.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { pendingChanges } from './pending-changes.ts'
 import { seriesKeyOf } from './series-key.ts'
-import type { EventWrite } from './shared-actions.ts'
+
+type EventWrite = Omit<UpdateEventParams, 'eventId' | 'platform'>
 
 type Answer = IpcResult<CalendarMutationResult>
 
@@ -26,7 +35,7 @@ const SIGNED_OUT = { success: false, error: { message: 'signed out', code: 'sign
 export const eventWrites = ({
   user,
   actions,
-}: CalendarContext<'fetchEvents' | 'forgetConfirmedEvents' | 'mergeMutationEvent'>) => {
+}: CalendarContext<typeof eventWindow | typeof pendingChanges | typeof confirmedEvents>) => {
   const running = new Map<string, Promise<unknown>>()
   /** By event and `etag`: what the user's own change has made of that version. */
   const own = user.state(() => ({ successors: new Map<string, CalendarEvent>() as Successors }))
@@ -101,6 +110,7 @@ export const eventWrites = ({
     /** For a change that the caller words itself. `send` gets the newest own version of what the user has seen. */
     changeInOrder,
 
+    /** With an `etag`, the change is refused when the event is no longer the one that the user has seen. */
     async writeEvent(event: CalendarEvent, change: EventWrite): Promise<Answer> {
       const { source: platform, calendarId, accountEmail } = event
       const isSameUser = user.fence()

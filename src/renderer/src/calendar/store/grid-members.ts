@@ -5,11 +5,10 @@ import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { clampHoursVisible, gridHourRange } from '../grid/geometry.ts'
 import { buildAllDayEventSegments, buildTimedEventSegments } from '../grid/segments.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { range } from './range.ts'
 
-export const gridMembers = ({
-  settings,
-  actions,
-}: CalendarContext<'visibleEvents' | 'visibleWeekDays' | 'weekDays'>) => {
+export const gridMembers = ({ settings, actions }: CalendarContext<typeof eventWindow | typeof range>) => {
   const allDayEventSegments = computed(() =>
     buildAllDayEventSegments(actions.visibleEvents.value, actions.visibleWeekDays.value),
   )

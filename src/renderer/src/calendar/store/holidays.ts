@@ -9,8 +9,9 @@ import { readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 import { nextOverlayColour, recolourOverlay } from './overlay-colours.ts'
 import type { HolidayOverlay } from './state.ts'
+import type { visibleWindow } from './visible-window.ts'
 
-export const holidays = ({ user, state, window, actions }: CalendarContext<'visibleWindow'>) => {
+export const holidays = ({ user, state, window, actions }: CalendarContext<typeof visibleWindow>) => {
   window.holidayOverlays = readHolidays()
 
   const find = (code: string): HolidayOverlay | undefined =>

@@ -5,7 +5,14 @@ import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 import { calendarHostApi } from '../host-api.ts'
+import type { colleagues } from './colleagues.ts'
+import type { connection } from './connection.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { overlays } from './overlays.ts'
+import type { pendingChanges } from './pending-changes.ts'
+import type { roster } from './roster.ts'
+import type { sources } from './sources.ts'
 
 /** Events are asked for by calendar, so those of a calendar that was added on another device wait for this. */
 const ROSTER_LASTS_MS = 15 * 60_000
@@ -18,22 +25,13 @@ const PAUSE_BETWEEN_INVITATIONS_MS = 10_000
 
 export const liveRefresh = (
   store: CalendarContext<
-    | 'applyConnectionStatus'
-    | 'fetchConnection'
-    | 'fetchEvents'
-    | 'forgetConfirmedEvents'
-    | 'forgetMeetingChanges'
-    | 'isRosterComplete'
-    | 'loadMissingOverlays'
-    | 'pollCalendarSources'
-    | 'readRosterChoices'
-    | 'readSavedColleagues'
-    | 'refreshCalendarAccounts'
-    | 'refreshCalendarSources'
-    | 'refreshOldColleagues'
-    | 'refreshOverlays'
-    | 'refreshProviderCalendars'
-    | 'showNewOnDevice'
+    | typeof connection
+    | typeof eventWindow
+    | typeof pendingChanges
+    | typeof roster
+    | typeof overlays
+    | typeof sources
+    | typeof colleagues
   >,
 ) => {
   const { user, accounts, state, internal, log, actions } = store

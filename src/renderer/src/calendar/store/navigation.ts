@@ -3,16 +3,11 @@
 import { computed, watch } from 'vue'
 import { addDays, addMonths, dayFrom, dayOf, daysBetween, firstOfMonth } from '../days.ts'
 import type { CalendarContext } from './context.ts'
+import type { range } from './range.ts'
 import type { CalendarViewMode } from './settings.ts'
 import { AGENDA_PAGE_DAYS } from './state.ts'
 
-export const navigation = ({
-  settings,
-  state,
-  window,
-  today,
-  actions,
-}: CalendarContext<'columnOfDay' | 'movePlannerTo' | 'moveRangeTo'>) => {
+export const navigation = ({ settings, state, window, today, actions }: CalendarContext<typeof range>) => {
   const showInWeek = (day: string): void => {
     actions.moveRangeTo(day)
     actions.movePlannerTo(day)

@@ -4,8 +4,10 @@ import { computed } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { isCalendarCollabVisible } from '../collaboration-gate.ts'
+import type { colleagues } from './colleagues.ts'
 import type { CalendarContext } from './context.ts'
-import type { EventLoad } from './shared-actions.ts'
+import type { holidays } from './holidays.ts'
+import type { EventLoad } from './state.ts'
 
 /** There can be hundreds of them, each with a request of its own. */
 const COLLEAGUES_LAST_MS = 3 * 60_000
@@ -15,7 +17,7 @@ export const overlays = ({
   window,
   internal,
   actions,
-}: CalendarContext<'fetchColleagueEvents' | 'fetchHolidayEvents'>) => {
+}: CalendarContext<typeof colleagues | typeof holidays>) => {
   const refreshColleagues = (load?: EventLoad): void => {
     internal.colleaguesReadAt = Date.now()
     for (const { email, visible } of state.colleagueOverlays)
@@ -27,12 +29,14 @@ export const overlays = ({
   }
 
   return {
+    /** Of colleagues and holidays that show, for the visible window. */
     refreshOverlays(): void {
       if (!internal.isStarted || !isCalendarCollabVisible()) return
       refreshColleagues()
       refreshHolidays()
     },
 
+    /** What could not be read without a network. */
     loadMissingOverlays(): void {
       if (!isCalendarCollabVisible()) return
       const read = state.colleagueOverlays.filter(({ visible, isLoading }) => visible && !isLoading)
@@ -41,6 +45,7 @@ export const overlays = ({
       refreshHolidays()
     },
 
+    /** No push tells of a change in a colleague's calendar. */
     refreshOldColleagues(): void {
       if (!isCalendarCollabVisible() || Date.now() - internal.colleaguesReadAt < COLLEAGUES_LAST_MS) return
       refreshColleagues({ quiet: true })

@@ -2,11 +2,11 @@
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { AttendeeResponse, CalendarEvent } from '#shared/types/calendar-event.ts'
+import { pendingAnswerOf } from './answer-rules.ts'
 import type { CalendarContext } from './context.ts'
+import type { pendingChanges } from './pending-changes.ts'
 import { seriesKeyOf } from './series-key.ts'
-import type { PendingAnswer, PendingChanges, PendingSeriesAnswer } from './state.ts'
-
-type Answers = Readonly<Pick<PendingChanges, 'answers' | 'seriesAnswers'>>
+import type { PendingAnswer, PendingSeriesAnswer } from './state.ts'
 
 /** How far an answer to a series has reached. */
 export type AnsweredSeries = Readonly<{
@@ -20,7 +20,7 @@ export type AnsweredSeries = Readonly<{
 
 const PENDING_RSVP_TTL_MS = 60_000
 
-export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 'showPendingChanges'>) => {
+export const pendingAnswers = (store: CalendarContext<typeof pendingChanges>) => {
   const { user, state, pending, window, actions } = store
 
   const createAnswer = (status: AttendeeResponse): PendingAnswer => ({
@@ -105,60 +105,4 @@ export const pendingAnswers = (store: CalendarContext<'forgetConfirmedEvents' | 
     pendingResponseStatus: (row: CalendarEvent): AttendeeResponse | undefined =>
       pendingAnswerOf(row, pending, Date.now()),
   }
-}
-
-/** An answer to the event itself wins, unless a later one to its series has reached this very event. */
-export const pendingAnswerOf = (
-  row: CalendarEvent,
-  pending: Answers,
-  now: number,
-): AttendeeResponse | undefined => {
-  const own = unexpired(pending.answers.get(calendarEventKey(row)), now)
-  const ofSeries = unexpired(pending.seriesAnswers.get(seriesKeyOf(row) ?? ''), now)
-  const series = ofSeries?.excluded.has(row.id) ? undefined : ofSeries
-  if (series?.forced.has(row.id) && (!own || series.seq > own.seq)) return series.status
-  if (own || !series || !row.myResponseStatus) return own?.status
-  const follows = row.myResponseStatus === series.status || series.follows.has(row.myResponseStatus)
-  return follows ? series.status : undefined
-}
-
-const unexpired = <Answer extends PendingAnswer>(
-  answer: Answer | undefined,
-  now: number,
-): Answer | undefined => (answer && answer.expiresAt > now ? answer : undefined)
-
-/** What is left once the server has sent these rows. `asked` are the answers that it can have known. */
-export const answersLeft = (
-  pending: Answers,
-  asked: Answers,
-  rows: readonly CalendarEvent[],
-  now: number,
-): Answers => {
-  const rowsByKey = new Map(rows.map(row => [calendarEventKey(row), row]))
-  const rowsBySeries = Map.groupBy(rows, seriesKeyOf)
-
-  const isSeriesShown = (key: string, { moved }: PendingSeriesAnswer): boolean => {
-    const occurrences = new Map(rowsBySeries.get(key)?.map(row => [row.id, row]))
-    return [...moved].every(id => {
-      const row = occurrences.get(id)
-      return row !== undefined && pendingAnswerOf(row, pending, now) === row.myResponseStatus
-    })
-  }
-  const seriesAnswers = new Map(
-    [...pending.seriesAnswers].filter(([key, answer]) => {
-      const isKnown = asked.seriesAnswers.get(key) === answer && answer.moved.size > 0
-      return unexpired(answer, now) && !(isKnown && isSeriesShown(key, answer))
-    }),
-  )
-
-  const answers = new Map(
-    [...pending.answers].filter(([key, answer]) => {
-      const row = rowsByKey.get(key)
-      const isShown = asked.answers.get(key) === answer && row?.myResponseStatus === answer.status
-      // Without it, an earlier answer to the series would show again.
-      const isNeeded = row !== undefined && seriesAnswers.has(seriesKeyOf(row) ?? '')
-      return unexpired(answer, now) && (!isShown || isNeeded)
-    }),
-  )
-  return { answers, seriesAnswers }
 }

@@ -3,22 +3,21 @@
 import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
-import { calendarPainter } from './calendar-colours.ts'
-import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-events.ts'
+import { answersLeft, pendingAnswerOf } from './answer-rules.ts'
+import { calendarPainter } from './calendar-painter.ts'
+import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-event-rules.ts'
 import type { CalendarContext } from './context.ts'
-import { withPendingColour } from './event-colours.ts'
 import { findLoadedEvent } from './loaded-event.ts'
 import { patchRow } from './patch-row.ts'
-import { answersLeft, pendingAnswerOf } from './pending-answers.ts'
+import { withPendingColour } from './pending-colour.ts'
 import { seriesKeyOf } from './series-key.ts'
-import type { AskedAt } from './shared-actions.ts'
-import type { ConfirmedEvent, PendingReminder } from './state.ts'
+import type { AskedAt, ConfirmedEvent, PendingReminder } from './state.ts'
 
 /** By then the lists of a provider have caught up: a row that still differs was changed again. */
 export const LISTS_CATCH_UP_MS = 60_000
 
-export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) => {
-  const { state, pending, log, actions } = store
+export const pendingChanges = (store: CalendarContext) => {
+  const { state, pending, log } = store
   /** Of the rows that differ, as they came. A change that ends without a new list gives them back. */
   const serverRows = new WeakMap<CalendarEvent, CalendarEvent>()
 
@@ -43,6 +42,7 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
     }
   }
 
+  /** The rows with everything on top that the user has changed. Rows without a change stay the same objects. */
   const applyPendingEventPatches = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] => {
     const patch = createPatch()
     const shownRows = new Map(state.events.map(row => [calendarEventKey(row), row]))
@@ -64,6 +64,7 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
     return isSameList ? state.events : patchedRows
   }
 
+  /** After each change of what lies on top of the rows. */
   const showPendingChanges = (): void => {
     state.events = applyPendingEventPatches(state.events)
   }
@@ -84,10 +85,18 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
     pending.confirmedEvents = left
   }
 
+  /** For events that have changed again since a provider confirmed them, and nobody has told how they are now. */
+  const forgetConfirmedEvents = (hasChanged: (event: CalendarEvent) => boolean): void => {
+    const left = [...pending.confirmedEvents].filter(([, { event }]) => !hasChanged(event))
+    pending.confirmedEvents = new Map(left)
+  }
+
   return {
     applyPendingEventPatches,
     showPendingChanges,
+    forgetConfirmedEvents,
 
+    /** Forgets the changes that a fresh answer of the server has settled. */
     retirePendingChanges(rows: readonly CalendarEvent[], asked: AskedAt): void {
       const { eventColours, seriesColours, times, reminders } = asked.pending
       pending.eventColours = entriesSince(pending.eventColours, eventColours)
@@ -132,7 +141,7 @@ export const pendingChanges = (store: CalendarContext<'forgetConfirmedEvents'>) 
       pending.answers = new Map([...pending.answers].filter(([key]) => !keys.has(key)))
       pending.seriesAnswers = new Map([...pending.seriesAnswers].filter(([key]) => !seriesKeys.has(key)))
       pending.deletions = new Map([...pending.deletions].filter(([, deletion]) => !isMeant(deletion)))
-      actions.forgetConfirmedEvents(isMeant)
+      forgetConfirmedEvents(isMeant)
     },
 
     /** From the window only. */

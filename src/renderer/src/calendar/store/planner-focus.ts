@@ -14,6 +14,9 @@ import {
   type TimedEventSegment,
 } from '../grid/segments.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { navigation } from './navigation.ts'
+import type { range } from './range.ts'
 import type { PlannerSelection } from './state.ts'
 
 type EventIdentity = Parameters<typeof calendarEventKey>[0]
@@ -27,9 +30,7 @@ export const plannerFocus = ({
   state,
   window,
   actions,
-}: CalendarContext<
-  'columnOfDay' | 'movePlannerTo' | 'moveRangeTo' | 'showInAgenda' | 'visibleEvents' | 'weekDays'
->) => {
+}: CalendarContext<typeof range | typeof navigation | typeof eventWindow>) => {
   const bringIntoView = (day: string): void => {
     if (actions.columnOfDay(day) < 0) actions.moveRangeTo(day)
     if (settings.viewMode === 'month') state.monthFirstDay = firstOfMonth(day)

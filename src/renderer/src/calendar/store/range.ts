@@ -18,6 +18,7 @@ import type { CalendarContext } from './context.ts'
 import type { DaysShown, WeekStart } from './settings.ts'
 
 export const range = ({ settings, state, window }: CalendarContext) => {
+  /** The columns of the range. */
   const weekDays = computed((): readonly GridDay[] =>
     Array.from({ length: settings.daysShown }, (_, index) =>
       gridDay(index, addDays(state.rangeFirstDay, index), settings.referenceTz),
@@ -33,6 +34,7 @@ export const range = ({ settings, state, window }: CalendarContext) => {
   const visibleDayOffset = computed(() => shownColumns(settings).first)
   const visibleDayCount = computed(() => shownColumns(settings).count)
 
+  /** Shows the days among which this one is. */
   const moveRangeTo = (day: string): void => {
     const firstDay = firstDayOfRange(day, settings)
     if (firstDay !== state.rangeFirstDay) state.plannerSelection = null
@@ -67,6 +69,7 @@ export const range = ({ settings, state, window }: CalendarContext) => {
     columnOfDay,
     visibleDayOffset,
     visibleDayCount,
+    /** Those that show. */
     visibleWeekDays: computed(() =>
       weekDays.value.slice(visibleDayOffset.value, visibleDayOffset.value + visibleDayCount.value),
     ),

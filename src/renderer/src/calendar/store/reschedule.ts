@@ -6,7 +6,11 @@ import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
 import { resolveEventPermissions } from '../event/event-permissions.ts'
+import type { confirmedEvents } from './confirmed-events.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { eventWrites } from './event-writes.ts'
+import type { pendingChanges } from './pending-changes.ts'
 import type { PendingTimes } from './state.ts'
 
 export type EventMove = Readonly<{
@@ -20,7 +24,9 @@ export type EventMove = Readonly<{
 export type EventMoveOutcome = 'ok' | 'noop' | 'stale' | 'denied' | 'failed'
 
 export const reschedule = (
-  store: CalendarContext<'fetchEvents' | 'mergeMutationEvent' | 'showPendingChanges' | 'writeEvent'>,
+  store: CalendarContext<
+    typeof eventWindow | typeof confirmedEvents | typeof pendingChanges | typeof eventWrites
+  >,
 ) => {
   const { user, settings, state, pending, log, actions } = store
 

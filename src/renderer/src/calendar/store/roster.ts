@@ -5,19 +5,18 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { calendarPrefKey, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import type { CalendarAccount, CalendarEntry } from '#shared/types/calendar-accounts.ts'
-import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { onStoredElsewhere, readStoredValue, STORED_NAMES, storeValue } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
-import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
+import type { pendingChanges } from './pending-changes.ts'
+import { isCalendarShown } from './visible-events.ts'
 
-export const roster = (
-  store: CalendarContext<'applyPendingEventPatches' | 'fetchEvents' | 'setCalendarSourceEnabled'>,
-) => {
-  const { user, accounts, state, window, actions } = store
+export const roster = (store: CalendarContext<typeof pendingChanges>) => {
+  const { user, accounts, state, window, choicesChanged, actions } = store
   let lastCalendarsFetchId = 0
   let [isReadingAccounts, isReadingCalendars] = [false, false]
   let [hasReadAccounts, hasReadCalendars] = [false, false]
 
+  /** Takes over what the device keeps of the user's choices among accounts and calendars. */
   const readRosterChoices = (): void => {
     state.disabledAccountIds = readDisabledAccounts()
     state.calendarVisibility = readVisibility(STORED_NAMES.visibility)
@@ -27,7 +26,7 @@ export const roster = (
   // The window of a message shows the calendar in which an event was created there.
   onStoredElsewhere([STORED_NAMES.visibility, STORED_NAMES.disabledAccounts], () => {
     readRosterChoices()
-    void actions.fetchEvents({ quiet: true })
+    void choicesChanged.trigger({ quiet: true })
   })
 
   const refreshCalendarAccounts = async (): Promise<void> => {
@@ -43,6 +42,7 @@ export const roster = (
     state.hasFetchedSubscriptions = true
   }
 
+  /** False when it has failed or a newer call has overtaken it. */
   const refreshProviderCalendars = async (): Promise<boolean> => {
     const fetchId = ++lastCalendarsFetchId
     const isNewest = user.fenceLatest('providerCalendars')
@@ -72,6 +72,10 @@ export const roster = (
     return state.calendarAccounts.filter(({ id }) => !listed.has(id)).flatMap(({ calendars }) => calendars)
   })
 
+  /**
+   * Of all accounts, also while one of the providers cannot list its own: whoever names calendars to the server gets
+   * nothing of the others. Empty before there is a list.
+   */
   const knownCalendars = computed((): readonly CalendarEntry[] =>
     state.providerCalendars.length > 0 ? [...state.providerCalendars, ...unlistedCalendars.value] : [],
   )
@@ -102,6 +106,7 @@ export const roster = (
     return calendars.find(({ isPrimary }) => isPrimary) ?? calendars[0] ?? listed
   }
 
+  /** Answers whether it is shown now. */
   const toggleCalendar = (calendar: CalendarEntry): boolean => {
     const isShown = !isCalendarShown(calendar, state.calendarVisibility)
     state.calendarVisibility = new Map(state.calendarVisibility).set(
@@ -109,7 +114,7 @@ export const roster = (
       isShown,
     )
     storeValue(STORED_NAMES.visibility, Object.fromEntries(state.calendarVisibility))
-    if (isShown) void actions.fetchEvents()
+    if (isShown) void choicesChanged.trigger({})
     return isShown
   }
 
@@ -119,7 +124,7 @@ export const roster = (
     else disabled.add(accountId)
     state.disabledAccountIds = disabled
     storeValue(STORED_NAMES.disabledAccounts, [...disabled])
-    void actions.fetchEvents()
+    void choicesChanged.trigger({})
   }
 
   return {
@@ -146,22 +151,8 @@ export const roster = (
       const calendar = findListed(accountId, calendarId)
       return calendar && toggleCalendar(calendar)
     },
+    toggleCalendar,
     setAccountEnabled,
-    /** Of a new event, or of one that a reminder leads to: in a hidden calendar it would seem to be lost. */
-    showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
-      const isInMainCalendar = !calendarId || isPrimaryCalendarAlias(calendarId)
-      const calendar = knownCalendars.value.find(
-        entry =>
-          entry.accountId === accountId && (isInMainCalendar ? entry.isPrimary : entry.id === calendarId),
-      )
-      if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
-        setAccountEnabled(accountId, true)
-      if (!calendar || isCalendarShown(calendar, state.calendarVisibility)) return
-      // After a refusal it stays hidden, as its row says.
-      if (isOfSubscription(calendar))
-        void actions.setCalendarSourceEnabled(accountId, calendar.id, true).catch(() => undefined)
-      else toggleCalendar(calendar)
-    },
     knownAccounts: computed(() => accounts.accounts),
     enabledAccountIds: computed(
       (): ReadonlySet<string> =>

@@ -11,6 +11,8 @@ import type {
 } from '#shared/types/calendar-accounts.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { roster } from './roster.ts'
 
 const POLL_PAUSE_MS = 60_000
 
@@ -23,7 +25,7 @@ export const sources = ({
   window,
   internal,
   actions,
-}: CalendarContext<'fetchEvents' | 'refreshCalendarAccounts' | 'refreshProviderCalendars'>) => {
+}: CalendarContext<typeof eventWindow | typeof roster>) => {
   const refreshCalendarSources = async (): Promise<void> => {
     const isNewest = user.fenceLatest('calendarSources')
     state.calendarSourcesLoading = true
@@ -119,6 +121,7 @@ export const sources = ({
       }
     },
 
+    /** Whether a calendar of a subscription shows. Throws when the server refuses. */
     async setCalendarSourceEnabled(sourceId: string, calendarId: string, isEnabled: boolean): Promise<void> {
       const changes = { calendarEnabled: { [calendarId]: isEnabled } }
       await changeSource(

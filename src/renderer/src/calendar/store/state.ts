@@ -323,3 +323,13 @@ export const createWindowState = (): WindowState => ({
   focusNonce: 0,
   answerSeq: 0,
 })
+
+export type EventLoad = Readonly<{
+  /** Shows no sign of it while the window is on screen. */
+  quiet?: boolean
+  /** Does nothing while the same question is on its way. */
+  poll?: boolean
+}>
+
+/** How far the pending changes had come when the server was asked for events. */
+export type AskedAt = Readonly<{ pending: Readonly<PendingChanges>; time: number }>

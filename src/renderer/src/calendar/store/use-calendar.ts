@@ -3,7 +3,7 @@
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
 import { accountHealth } from './account-health.ts'
 import { agendaPaging } from './agenda-paging.ts'
 import { calendarColours } from './calendar-colours.ts'
@@ -25,36 +25,39 @@ import { pendingChanges } from './pending-changes.ts'
 import { plannerFocus } from './planner-focus.ts'
 import { range } from './range.ts'
 import { reschedule } from './reschedule.ts'
+import { revealCalendar } from './reveal-calendar.ts'
 import { roster } from './roster.ts'
 import { searchCalendars } from './search-calendars.ts'
 import { sharing } from './sharing.ts'
 import { endWithUser } from './sign-out.ts'
 import { sources } from './sources.ts'
 import { timeZones } from './time-zones.ts'
+import { visibleWindow } from './visible-window.ts'
 import { watchView } from './watchers.ts'
 import { workingDay } from './working-day.ts'
 
 export const useCalendar = defineStore('calendar', () => {
   const store = createCalendarContext()
-  const actions = joinActions(store, [
-    // A file that watches or reads while it is set up stands behind those whose actions it calls then.
+  const actions = stackActions(store, [
+    visibleWindow,
     pendingChanges,
     confirmedEvents,
     pendingAnswers,
-    eventWrites,
-    calendarColours,
-    eventColours,
-    reschedule,
     roster,
+    calendarColours,
     searchCalendars,
-    connection,
     accountHealth,
-    sources,
     colleagues,
     holidays,
     overlays,
     sharing,
     eventWindow,
+    eventWrites,
+    eventColours,
+    reschedule,
+    connection,
+    sources,
+    revealCalendar,
     liveRefresh,
     range,
     gridMembers,

@@ -4,10 +4,13 @@
 import { watch } from 'vue'
 import { isCalendarCollabVisible } from '../collaboration-gate.ts'
 import type { CalendarContext } from './context.ts'
+import type { eventWindow } from './event-window.ts'
+import type { overlays } from './overlays.ts'
+import type { visibleWindow } from './visible-window.ts'
 
 export const watchView = ({
   actions,
-}: CalendarContext<'refresh' | 'refreshOverlays' | 'visibleWindow'>): void => {
+}: CalendarContext<typeof eventWindow | typeof overlays | typeof visibleWindow>): void => {
   watch(
     () => JSON.stringify(actions.visibleWindow()),
     () => void actions.refresh(),

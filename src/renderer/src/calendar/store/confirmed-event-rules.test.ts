@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
-import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-events.ts'
+import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-event-rules.ts'
 
 const REMINDER = { mode: 'custom', minutesBefore: 15 } as const
 const GUEST = { email: 'a@example.com', optional: false }

@@ -1,0 +1,24 @@
+import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
+import type { CalendarEvent } from '#shared/types/calendar-event.ts'
+import type { CalendarContext } from './context.ts'
+import type { roster } from './roster.ts'
+import type { sources } from './sources.ts'
+import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
+
+export const revealCalendar = ({ state, actions }: CalendarContext<typeof roster | typeof sources>) => ({
+  /** Of a new event, or of one that a reminder leads to: in a hidden calendar it would seem to be lost. */
+  showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
+    const isInMainCalendar = !calendarId || isPrimaryCalendarAlias(calendarId)
+    const calendar = actions.knownCalendars.value.find(
+      entry =>
+        entry.accountId === accountId && (isInMainCalendar ? entry.isPrimary : entry.id === calendarId),
+    )
+    if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
+      actions.setAccountEnabled(accountId, true)
+    if (!calendar || isCalendarShown(calendar, state.calendarVisibility)) return
+    // After a refusal it stays hidden, as its row says.
+    if (isOfSubscription(calendar))
+      void actions.setCalendarSourceEnabled(accountId, calendar.id, true).catch(() => undefined)
+    else actions.toggleCalendar(calendar)
+  },
+})
