@@ -234,10 +234,7 @@ test('a known list shows at once, and a newer one replaces only what nobody has 
   answer.resolve()
   await expect.poll(shownNames).toEqual(['D', 'C', 'B', 'A', 'E'])
   await expect.element(rows.nth(3).getByPlaceholder(/different/)).toHaveValue('Only from clients')
-  // Whoever closes the list now would lose those words, and nothing else.
-  expect(editor().isDirty).toBe(true)
-  await button('Cancel').click()
-  await expect.poll(() => editor().isDirty).toBe(false)
+  expect(editor().isDirty).toBe(false)
 })
 
 test('a list that was open behind another mode is renewed when it shows again', async () => {

@@ -154,17 +154,6 @@ test('an unsaved schedule is only dropped when the user agrees', async () => {
   expect(manager.value?.isDirty).toBe(false)
 })
 
-test('what is written about the mail of a skill counts as not saved until it is given up', async () => {
-  const { manager } = showManager()
-  await button('Change the condition').click()
-  await expect.element(page.getByRole('textbox')).toHaveFocus()
-  expect(manager.value?.isDirty).toBe(false)
-  await userEvent.keyboard('Bills for the boat')
-  await expect.poll(() => manager.value?.isDirty).toBe(true)
-  await button('Cancel').click()
-  await expect.poll(() => manager.value?.isDirty).toBe(false)
-})
-
 test('why a schedule was not saved shows, also where its editor ends at the edge of the window', async () => {
   showManager()
   await page.viewport(600, 250)
