@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { refusal } from '#local-backend/answers.ts'
 import { StagedFiles } from '#main/app/files/staged-files.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
@@ -92,6 +92,20 @@ test('Windows learns that a file has come from a stranger, before it runs what i
   await handlers.openAttachmentExternally(window, fileNamed('offer.exe'))
   expect(opened).toHaveLength(2)
   for (const path of opened) expect(readFileSync(`${path}:Zone.Identifier`, 'utf8')).toContain('ZoneId=3')
+})
+
+test('macOS learns it too', async () => {
+  const programs = temporaryFolder()
+  const marked = join(programs, 'marked')
+  writeFileSync(join(programs, 'xattr'), `#!/bin/sh\necho "$*" >> '${marked}'\n`, { mode: 0o700 })
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  afterUse(() => vi.unstubAllEnvs())
+  const { handlers, window, fileNamed, opened } = await openFiles('darwin')
+  await handlers.downloadAttachment(window, fileNamed('offer.command'))
+  await handlers.openAttachmentExternally(window, fileNamed('offer.docm'))
+  const lines = readFileSync(marked, 'utf8').split('\n')
+  expect(lines[0]).toMatch(/^-w com\.apple\.quarantine 0081;[0-9a-f]{8};Vedovud; .*offer\.command$/)
+  expect(opened.at(-1)).toBe(lines[1]?.split('; ')[1])
 })
 
 test.each([
