@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withoutPrivateWords } from './private-words.ts'
+import { shortHash } from './values.ts'
 
 const parseFailureOf = (text: string): string => {
   try {
@@ -19,6 +20,14 @@ test('a log line tells what went wrong, and nothing of the mail or of a signed a
   )
   const line = 'at https://host/app.js:12:5 {"is":"JSON"} path:/api/a?b=c'
   expect(withoutPrivateWords(line)).toBe(line)
+})
+
+test('a log line tells folders apart, and no name that the user has given one', () => {
+  const lineOf = (folder: string) =>
+    `list folder:${folder} wait_ms:2 parent_folder_id:- to_folder_id:${folder}\nfolder_id:${folder}`
+  for (const folder of ['INBOX', 'sentitems', '-'])
+    expect(withoutPrivateWords(lineOf(folder))).toBe(lineOf(folder))
+  expect(withoutPrivateWords(lineOf('My divorce: costs'))).toBe(lineOf(shortHash('My divorce: costs') ?? ''))
 })
 
 test('a refusal that repeats the request tells its reason, and nothing of what the user has written', () => {

@@ -1,10 +1,14 @@
 // The last look at a text that leaves the program in a log, a usage event or a report. Messages of errors quote what
 // their code was at work on.
 
+import { folderForLog } from './values.ts'
+
 /** `JSON.parse` quotes what it could not read, and that can be somebody's mail. */
 const QUOTED_BY_PARSER = /(Unexpected token .{1,4}, )(?:\.\.\.)?".*?"(?:\.\.\.)?( is not valid JSON)/gsu
 const ADDRESS_WITH_QUERY = /\bhttps?:\/\/[^\s"'<>?]+\?[^\s"'<>]+/gi
 const QUERY_VALUE = /=[^&#]+/g
+/** A name may have blanks: it ends where the next part of the line begins. A dash stands for no folder. */
+const FOLDER = /(?<=folder(?:_id)?:)(?!-?(?:\s|$)).+?(?=\s\w+:\S|$)/gm
 
 /** Exactly these, and whatever ends with one of `PRIVATE_ENDINGS`. */
 const PRIVATE_NAMES = 'name|value|from|to|cc|bcc|attendees|participants|recipients'
@@ -59,5 +63,6 @@ export const withoutPrivateWords = (text: string): string =>
   withoutPrivateMembers(
     text
       .replace(QUOTED_BY_PARSER, '$1…$2')
-      .replace(ADDRESS_WITH_QUERY, address => address.replace(QUERY_VALUE, '=…')),
+      .replace(ADDRESS_WITH_QUERY, address => address.replace(QUERY_VALUE, '=…'))
+      .replace(FOLDER, folderForLog),
   )

@@ -28,6 +28,10 @@ export const roundedFromZero = (value: number | null | undefined): number | unde
 export const shortHash = (id: string | null | undefined): string | undefined =>
   id ? digestOf(id).toHex().slice(0, 12) : undefined
 
+/** On IMAP the id of a folder is the name that the user has given it. */
+export const folderForLog = (folderId: string): string =>
+  folderKeyOfName(folderId) ? folderId : (shortHash(folderId) ?? '-')
+
 export const folderTypeOf = (
   folderId: string | null | undefined,
 ): FolderKey | 'group' | 'aggregate' | 'custom' | undefined => {

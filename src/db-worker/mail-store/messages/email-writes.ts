@@ -1,7 +1,7 @@
 // Writes whole messages: pages and news of the synchronisation, and what this device has sent itself.
 
 import { isRecord, listOf } from '#shared/outside-values.ts'
-import { shortHash } from '#shared/telemetry/values.ts'
+import { folderForLog, shortHash } from '#shared/telemetry/values.ts'
 import {
   type EmailBodyRow,
   type EmailTableRow,
@@ -258,7 +258,7 @@ const _formatFoldersForLog = (
   return folders
     .map(folder => {
       const name = accountId ? store.folderName(accountId, folder) : undefined
-      return name ? `${folder}|${name}` : folder
+      return name ? `${folderForLog(folder)}|${name}` : folderForLog(folder)
     })
     .join(',')
 }

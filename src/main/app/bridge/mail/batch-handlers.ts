@@ -12,6 +12,7 @@ import { captureSessionLease } from '#main/mail/mailbox/leases.ts'
 import { _requireOps } from '#main/mail/mailbox/require-ops.ts'
 import { assertLease } from '#main/mail/sync/write-guards.ts'
 import { filledText } from '#shared/read-fields.ts'
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { BatchChange, BatchOutcome, SourceFolder } from '#shared/types/mail-changes.ts'
 import type { HandlersOf } from '../registrar.ts'
 import {
@@ -96,7 +97,7 @@ export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
         'moveToFolderBatch',
         async () => {
           const targetFolderId = requireText(batch?.targetFolderId)
-          log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)} target:${targetFolderId}`)
+          log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)} target:${folderForLog(targetFolderId)}`)
           const { direct, queued } = splitBatch(batch)
           const served = await askServer(direct, () => emailApi.moveToFolderBatch(direct, targetFolderId))
           const move = { ...queued, targetFolderId, isUndo: batch.isUndo === true }

@@ -6,6 +6,7 @@ import { archiveViaOps, moveToFolderViaOps } from '#main/mail/mailbox/changes/me
 import { _requireOps } from '#main/mail/mailbox/require-ops.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { filledText } from '#shared/read-fields.ts'
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { MessageChange, MessageRemoval, ThreadChange } from '#shared/types/mail-changes.ts'
 import type { HandlersOf } from '../registrar.ts'
 import {
@@ -71,7 +72,7 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           const targetFolderId = requireText(change.targetFolderId)
           const sourceFolder = filledText(change.folderId)
           log.info(
-            `[Bridge] mailMoveToFolder account_id:${message.accountId} email_id:${message.emailId} target:${targetFolderId} source_folder:${sourceFolder ?? '-'}`,
+            `[Bridge] mailMoveToFolder account_id:${message.accountId} email_id:${message.emailId} target:${folderForLog(targetFolderId)} source_folder:${sourceFolder ?? '-'}`,
           )
           const todoId = filledText(change.todoId)
           const isUndo = change.isUndo === true

@@ -1,6 +1,7 @@
 // Asks the backend which accounts the user has. A failure never removes an account, a folder or a stored row.
 
 import { messageOf } from '#shared/outside-values.ts'
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { _reviveRecentlyCreatedFolders } from '../changes/folder-creation.ts'
 import { listTopLevelFolders } from '../folder-lookups.ts'
@@ -255,7 +256,8 @@ const summarizeUnread = (mailbox: MailboxContext): string =>
           ({ unreadCount, wellKnownName }) => unreadCount > 0 || wellKnownName?.toLowerCase() === 'inbox',
         )
         .map(
-          ({ id, wellKnownName, unreadCount }) => `${id.slice(-12)}|${wellKnownName || '-'}|${unreadCount}`,
+          ({ id, wellKnownName, unreadCount }) =>
+            `${folderForLog(id)}|${wellKnownName || '-'}|${unreadCount}`,
         )
       return `${account.id}:[${folders.join(',')}]`
     })

@@ -1,6 +1,7 @@
 // Changes of a selection, through the queue.
 
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { BatchOutcome, RemovalOutcome, UndoneMove } from '#shared/types/mail-changes.ts'
 import type { MarkReadBatchInput, QueuedMove } from '../../ops/actions/batch-actions.ts'
 import type { OpSettledEvent } from '../../ops/ops-context.ts'
@@ -102,7 +103,7 @@ export const moveToFolderBatchAwaitOutcome = async (
     }
     const outcome = sortByVerdict(batch.items, moves, verdicts)
     mailbox.log.info(
-      `moveBatchAwaitOutcome target:${batch.targetFolderId} count:${batch.items.length} moved:${outcome.moved.length} failed:${outcome.failed.length} pending:${outcome.pending.length}`,
+      `moveBatchAwaitOutcome target:${folderForLog(batch.targetFolderId)} count:${batch.items.length} moved:${outcome.moved.length} failed:${outcome.failed.length} pending:${outcome.pending.length}`,
     )
     return outcome
   } finally {

@@ -5,6 +5,7 @@ import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
 import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
@@ -156,5 +157,5 @@ const installCounts = (
 
 const describeCounts = (byFolder: ServerCounts[string] = {}): string =>
   Object.entries(byFolder)
-    .flatMap(([folderId, count]) => (count > 0 ? `${folderId.slice(-12)}:${count}` : []))
+    .flatMap(([folderId, count]) => (count > 0 ? `${folderForLog(folderId)}:${count}` : []))
     .join(',')

@@ -1,6 +1,7 @@
 // Changes of a selection, which may span accounts. Each message gets a row of its own, and the worker joins them into
 // batches again. Probes, log lines and usage events come once for each account, never for each message.
 
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult, OpType } from '#shared/types/op-queue.ts'
 import type { OpsContext } from '../ops-context.ts'
@@ -203,7 +204,8 @@ const reportGroup = (
 
 const batchLogLine = (change: EnqueueInput, counts: string): string => {
   const start = `Batch enqueued op_type:${change.opType} account_id:${change.accountId}`
-  if (change.opType === 'move') return `${start} target:${change.apply.targetFolderId} ${counts}`
+  if (change.opType === 'move')
+    return `${start} target:${folderForLog(change.apply.targetFolderId)} ${counts}`
   if (change.opType === 'mark-read') return `${start} ${counts} is_read:${change.apply.isRead}`
   if (change.opType === 'star') return `${start} ${counts} is_starred:${change.apply.isStarred}`
   return `${start} ${counts}`
