@@ -62,7 +62,7 @@ test('a category counts a sender as soon as it lands there', () => {
   expect(places).toEqual([
     'calc(500 * var(--hero-x)) 49px',
     'calc(422 * var(--hero-x)) 49px',
-    'calc(500 * var(--hero-x)) 129px',
+    'calc(462 * var(--hero-x)) 129px',
     'calc(500 * var(--hero-x)) 209px',
   ])
 })

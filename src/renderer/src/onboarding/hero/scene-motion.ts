@@ -165,19 +165,20 @@ export const agentAnswers = (p: number): MotionStyle => {
 const LANE_H = 64
 const LANE_TOPS = [28, 108, 188] as const
 const CHIP_W = 72
+const NEWSLETTER_CHIP_W = 110
 const CHIP_H = 22
 const CHIP_GAP = 6
 const CHIP_ORIGIN = { x: ICON_DOCK.x + 16, y: ICON_DOCK.y - CHIP_H / 2 } as const
-/** A chip each: the lane in which it lands, and its place there from the end. */
+/** A chip each: its width, the lane in which it lands, and its place there from the end. */
 const SORT_TARGETS = [
-  { lane: 0, slot: 0 },
-  { lane: 0, slot: 1 },
-  { lane: 1, slot: 0 },
-  { lane: 2, slot: 0 },
+  { width: CHIP_W, lane: 0, slot: 0 },
+  { width: CHIP_W, lane: 0, slot: 1 },
+  { width: NEWSLETTER_CHIP_W, lane: 1, slot: 0 },
+  { width: CHIP_W, lane: 2, slot: 0 },
 ] as const
 
-const sortSlot = ({ lane, slot }: (typeof SORT_TARGETS)[number]) => ({
-  x: CONTENT_X + CONTENT_W - 12 - CHIP_W * (slot + 1) - CHIP_GAP * slot,
+const sortSlot = ({ width, lane, slot }: (typeof SORT_TARGETS)[number]) => ({
+  x: CONTENT_X + CONTENT_W - 12 - width - (CHIP_W + CHIP_GAP) * slot,
   y: LANE_TOPS[lane] + (LANE_H - CHIP_H) / 2,
 })
 
@@ -207,7 +208,7 @@ export const sortChip = (chip: number, p: number): MotionStyle | null => {
   const arc = -14 * Math.sin(Math.PI * clamp01(flight))
   return {
     translate: moveTo(lerp(CHIP_ORIGIN.x, slot.x, flight), lerp(CHIP_ORIGIN.y, slot.y, flight) + arc),
-    inlineSize: `${CHIP_W}px`,
+    inlineSize: `${target.width}px`,
     blockSize: `${CHIP_H}px`,
     opacity: appear,
     scale: (0.6 + 0.4 * segment(flight, 0, 0.5)).toFixed(4),
