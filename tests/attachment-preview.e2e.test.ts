@@ -9,6 +9,8 @@ import { startFilePortal } from './support/desktop/file-portal.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
+const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"><use href="#a"/></svg>'
+
 const FILES = [
   ['Chart.png', pngNamed('Chart.png')],
   ...[
@@ -18,6 +20,7 @@ const FILES = [
     'Opening bell.wav',
     'Care of the bridge.md',
   ].map(name => [name, readSampleFile(name)] as const),
+  ['Logo.svg', Buffer.from(DRAWING)],
 ] as const
 
 test('the files of a message on a mail server show in a window, one after the other, and are saved whole', async () => {
@@ -48,6 +51,7 @@ test('the files of a message on a mail server show in a window, one after the ot
     () => preview.getByRole('cell', { name: 'Oak planks for the deck' }),
     () => preview.getByRole('button', { name: 'Play' }),
     () => preview.getByText('Oil the deck'),
+    () => preview.locator('iframe').contentFrame().getByRole('img', { name: 'Logo.svg' }),
     () => preview.getByText('No preview for this kind of file'),
   ]
   for (const [index, find] of shown.entries()) {

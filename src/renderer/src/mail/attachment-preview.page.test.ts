@@ -143,6 +143,21 @@ test('a picture of a kind that the browser does not know is not said to have fai
   await expect.element(page.getByRole('alert')).toHaveTextContent('No preview for this kind of file')
 })
 
+test('a drawing that keeps the browser busy for ever keeps nobody from the next file', async () => {
+  const levels = [1, 2, 3, 4, 5, 6, 7, 8, 9].map(
+    level => `<g id="a${level}">${`<use href="#a${level - 1}"/>`.repeat(10)}</g>`,
+  )
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg"><path id="a0" d="M0 0h9v9"/>${levels.join('')}</svg>`
+  openPreview([file('Logo.svg'), file('Broken.svg'), file('b.txt')], ({ filename }) =>
+    new TextEncoder().encode(filename === 'Logo.svg' ? drawing : `Text of ${filename}`),
+  )
+  await expect.poll(() => document.querySelector('iframe')?.title).toBe('Logo.svg')
+  await press('{ArrowRight}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No preview for this kind of file')
+  await press('{ArrowRight}')
+  await expect.element(page.getByText('Text of b.txt')).toBeVisible()
+})
+
 test('no file is read that cannot be shown', async () => {
   const asked = openPreview([file('a.zip'), file('b.txt', { size: 26 * 2 ** 20 })])
   await expect.element(page.getByText('No preview for this kind of file')).toBeVisible()
@@ -201,16 +216,16 @@ test('a playlist shows as text, whatever its name: a player would ask the server
 test('a drawing shows also when its sender has called it XML', async () => {
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"></svg>'
   openPreview([file('plan.svg', { mimeType: 'text/xml' })], () => new TextEncoder().encode(drawing))
-  const readWidth = () => document.querySelector<HTMLImageElement>('img[src^="blob:"]')?.naturalWidth
-  await expect.poll(readWidth).toBe(30)
+  await expect.poll(() => document.querySelector('iframe')?.title).toBe('plan.svg')
 })
 
 test('a drawing whose styles nest without end shows without them, and leaves the window standing', async () => {
   const sheet = `<style>${'a{'.repeat(50_000)}</style>`
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20">${sheet}</svg>`
   openPreview([file('plan.svg')], () => new TextEncoder().encode(drawing))
-  const readWidth = () => document.querySelector<HTMLImageElement>('img[src^="blob:"]')?.naturalWidth
-  await expect.poll(readWidth).toBe(30)
+  const readLength = () => document.querySelector('iframe')?.srcdoc.length
+  await expect.poll(readLength).toBeGreaterThan(0)
+  expect(readLength()).toBeLessThan(1000)
 })
 
 test('Escape closes the menu of applications first and the window second', async () => {

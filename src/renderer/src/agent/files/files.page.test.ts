@@ -229,3 +229,10 @@ test('a page whose drawings would hold up the window shows without them', async 
   expect(shown()?.querySelector('#a')).toBeNull()
   expect(shown()?.querySelector('img')?.getAttribute('src')).toBe('about:invalid')
 })
+
+test('a drawing has a frame without an origin, and with it a process of its own', async () => {
+  openProject()
+  vi.stubGlobal('fetch', async () => new Response('<svg xmlns="http://www.w3.org/2000/svg"/>'))
+  showComponent(FileViewer, { file: { ...FILE, name: 'Plan.svg', content: '' } })
+  await expect.poll(() => document.querySelector('iframe')?.getAttribute('sandbox')).toBe('')
+})

@@ -85,6 +85,11 @@ const VIEWERS: readonly Viewer[] = [
     component: QorcalCard,
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
   },
+  {
+    suits: ({ file, name }) => /\.svg$/i.test(name) && Boolean(file.downloadUrl),
+    component: defineAsyncComponent(() => import('./viewers/drawing-viewer.vue')),
+    inputs: ({ file }) => sourceOf(file),
+  },
   playerOf('image'),
   {
     suits: ({ type, showSource }) => type === 'html' && !showSource,
