@@ -1,8 +1,9 @@
 // The frames that go to the sandbox, their keys in the order of its protocol.
 
-import { isRecord } from '#shared/outside-values.ts'
+import { isRecord, parseJson } from '#shared/outside-values.ts'
+import { recordOf, wireList } from '#shared/read-fields.ts'
 import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
-import type { AgentPrompt, AttachIntent } from '../agent-session.ts'
+import type { AgentAsk, AgentPrompt, AttachIntent } from '../agent-session.ts'
 
 /** What the sandbox needs to create a project while it attaches. */
 export type ProjectInit = Readonly<{
@@ -67,6 +68,23 @@ export const encodeAsk = (ask: {
     client_message_id: ask.clientMessageId,
     message_session_state: statedEntries(ask.sessionState),
   })
+
+/** What a frame of `encodeAsk` holds. */
+export const readAsk = (text: string): AgentAsk => {
+  const { parts, message_session_state: sessionState } = recordOf(recordOf(parseJson(text)).payload)
+  // Only `buildParts` makes such a list.
+  const known = wireList(parts) as readonly PromptPart[]
+  return {
+    prompt: known.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n'),
+    images: known.flatMap(part => (part.type === 'image_url' ? part.image_url.url : [])),
+    files: known.flatMap(part => {
+      if (part.type !== 'private_file') return []
+      const { private_storage_url: privateStorageUrl, ...file } = part.private_file
+      return [{ ...file, privateStorageUrl }]
+    }),
+    sessionState,
+  }
+}
 
 /** Without the entries that say nothing. Other texts go out untrimmed. */
 const statedEntries = (state: unknown): object | undefined => {

@@ -473,17 +473,36 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   expect(await next.resume('q', TEAM)).toEqual(['answer tone', 'prompt more', 'attach passive_resume'])
 })
 
-test('what an earlier version has kept for the agent still reaches it', async () => {
-  const file = new UnheardWordsFile(temporaryFolder())
-  file.openForUser('ada')
+test('what an earlier version has kept for the agent reaches it once, or goes back to the user', async () => {
+  const openWith = async (words: object) => {
+    const file = new UnheardWordsFile(temporaryFolder())
+    file.openForUser('ada')
+    await file.write(new Map([['p', words]]) as never)
+    const world = await openAgent({ unheardWords: file })
+    const started = world.agent.startForUser('ada')
+    // A view that opens before the file is read loses nothing of it.
+    world.agent.resume({ reqId: 'early', projectId: 'p' })
+    await started
+    world.agent.detach('early')
+    world.agent.resume({ reqId: 'r', projectId: 'p' })
+    return { ...world, session: world.sessions[1] as PlayedSession }
+  }
   const prompts = [['more', { prompt: 'More', clientMessageId: 'more' }]]
-  const former = { firstAsk: { prompt: 'Go' }, unheard: { answers: [], prompts } }
-  await file.write(new Map([['p', former]]) as never)
-  const { agent, sessions } = await openAgent({ unheardWords: file })
-  await agent.startForUser('ada')
-  agent.resume({ reqId: 'r', projectId: 'p' })
-  sessions[0]?.attached.resolve()
-  await waitFor('the prompts to be sent', () => sessions[0]?.told.includes('ask More\n\nGo'))
+  const waiting = await openWith({ firstAsk: { prompt: 'Go' }, unheard: { answers: [], prompts } })
+  waiting.session.attached.resolve()
+  await waitFor('the prompts to be sent', () => waiting.session.told.includes('ask More\n\nGo'))
+
+  const heard = await openWith({ firstAsk: { prompt: 'Go', clientMessageId: 'go' }, sentWith: 'more' })
+  const payload = { message_id: '1', role: 'user', client_message_id: 'more' }
+  heard.session.events.onFrame({ type: 'message', messageType: 'message_start', payload, replay: true })
+  heard.session.attached.resolve()
+  await nextTurn()
+  expect(heard.session.told).toEqual(['attach passive_resume'])
+
+  const frame = { frame: encodeAsk({ askId: 'ask', parts: [{ type: 'text', text: 'Go' }] }), timesSent: 1 }
+  const refused = await openWith({ unheard: { answers: [], ask: { id: 'ask', frame } } })
+  refused.session.events.onFrame({ type: 'qev.ack', accepted: false })
+  expect(refused.heard()).toContain('r unsent')
 })
 
 test('a prompt after a stop waits until the agent has stopped', async () => {

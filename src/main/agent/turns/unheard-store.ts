@@ -50,7 +50,7 @@ export class UnheardStore {
   }
 
   keep(projectId: string, remains: Remains): void {
-    this.#remains.set(projectId, remains)
+    if (holdsWords(remains)) this.#remains.set(projectId, remains)
   }
 
   take(projectId: string): Remains | undefined {
@@ -87,9 +87,8 @@ export class UnheardStore {
 
   async #store(): Promise<void> {
     if (this.#stored === undefined) return
-    const words: UnheardWords = new Map(
-      [...this.#remains, ...this.#needs.readOpen()].filter(([, remains]) => holdsWords(remains)),
-    )
+    const open = [...this.#needs.readOpen()].filter(([, remains]) => holdsWords(remains))
+    const words: UnheardWords = new Map([...this.#remains, ...open])
     const text = JSON.stringify([...words])
     if (text !== this.#stored) {
       this.#stored = text

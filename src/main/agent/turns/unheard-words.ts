@@ -6,6 +6,7 @@ import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { AgentAsk, Unheard } from '../agent-session.ts'
+import { readAsk } from '../sandbox/write-frames.ts'
 import type { SaidMessage } from './agent-turn.ts'
 
 /** What a conversation leaves to its next connection. */
@@ -19,7 +20,8 @@ export type Remains = Readonly<{
 }>
 
 /** As versions before 2027 have stored them. */
-type FormerRemains = Pick<Remains, 'refusedAsk'> & Readonly<{ firstAsk?: AgentAsk; unheard?: Unheard }>
+type FormerRemains = Pick<Remains, 'refusedAsk'> &
+  Readonly<{ firstAsk?: AgentAsk; sentWith?: string; unheard?: Unheard }>
 
 /** By project. */
 export type UnheardWords = ReadonlyMap<string, Remains>
@@ -69,8 +71,12 @@ export class UnheardWordsFile {
   }
 }
 
-const renew = ({ firstAsk, unheard, refusedAsk }: FormerRemains): Remains => {
+const renew = ({ firstAsk, sentWith, unheard, refusedAsk }: FormerRemains): Remains => {
   const { answers = [], ask, prompts = [] } = unheard ?? {}
-  const messages = [...prompts.map(([, prompt]) => prompt), ...(firstAsk ? [firstAsk] : [])]
-  return { said: messages.map(message => ({ ask: message })), answers, ask, refusedAsk }
+  const said = [
+    ...(ask ? [{ ask: readAsk(ask.frame.frame), isSent: true }] : []),
+    ...prompts.map(([, prompt]) => ({ ask: prompt })),
+    ...(firstAsk ? [{ ask: firstAsk, sentWith }] : []),
+  ]
+  return { said, answers, ask, refusedAsk }
 }
