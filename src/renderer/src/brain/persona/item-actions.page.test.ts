@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h } from 'vue'
+import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { registerCommand } from '#renderer/core/keymap/commands.ts'
@@ -95,7 +96,7 @@ test('an item is forgotten after a question, and after a refusal without another
   await expect.element(button('Cancel')).toHaveFocus()
   expect(heard).toEqual([])
   await button('Forget').click()
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Refused: http_500')
+  await expect.element(page.getByRole('alert')).toHaveTextContent(isolate('Refused: http_500'))
   await expect.element(page.getByText('Architect')).toBeVisible()
   await button('Try again').click()
   await expect.element(page.getByRole('alert')).toMatchTextContent(/^No connection/)
