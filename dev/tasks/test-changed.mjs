@@ -22,4 +22,4 @@ if (places.size > 0) {
   await bringDependencies()
   const args = [...places, ...process.argv.slice(2), '--passWithNoTests', '--changed']
   process.exitCode = await run('vitest', ['run', ...args])
-} else console.log('Every file is committed: `npm test` runs all tests.')
+} else console.log('No folder has uncommitted changes: `npm test` runs all tests.')
