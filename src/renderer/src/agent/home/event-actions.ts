@@ -10,7 +10,7 @@ import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
 import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
-import type { AgentHomeFeed } from './feed/operations.ts'
+import type { AgentHomeFeed } from './feed/todo-feed.ts'
 import type { CalendarFollowUp } from './todo-pill.ts'
 
 /** What the dialog for quick actions shows of an event. */

@@ -1,10 +1,10 @@
 // The rows of the list from top to bottom, each with a key of its own: only those near the view are drawn.
 
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
-import type { AgentHomeFeed } from './feed/operations.ts'
 import type { FeedSection, SubheaderRow } from './feed/state.ts'
 import { isSubheaderRow } from './feed/subgroups.ts'
 import { isCalendarEventRow } from './feed/todo-facts.ts'
+import type { AgentHomeFeed } from './feed/todo-feed.ts'
 
 export type ListItem = Readonly<{ key: string; section: FeedSection }> &
   (

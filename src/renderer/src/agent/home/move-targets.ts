@@ -10,8 +10,8 @@ import { listOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { referencePlatform } from '../prompt-context.ts'
-import type { AgentHomeFeed } from './feed/operations.ts'
 import { todoMessageId } from './feed/todo-facts.ts'
+import type { AgentHomeFeed } from './feed/todo-feed.ts'
 import { matchSuggestedFolder } from './suggested-folder.ts'
 
 export type TodoMoveAccount = Readonly<{

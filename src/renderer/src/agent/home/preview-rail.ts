@@ -6,7 +6,7 @@ import { startCapturedPointerDrag } from '#renderer/components/pointer-drag.ts'
 import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { useHistoryColumn } from '../history-column.ts'
-import type { AgentHomeFeed } from './feed/operations.ts'
+import type { AgentHomeFeed } from './feed/todo-feed.ts'
 
 const FEED_LEAST_WIDTH = 420
 const NEEDED_WIDTH = FEED_LEAST_WIDTH + PREVIEW_BOUNDS.least

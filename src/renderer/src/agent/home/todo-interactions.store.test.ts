@@ -3,7 +3,6 @@ import { computed, effectScope, nextTick, reactive, toRefs } from 'vue'
 import { todoOfMail } from '#local-backend/agent-home/todo-records.ts'
 import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
-import { joinActions } from '#renderer/core/join-actions.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
@@ -11,13 +10,14 @@ import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event
 import { afterUse } from '#tests/support/after-use.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { tryAlone } from '#tests/support/try-alone.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
-import { createFeedContext, type FeedContext } from './feed/context.ts'
+import { createFeedContext } from './feed/context.ts'
 import { navigation } from './feed/navigation.ts'
-import type { AgentHomeFeed } from './feed/operations.ts'
 import type { FeedSection } from './feed/state.ts'
 import { todoActions } from './feed/todo-actions.ts'
+import type { AgentHomeFeed } from './feed/todo-feed.ts'
 import { todoPills } from './feed/todo-pills.ts'
 import { useTodoInteractions } from './todo-interactions.ts'
 import type { CalendarFollowUp } from './todo-pill.ts'
@@ -25,26 +25,24 @@ import type { CalendarFollowUp } from './todo-pill.ts'
 /** What the preview is about: a meeting, or an invitation by mail. */
 type Previewed = { event: CalendarEvent | null; invitation: CalendarEvent | null }
 
-const list =
-  (previewed: Previewed) =>
-  ({ shell }: FeedContext) => ({
-    todoSections: computed((): readonly FeedSection[] => [
-      {
-        key: 'needs_you',
-        label: 'Needs you',
-        collapsible: false,
-        bulkClear: false,
-        deletedFromTaxonomy: false,
-        todos: shell.todos,
-      },
-    ]),
-    sectionRows: ({ todos }: FeedSection) => todos,
-    isSectionExpanded: () => false,
-    previewCalendarEvent: computed(() => previewed.event),
-    previewInviteEvent: computed(() => previewed.invitation),
-    calendarEventOrFallback: () => previewed.event,
-    loadTodayEvents: async () => {},
-  })
+const listOf = (previewed: Previewed, { shell }: ReturnType<typeof createFeedContext>) => ({
+  todoSections: computed((): readonly FeedSection[] => [
+    {
+      key: 'needs_you',
+      label: 'Needs you',
+      collapsible: false,
+      bulkClear: false,
+      deletedFromTaxonomy: false,
+      todos: shell.todos,
+    },
+  ]),
+  sectionRows: ({ todos }: FeedSection) => todos,
+  isSectionExpanded: () => false,
+  previewCalendarEvent: computed(() => previewed.event),
+  previewInviteEvent: computed(() => previewed.invitation),
+  calendarEventOrFallback: () => previewed.event,
+  loadTodayEvents: async () => {},
+})
 
 const followUp = (kind: CalendarFollowUp['kind']): CalendarFollowUp => ({
   key: kind,
@@ -79,7 +77,10 @@ const openHome = async () => {
 
   const context = createFeedContext()
   const previewed: Previewed = reactive({ event: null, invitation: null })
-  const actions = joinActions(context, [list(previewed), navigation, todoPills, todoActions])
+  const list = listOf(previewed, context)
+  const keys = tryAlone(navigation, context, list)
+  const changes = tryAlone(todoActions, context, keys)
+  const actions = { ...list, ...keys, ...changes, ...tryAlone(todoPills, context, changes) }
   const feed = reactive({ ...toRefs(context.state), ...actions }) as unknown as AgentHomeFeed
   const asked: unknown[] = []
   const note = async (...given: readonly unknown[]) => void asked.push(given)

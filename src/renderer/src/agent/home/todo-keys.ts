@@ -2,7 +2,7 @@ import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { useCommands } from '#renderer/core/keymap/commands.ts'
 import { type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { isOverlayOpen } from '#renderer/core/overlay-contexts.ts'
-import type { AgentHomeFeed } from './feed/operations.ts'
+import type { AgentHomeFeed } from './feed/todo-feed.ts'
 
 /** A message that is being written lies on the mail screen, and does not count here. */
 const inAgentTodoNav = (contexts: ContextSnapshot): boolean =>

@@ -2,14 +2,13 @@
 
 import { computed } from 'vue'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
+import type { coldStart } from './cold-start.ts'
 import type { FeedContext } from './context.ts'
+import type { sections } from './sections.ts'
 
 const STEPS = ['persona', 'replay', 'organizing'] as const
 
-export const coldStartTexts = ({
-  state,
-  actions,
-}: FeedContext<'coldStartActive' | 'coldStartBlocked' | 'todoSections'>) => {
+export const coldStartTexts = ({ state, actions }: FeedContext<typeof coldStart | typeof sections>) => {
   const { t } = i18n.global
   const { coldStartActive, coldStartBlocked } = actions
 
@@ -61,6 +60,7 @@ export const coldStartTexts = ({
     }),
     coldStartMessagesWritten,
     coldStartMessagesTotal,
+    /** Beside the step "replay" while it runs. */
     showColdStartMessageCount: computed(() => coldStartMessagesTotal.value > 0),
     coldStartMessageCountText: computed(() => {
       const format = getNumberFormat(uiLocale())

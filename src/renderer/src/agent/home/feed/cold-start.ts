@@ -29,6 +29,7 @@ export const coldStart = (feed: FeedContext) => {
   /** The home was hidden, and the server has told nothing since. */
   let isJustBack = false
 
+  /** Why it does not go on. With "no_bound_mailbox" the user can connect one. */
   const coldStartBlocked = computed(() => blockedReasonOf(state.coldStart))
   const coldStartActive = computed(() => !state.coldStartFailed && isRunning(state.coldStart))
 
@@ -103,6 +104,7 @@ export const coldStart = (feed: FeedContext) => {
     coldStartActive,
     coldStartBlocked,
 
+    /** As the home opens. */
     async fetchFirstColdStart(): Promise<void> {
       dropPoll()
       const started = generation
@@ -131,6 +133,7 @@ export const coldStart = (feed: FeedContext) => {
       if (coldStartActive.value) progress.startProgress()
     },
 
+    /** The server has told which mailboxes are connected. */
     noticeMailboxes(): void {
       if (state.coldStart && coldStartBlocked.value !== 'no_bound_mailbox') return
       askAnew()

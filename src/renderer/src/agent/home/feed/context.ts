@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'
-import type { FeedOperations } from './operations.ts'
 import { createFeedState } from './state.ts'
 
 export const createFeedContext = () => ({
@@ -9,6 +9,8 @@ export const createFeedContext = () => ({
   shell: useNativeAgentShellStore(),
 })
 
-/** `FeedContext<'closePreview'>` may call that operation of another file, once the feed is set up. */
-export type FeedContext<Needed extends keyof FeedOperations = never> = ReturnType<typeof createFeedContext> &
-  Readonly<{ actions: Pick<FeedOperations, Needed> }>
+/** `FeedContext<typeof sections>` is for a file that builds on that one, and calls its actions. */
+export type FeedContext<Files extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createFeedContext>,
+  Files
+>

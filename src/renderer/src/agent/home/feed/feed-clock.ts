@@ -5,13 +5,14 @@ import { startOfDay } from '#renderer/composables/today.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
 import { _upcomingBadgeStateAt, _upcomingEndedAt, isMeetingPast } from './meeting-times.ts'
+import type { meetings } from './meetings.ts'
 import { isCalendarEventRow, isTodoDone, parseIsoMs, todoLabelTime, todoRecencyMs } from './todo-facts.ts'
 
 const CHECK_MS = 5000
 const MINUTE_MS = 60_000
 const WEEK_MS = 7 * 24 * 60 * MINUTE_MS
 
-export const feedClock = ({ state, shell, actions }: FeedContext<'loadTodayEvents'>) => {
+export const feedClock = ({ state, shell, actions }: FeedContext<typeof meetings>) => {
   let timer: ReturnType<typeof setInterval> | undefined
 
   const check = (): void => {

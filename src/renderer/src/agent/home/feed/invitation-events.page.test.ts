@@ -5,6 +5,7 @@ import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { tryAlone } from '#tests/support/try-alone.ts'
 import { createFeedContext } from './context.ts'
 import { invitationEvents } from './invitation-events.ts'
 
@@ -28,7 +29,7 @@ test('the event of an invitation is looked up until its server has told whether 
   }
   showComponent({
     setup() {
-      invitationEvents({ ...context, actions })
+      tryAlone(invitationEvents, context, actions)
       return () => null
     },
   })

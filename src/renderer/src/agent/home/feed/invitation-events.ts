@@ -8,14 +8,17 @@ import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { FeedContext } from './context.ts'
 import { eventOfInvitation, type FoundEvent, findEventCopy } from './known-event.ts'
+import type { meetings } from './meetings.ts'
+import type { navigation } from './navigation.ts'
 import { isCalendarEventRow, parseIsoMs, todoMessageId } from './todo-facts.ts'
+import type { todoPills } from './todo-pills.ts'
 
 const DAY_MS = 86_400_000
 
 export const invitationEvents = ({
   state,
   actions,
-}: FeedContext<'previewTodo' | 'calendarEventForTodo' | 'todoQuickPills'>) => {
+}: FeedContext<typeof navigation | typeof meetings | typeof todoPills>) => {
   const isInvitation = (todo: AgentTodo): boolean =>
     !isCalendarEventRow(todo) &&
     (todo.meta.eventId !== undefined || actions.todoQuickPills(todo).some(({ kind }) => kind === 'rsvp'))

@@ -4,21 +4,16 @@ import { computed } from 'vue'
 import { callMain, IPC_ERROR, IPC_UNAVAILABLE, listenToMain } from '#renderer/core/bridge.ts'
 import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
 import type { IpcError } from '#shared/types/ipc-result.ts'
+import type { coldStart } from './cold-start.ts'
 import type { FeedContext } from './context.ts'
+import type { feedClock } from './feed-clock.ts'
+import type { meetings } from './meetings.ts'
 
 export const lifecycle = ({
   state,
   shell,
   actions,
-}: FeedContext<
-  | 'startClock'
-  | 'stopClock'
-  | 'loadTodayEvents'
-  | 'fetchFirstColdStart'
-  | 'stopColdStart'
-  | 'resumeColdStart'
-  | 'noticeMailboxes'
->) => {
+}: FeedContext<typeof feedClock | typeof meetings | typeof coldStart>) => {
   let isPaused = false
   let isDisposed = false
   let hasBegun = false
@@ -68,6 +63,7 @@ export const lifecycle = ({
     if (wasActive) shell.closeTodos()
   }
 
+  /** Settles once the first answers are there, or failed. */
   const init = async (): Promise<void> => {
     if (isDisposed || state.initializing) return
     hasBegun = true
@@ -99,6 +95,7 @@ export const lifecycle = ({
   return {
     init,
     retry: (): void => void init(),
+    /** While the home is hidden. */
     pause(): void {
       isPaused = true
       stop()

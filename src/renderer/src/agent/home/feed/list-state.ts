@@ -3,8 +3,10 @@
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { FeedContext } from './context.ts'
+import type { sections } from './sections.ts'
 
-export const listState = ({ state, shell, actions }: FeedContext<'todoSections'>) => {
+export const listState = ({ state, shell, actions }: FeedContext<typeof sections>) => {
+  /** What stands in place of the list; "ready" is the list itself. */
   const todosFeedState = computed(() => {
     if (actions.todoSections.value.length > 0) return 'ready'
     // There may be no to-dos yet because the server still has to learn from the user's mail.
@@ -22,9 +24,11 @@ export const listState = ({ state, shell, actions }: FeedContext<'todoSections'>
   return {
     todos: computed(() => shell.todos),
     todosSource: computed(() => shell.todosSource),
+    /** Nothing to show yet, and an answer is on its way. */
     todosLoading: computed(() => todosFeedState.value === 'loading'),
     todosFeedState,
     todosFallbackTitle: textFor('Title'),
+    /** The text in place of a list, and its heading. Empty while there is a list, or it loads. */
     todosFallbackLabel: textFor('Body'),
   }
 }

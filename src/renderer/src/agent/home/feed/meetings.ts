@@ -14,6 +14,7 @@ import type { CalendarFollowUp } from '../todo-pill.ts'
 import type { FeedContext } from './context.ts'
 import { _fallbackCalendarEvent, findEventCopy } from './known-event.ts'
 import { _upcomingBadgeStateAt, _upcomingEndedAt, meetingEndMs, meetingStartMs } from './meeting-times.ts'
+import type { navigation } from './navigation.ts'
 import { clockFormat } from './row-texts.ts'
 import { isCalendarEventRow } from './todo-facts.ts'
 
@@ -30,12 +31,13 @@ const FOLLOW_UPS: Readonly<Record<FollowUpKind, Readonly<{ icon: IconName; textK
   'cal-attach': { icon: 'agent', textKey: 'calendar.popover.attachToAgent' },
 }
 
-export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
+export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => {
   const { t, n } = i18n.global
   const openings = useEventOpenings()
 
   const calendarEventForTodo = ({ meta }: AgentTodo): CalendarEvent | null =>
     findEventCopy(state.calendarEvents, meta.eventId, meta.accountEmail)
+  /** Made of the to-do where the calendar has none. */
   const calendarEventOrFallback = (todo: AgentTodo): CalendarEvent =>
     calendarEventForTodo(todo) ?? _fallbackCalendarEvent(todo)
 
@@ -43,10 +45,12 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
     const todo = actions.previewTodo.value
     return todo !== null && isCalendarEventRow(todo)
   })
+  /** Of a meeting. */
   const previewCalendarEvent = computed(() => {
     const todo = actions.previewTodo.value
     return todo && previewIsCalendar.value ? calendarEventOrFallback(todo) : null
   })
+  /** Of an invitation by mail. */
   const previewInviteEvent = computed(() =>
     previewIsCalendar.value ? null : (state.inviteEvents.get(state.previewTodoId ?? '') ?? null),
   )
@@ -66,6 +70,7 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
   }
 
   return {
+    /** Null without one. */
     upcomingBadge(todo: AgentTodo) {
       const badge = _upcomingBadgeStateAt(todo, state.nowTick)
       if (badge?.kind !== 'in') return badge && { kind: badge.kind, label: t('agent.home.upcoming.live') }
@@ -80,6 +85,7 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
     },
     upcomingEnded: (todo: AgentTodo): boolean => _upcomingEndedAt(todo, state.nowTick),
 
+    /** When it begins, or that it takes the whole day. */
     upcomingTimeLabel(todo: AgentTodo): string {
       const startMs = meetingStartMs(todo)
       if (!startMs) return ''
@@ -87,12 +93,14 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
       const isToday = startMs < startOfDay(new Date(state.nowTick), 1)
       return isToday ? time : `${getDateTimeFormat(uiLocale(), { weekday: 'short' }).format(startMs)} ${time}`
     },
+    /** From when to when. */
     upcomingWindowLabel(todo: AgentTodo): string {
       const startMs = meetingStartMs(todo)
       if (!startMs) return ''
       if (todo.isAllDay) return t('agent.qorcal.allDay')
       return clockFormat().formatRange(startMs, Math.max(startMs, meetingEndMs(todo)))
     },
+    /** A colour for CSS. */
     calendarColorForTodo: (todo: AgentTodo): string => openings.colourOf(calendarEventOrFallback(todo)),
 
     calendarEventForTodo,
@@ -100,6 +108,7 @@ export const meetings = ({ state, actions }: FeedContext<'previewTodo'>) => {
     previewIsCalendar,
     previewCalendarEvent,
     previewInviteEvent,
+    /** Of the event as the preview shows it: the calendar may know more of it than the to-do. */
     previewCalendarFollowUps: (event: CalendarEvent): readonly CalendarFollowUp[] =>
       followUpsOf(event).map(kind => {
         const { icon, textKey } = FOLLOW_UPS[kind]

@@ -4,15 +4,14 @@ import { computed } from 'vue'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
+import type { sections } from './sections.ts'
 import type { FeedSection, SectionRow } from './state.ts'
+import type { subgroups } from './subgroups.ts'
 import { isSubheaderRow } from './subgroups.ts'
 
-export const navigation = ({
-  state,
-  shell,
-  actions,
-}: FeedContext<'todoSections' | 'sectionRows' | 'isSectionExpanded'>) => {
+export const navigation = ({ state, shell, actions }: FeedContext<typeof sections | typeof subgroups>) => {
   const previewTodo = computed(() => shell.todos.find(({ id }) => id === state.previewTodoId) ?? null)
+  /** The rows that the user can see, from top to bottom. */
   const navigableTodos = computed(() =>
     actions.todoSections.value
       .filter(({ collapsible, key }) => !collapsible || actions.isSectionExpanded(key))
@@ -44,6 +43,7 @@ export const navigation = ({
       state.previewTodoId = null
     },
 
+    /** 1 goes down, -1 up. Answers whether another to-do shows now. */
     navigateTodos(direction: 1 | -1): boolean {
       const target = state.previewRailVisible ? findTarget(direction) : undefined
       if (!target) return false
@@ -52,12 +52,14 @@ export const navigation = ({
       return true
     },
 
+    /** Ids of the rows below and above. Taken before a to-do leaves the list. */
     previewFallbacksFor({ id }: AgentTodo): readonly string[] {
       const index = indexOf(id)
       if (index < 0) return []
       const rows = navigableTodos.value
       return [rows[index + 1], rows[index - 1]].flatMap(row => row?.id ?? [])
     },
+    /** The first of them that is still to be seen. */
     nextPreviewFrom: ({ id }: AgentTodo, fallbacks: readonly string[]): string | null =>
       fallbacks.find(fallback => fallback !== id && indexOf(fallback) >= 0) ?? null,
   }

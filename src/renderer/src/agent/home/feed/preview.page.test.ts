@@ -3,6 +3,7 @@ import { computed } from 'vue'
 import { exampleTodo } from '#tests/support/example-todo.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
+import { tryAlone } from '#tests/support/try-alone.ts'
 import { createFeedContext } from './context.ts'
 import { preview } from './preview.ts'
 import { rowTexts } from './row-texts.ts'
@@ -18,9 +19,9 @@ const detailOf = (details: Parameters<typeof exampleTodo>[0]) => {
     previewTodo: computed(() => todo),
     isTodoClearing,
     ...rowTexts({ ...context, actions: {} }),
-    ...todoPills({ ...context, actions: { isTodoClearing } }),
+    ...tryAlone(todoPills, context, { isTodoClearing }),
   }
-  const { previewDetail } = preview({ ...context, actions })
+  const { previewDetail } = tryAlone(preview, context, actions)
   return previewDetail.value ?? expect.fail('There is nothing to show')
 }
 

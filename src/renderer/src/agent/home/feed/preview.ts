@@ -8,25 +8,36 @@ import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { localizedSkillNameBySlug } from '../../skills-store.ts'
 import type { TodoFollowUp } from '../todo-pill.ts'
 import type { FeedContext } from './context.ts'
-import type { PreviewDetail } from './operations.ts'
+import type { navigation } from './navigation.ts'
+import type { rowTexts } from './row-texts.ts'
 import { formatTodoSender } from './row-texts.ts'
+import type { todoActions } from './todo-actions.ts'
 import { isShownDone, isTodoDone } from './todo-facts.ts'
+import type { todoPills } from './todo-pills.ts'
 
 /** Of a whole to-do. Nobody reads more of it here, and the window would stand still while it is drawn. */
 const MAXIMUM_TEXT_LENGTH = 20_000
 
+type PreviewDetail = Readonly<{
+  headline: string
+  subject: string
+  sender: string
+  initials: string
+  intro: string
+  /** The HTML is safe to show. */
+  sections: readonly Readonly<{ title: string; bodyHtml: string }>[]
+  /** Safe too. Only without a brief. */
+  bodyHtml: string
+  followUps: readonly TodoFollowUp[]
+  canOpenEmail: boolean
+  canChat: boolean
+  hasProject: boolean
+}>
+
 export const preview = ({
   state,
   actions,
-}: FeedContext<
-  | 'previewTodo'
-  | 'todoMetaLine'
-  | 'todoSummary'
-  | 'todoQuickPills'
-  | 'isTodoClearing'
-  | 'canOpenEmail'
-  | 'canSendToAgent'
->) => {
+}: FeedContext<typeof navigation | typeof rowTexts | typeof todoPills | typeof todoActions>) => {
   const { t } = i18n.global
 
   /** Apart from the rest, which changes with every click. */

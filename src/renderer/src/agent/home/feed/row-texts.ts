@@ -23,15 +23,19 @@ export const rowTexts = ({ state }: FeedContext) => {
 
   return {
     todoMetaSender,
+    /** Who and when, for a place that names the subject itself. */
     todoMetaLine: (todo: AgentTodo) => joinTexts([todoMetaSender(todo), todoTimeLabel(todo)]),
+    /** Who, about what and when, below the headline of a row. */
     todoMdMetaLine(todo: AgentTodo): string {
       const { subject = '' } = todo.meta
       const isNamed = todo.text.toLowerCase().includes(subject.toLowerCase())
       return joinTexts([todoMetaSender(todo), isNamed ? '' : subject, todoCompactTime(todo)])
     },
+    /** Who, for a row of one line. */
     todoSmAnnotation: (todo: AgentTodo) => todoMetaSender(todo) || (todo.meta.subject ?? ''),
     todoCompactTime,
     todoTimeLabel,
+    /** How long ago. */
     todoUpdatedLabel: ({ updatedAt }: AgentTodo) => formatTimeSince(updatedAt, readNow()),
 
     todoSummary: ({ brief, summary, meta }: AgentTodo) => brief?.intro || summary || meta.snippet || '',

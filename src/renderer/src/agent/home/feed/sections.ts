@@ -4,6 +4,7 @@ import { computed } from 'vue'
 import { startOfDay } from '#renderer/composables/today.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
+import { buildSubgroups } from './build-subgroups.ts'
 import {
   _categoryKeyForTodo,
   _categoryLabelForTodo,
@@ -17,7 +18,6 @@ import {
 import type { FeedContext } from './context.ts'
 import { isMeetingPast, meetingStartMs } from './meeting-times.ts'
 import type { FeedSection } from './state.ts'
-import { buildSubgroups } from './subgroups.ts'
 import { isCalendarEventRow, isShownDone, parseIsoMs, todoRecencyMs } from './todo-facts.ts'
 
 export const COMPLETED_SECTION = '__completed'
@@ -86,11 +86,14 @@ export const sections = ({ state, shell }: FeedContext) => {
   return {
     todoSections,
     isSectionExpanded: (key: string): boolean => state.expandedSections.has(key),
+    /** Also of a subgroup. */
     toggleSection(key: string): void {
       const others = new Set([...state.expandedSections].filter(other => other !== key))
       state.expandedSections = state.expandedSections.has(key) ? others : others.add(key)
     },
+    /** What is done or can go takes less room. */
     sectionDensity: ({ collapsible }: FeedSection) => (collapsible ? 'compact' : 'comfortable'),
+    /** Of the to-do's own category, also in the section of what is done. */
     categoryLabelForTodo: (todo: AgentTodo): string => _categoryLabelForTodo(todo, shell.todosTaxonomy),
   }
 }

@@ -109,6 +109,9 @@ const createColdStart = () => ({
   displayedColdStartPercent: 0,
 })
 
+/** Where the user began something, for usage events. */
+export type TodoSurface = 'row' | 'preview'
+
 export const createFeedState = () => ({
   ...createLoading(),
   ...createList(),

@@ -5,8 +5,10 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { cutText } from '#shared/text/cut.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
+import type { rowTexts } from './row-texts.ts'
 import { formatTodoSender } from './row-texts.ts'
-import type { FeedSection, FeedSubgroup, FeedSubgroups, SectionRow, SubheaderRow } from './state.ts'
+import type { sections } from './sections.ts'
+import type { FeedSection, FeedSubgroups, SectionRow, SubheaderRow } from './state.ts'
 
 /** For the rows that belong to no subgroup. The server may use the name too. */
 const OTHER = '__other'
@@ -22,21 +24,7 @@ const PAUSE_AFTER_FAILURE_MS = 60_000
 
 export const isSubheaderRow = (row: SectionRow): row is SubheaderRow => 'subheader' in row
 
-/** Subgroups and rows keep the order of the section. */
-export const buildSubgroups = (todos: readonly AgentTodo[]): FeedSubgroups => {
-  const ungrouped: AgentTodo[] = []
-  const groups = new Map<string, FeedSubgroup & { todos: AgentTodo[] }>()
-  for (const todo of todos) {
-    const key = todo.subcategory
-    const group = key ? groups.get(key) : undefined
-    if (!key) ungrouped.push(todo)
-    else if (group) group.todos.push(todo)
-    else groups.set(key, { key, label: todo.subcategoryLabel || key, todos: [todo] })
-  }
-  return { ungrouped, groups: [...groups.values()] }
-}
-
-export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 'todoSummary'>) => {
+export const subgroups = ({ state, actions }: FeedContext<typeof sections | typeof rowTexts>) => {
   /** By the key of the subgroup's row: the rows of the last question, and when it may be asked again. */
   const asked = new Map<string, Readonly<{ signature: string; againAtMs: number }>>()
 
@@ -75,11 +63,13 @@ export const subgroups = ({ state, actions }: FeedContext<'isSectionExpanded' | 
       return groups.length > 0 && !hasOwnOther(section.subgroups) && isShown(OTHER, ungrouped)
     },
 
+    /** The server's words for the rows below, or else a count with the first senders. */
     subgroupDisplaySummary({ key, summary, todos }: SubheaderRow): string {
       const digest = state.subgroupDigests.get(key)
       return digest?.signature === signatureOf(todos) ? digest.text : summary
     },
 
+    /** Asks the server for such words, unless it has given them for the same rows. */
     async ensureSubgroupDigest(section: FeedSection, { key, label, todos }: SubheaderRow): Promise<void> {
       const signature = signatureOf(todos)
       if (state.subgroupDigests.get(key)?.signature === signature) return

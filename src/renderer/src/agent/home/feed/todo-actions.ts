@@ -7,17 +7,19 @@ import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
+import type { Folder } from '#shared/types/account.ts'
 import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
 import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
-import type { FeedOperations, TodoSurface } from './operations.ts'
+import type { navigation } from './navigation.ts'
 import { findSourceFolderId } from './source-folder.ts'
+import type { TodoSurface } from './state.ts'
 import { isCalendarEventRow, isShownDone, isTodoDone, todoMessageId } from './todo-facts.ts'
 
 const MAXIMUM_REASON_LENGTH = 40
 const MOVED_TOAST_MS = 4000
 
-type MoveTarget = Parameters<FeedOperations['moveTodoToFolder']>[1]
+type MoveTarget = Readonly<{ accountId: string; folderId: string; folders: readonly Folder[] }>
 
 type QuickAction = Readonly<{
   action: 'archive' | 'move'
@@ -27,16 +29,13 @@ type QuickAction = Readonly<{
   ask: () => Promise<string | undefined>
 }>
 
-export const todoActions = ({
-  state,
-  shell,
-  actions,
-}: FeedContext<'previewFallbacksFor' | 'nextPreviewFrom'>) => {
+export const todoActions = ({ state, shell, actions }: FeedContext<typeof navigation>) => {
   const clearing = clearingOf({ state, shell })
   const roster = useAccountsStore()
   watch(() => roster.userId, clearing.saveRemainingCompleted, { immediate: true })
   const { t } = i18n.global
 
+  /** The row is leaving. */
   const isTodoClearing = ({ id }: AgentTodo): boolean => state.clearingCounts.has(id)
   const isQuickActionPending = ({ id }: AgentTodo): boolean => state.quickActionPendingIds.has(id)
   const isBusy = (todo: AgentTodo): boolean => isTodoClearing(todo) || state.pendingTodoIds.has(todo.id)
@@ -141,6 +140,7 @@ export const todoActions = ({
       })
     },
 
+    /** `source`: where the user did it, for usage events. */
     async dismissTodo(todo: AgentTodo, source: string): Promise<void> {
       if (isCalendarEventRow(todo) || isShownDone(todo) || isBusy(todo)) return
       const isSameUser = shell.fence()
@@ -168,6 +168,7 @@ export const todoActions = ({
       })
     },
 
+    /** Answers whether the message is archived and the to-do completed. */
     async archiveTodo(todo: AgentTodo, surface: TodoSurface): Promise<boolean> {
       const item = cleanupItemOf(todo)
       if (!item || isTodoDone(todo)) return false

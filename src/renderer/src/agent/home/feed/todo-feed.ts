@@ -1,9 +1,9 @@
 // The to-dos of the agent's home, from the moment that it opens until it closes. `state.ts` says what the feed holds,
-// `operations.ts` what it offers, and each of the other files adds its part.
+// and each of the other files adds its part.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, toRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
 import { clearSection } from './clear-section.ts'
 import { coldStart } from './cold-start.ts'
 import { coldStartTexts } from './cold-start-texts.ts'
@@ -14,7 +14,6 @@ import { lifecycle } from './lifecycle.ts'
 import { listState } from './list-state.ts'
 import { meetings } from './meetings.ts'
 import { navigation } from './navigation.ts'
-import type { AgentHomeFeed } from './operations.ts'
 import { preview } from './preview.ts'
 import { rowTexts } from './row-texts.ts'
 import { sections } from './sections.ts'
@@ -22,26 +21,28 @@ import { subgroups } from './subgroups.ts'
 import { todoActions } from './todo-actions.ts'
 import { todoPills } from './todo-pills.ts'
 
-export const useNativeAgentHome = (): AgentHomeFeed => {
+export const useNativeAgentHome = () => {
   const feed = createFeedContext()
-  const actions = joinActions(feed, [
+  const actions = stackActions(feed, [
     sections,
-    subgroups,
     listState,
     rowTexts,
-    todoPills,
-    todoActions,
+    subgroups,
     clearSection,
     navigation,
+    todoActions,
+    todoPills,
     preview,
     meetings,
     feedClock,
     coldStart,
     coldStartTexts,
-    // It watches while it is set up, so it stands behind those whose parts it reads then.
     invitationEvents,
     lifecycle,
   ])
   tryOnScopeDispose(actions.dispose)
   return proxyRefs({ ...toRefs(feed.state), ...actions })
 }
+
+/** Refs are unwrapped, as on a store: do not destructure them. */
+export type AgentHomeFeed = ReturnType<typeof useNativeAgentHome>

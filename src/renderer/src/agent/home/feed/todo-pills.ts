@@ -7,6 +7,7 @@ import { resolveTodoQuickAction, TODO_ROW_ACTIONS } from '../quick-actions/resol
 import { buildSchedulePillForAction } from '../quick-actions/schedule-pill.ts'
 import type { TodoInPageAction, TodoQuickPill } from '../todo-pill.ts'
 import type { FeedContext } from './context.ts'
+import type { todoActions } from './todo-actions.ts'
 import { isCalendarEventRow, isShownDone, todoMessageId } from './todo-facts.ts'
 
 const ICONS_OF_ACTIONS: Readonly<Record<TodoInPageAction, IconName>> = {
@@ -28,7 +29,7 @@ const DEFAULT_LABELS = {
 
 type RowPills = Readonly<{ locale: string; pills: readonly TodoQuickPill[] }>
 
-export const todoPills = ({ actions }: FeedContext<'isTodoClearing'>) => {
+export const todoPills = ({ actions }: FeedContext<typeof todoActions>) => {
   const { t } = i18n.global
   /** By its record, which a later list replaces when anything about the to-do has changed. */
   const pillsOfRows = new WeakMap<AgentTodo, RowPills>()
@@ -57,6 +58,7 @@ export const todoPills = ({ actions }: FeedContext<'isTodoClearing'>) => {
 
   return {
     todoQuickPills,
+    /** The few that stand in its row. */
     todoRowQuickActions: (todo: AgentTodo) =>
       isShownDone(todo) || isCalendarEventRow(todo) || actions.isTodoClearing(todo) ? [] : rowPillsOf(todo),
 
