@@ -317,8 +317,6 @@ export const mailTable = {
   moveToFolderBatch: operation<[batch: BatchChange & TargetFolder & UndoneMove], BatchOutcome>(),
   deleteBatch: operation<[batch: BatchChange & SourceFolder], RemovalOutcome>(),
   undoRemoval: operation<[request: UndoRemovalRequest], UndoRemovalResult>(),
-  /** While the user is still about to undo these: once a removal has reached an IMAP server, nothing takes it back. */
-  prolongUndo: operation<[opIds: readonly string[]], true>(),
   /** When nothing offers to undo them any more: mail that has not left yet is missing in the folder to which it moves. */
   sendHeldMoves: operation<[folder: AccountFolder], true>(),
   /** Waits for the server. The new tree comes with `onAccountsUpdated`. */

@@ -36,16 +36,6 @@ test('before the application closes, what was only held back may leave, and ever
   ])
 })
 
-test('a removal is held back for longer, but one that waits for its provider does not leave earlier', () => {
-  const { queue, clock } = opened
-  const [soon, later, muchLater] = [clock.now + 1, clock.now + 2, clock.now + 3]
-  add('held', 'archive', { next_retry_at: soon })
-  add('waits', 'archive', { next_retry_at: muchLater, last_error: 'provider_wait' })
-  add('due', 'archive', { next_retry_at: clock.now })
-  queue.prolongHeldRemovals(['held', 'waits', 'due'], later)
-  expect(opened.values('SELECT next_retry_at FROM op_queue')).toEqual([later, muchLater, clock.now])
-})
-
 test('before an account leaves, only its own changes are released', () => {
   const { queue, clock } = opened
   for (const account_id of ['a', 'b']) {

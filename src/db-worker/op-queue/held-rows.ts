@@ -75,16 +75,6 @@ export const heldRows = (store: StoreContext) => {
         targetFolderId,
       ),
 
-    /** Those of the changes that are still held back. One may wait for its provider already, and for longer. */
-    prolongHeldRemovals: (opIds: readonly string[], untilMs: number): number =>
-      store.run(
-        `UPDATE op_queue SET next_retry_at = max(next_retry_at, ?)
-        WHERE id IN (SELECT value FROM json_each(?)) AND status = 'queued' AND attempt_count = 0 AND next_retry_at > ?`,
-        untilMs,
-        JSON.stringify(opIds),
-        readQueueClock(store),
-      ),
-
     /** For IMAP servers, which this device reaches by itself, once they can be reached again. */
     releaseAwaitedServers: (accountId: string | null = null): number =>
       release(`last_error = '${waitErrorForProvider('imap')}'`, accountId),

@@ -2,11 +2,11 @@
 // and the next test take it away.
 
 import { beforeEach } from 'vitest'
-import { dismissAllToasts, endToast } from '#renderer/core/toasts.ts'
+import { dismissAllToasts, dismissToast } from '#renderer/core/toasts.ts'
 
 const startTimer = globalThis.setTimeout
 
 globalThis.setTimeout = ((run: TimerHandler, ...rest: unknown[]) =>
-  run === endToast ? 0 : startTimer(run, ...(rest as [number]))) as typeof setTimeout
+  run === dismissToast ? 0 : startTimer(run, ...(rest as [number]))) as typeof setTimeout
 
 beforeEach(dismissAllToasts)

@@ -70,7 +70,7 @@ import {
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { settleUncertainSends } from './sending/uncertain-sends.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
-import { prolongUndo, undoRemoval } from './undo/undo-removal.ts'
+import { undoRemoval } from './undo/undo-removal.ts'
 import { type FiledEmail, sendHeldMoves, takeBackUnsentMoves } from './undo/unsent-moves.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
@@ -165,10 +165,6 @@ export class OpsService {
 
   disconnectAccount(accountId: string, keepElsewhere?: KeepElsewhere): Promise<void> {
     return disconnectAccount(this.#context, accountId, keepElsewhere)
-  }
-
-  prolongUndo(opIds: readonly string[]): Promise<void> {
-    return prolongUndo(this.#context, opIds)
   }
 
   sendHeldMoves(accountId: string, targetFolderId: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, ref } from 'vue'
-import { dismissToast, showToast, useAppToast } from '#renderer/core/toasts.ts'
+import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppDialog from './app-dialog.vue'
 import ConfirmDialog from './confirm-dialog.vue'
@@ -171,26 +171,18 @@ test('whoever goes on beside a toast is not led back when it ends', async () => 
   expect(document.activeElement).toBe(document.body)
 })
 
-test.each([
-  ['it', () => userEvent.keyboard('{F6}')],
-  ['the window', () => vi.spyOn(document, 'hasFocus').mockReturnValue(false)],
-])('a toast with the focus stays, also when others come, until the user leaves %s', async (_, leave) => {
+test('an undo ends with its time, also for whoever has the keyboard in its toast', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers().restoreAllMocks())
+  onTestFinished(() => void vi.useRealTimers())
   showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
-  ;(page.getByRole('button', { name: 'Archive' }).element() as HTMLElement).focus()
-  const onStay = vi.fn()
-  showToast({ text: 'Archived', action: { label: 'Undo', onClick() {} }, onStay })
+  const archive = page.getByRole('button', { name: 'Archive' })
+  ;(archive.element() as HTMLElement).focus()
+  showToast({ text: 'Archived', duration: 8000, action: { label: 'Undo', onClick() {} } })
   await nextTick()
   await userEvent.keyboard('{F6}')
-  for (const text of ['1', '2', '3', '4']) showToast({ text })
-  vi.advanceTimersByTime(9000)
-  const { toasts } = useAppToast()
-  expect(toasts.value.map(({ text }) => text)).toEqual(['Archived'])
-  expect(onStay).toHaveBeenCalledTimes(2)
-  await leave()
-  vi.advanceTimersByTime(4000)
-  expect(toasts.value).toEqual([])
+  expect(document.activeElement?.textContent).toBe('Undo')
+  vi.advanceTimersByTime(8000)
+  await expect.element(archive).toHaveFocus()
 })
 
 test('F6 leads to the newest toast and back', async () => {

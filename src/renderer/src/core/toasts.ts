@@ -25,8 +25,6 @@ export type ToastSpec = Readonly<{
   duration?: number
   /** Counts only beside a secondary action: there must be a way out. */
   hideClose?: boolean
-  /** Its time is over, and it stays for as long again because it has the focus. */
-  onStay?: () => unknown
   /** Something is lost with it, so no newer one takes its place. */
   mustStay?: boolean
   /** Of a failure: what was tried, and with what. It goes with the next one of the same, or with `withdrawFailure`. */
@@ -68,7 +66,7 @@ export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => 
     hideClose: hideClose && spec.secondaryAction !== undefined,
   }
   log.info(`[Toast] show id:${toast.id} tone:${tone} key:${logKey ?? '-'} duration:${toast.duration}`)
-  const pushedOut = selectToPushOut(shown.value.filter(({ id, mustStay }) => !mustStay && !hasFocus(id)))
+  const pushedOut = selectToPushOut(shown.value.filter(({ mustStay }) => !mustStay))
   for (const { id } of pushedOut) stopTimer(id)
   shown.value = [toast, ...shown.value.filter(other => !pushedOut.includes(other))]
   startTimer(toast)
@@ -126,22 +124,9 @@ export const useAppToast = (): ToastService => ({
   dismissAll: dismissAllToasts,
 })
 
-/** Whoever has led the keyboard to a toast is about to use it. The next key must not go to what lies behind. */
-const hasFocus = (id: string): boolean =>
-  globalThis.document?.getElementById(id)?.contains(document.activeElement) ?? false
-
-const startTimer = (toast: AppToast): void => {
-  const { id, duration } = toast
+const startTimer = ({ id, duration }: AppToast): void => {
   stopTimer(id)
-  if (duration > 0) timers.set(id, setTimeout(endToast, duration, toast))
-}
-
-export const endToast = (toast: AppToast): void => {
-  // Whoever has gone to another window may not come back for hours.
-  if (hasFocus(toast.id) && document.hasFocus()) {
-    toast.onStay?.()
-    startTimer(toast)
-  } else dismissToast(toast.id)
+  if (duration > 0) timers.set(id, setTimeout(dismissToast, duration, id))
 }
 
 const stopTimer = (id: string): void => {

@@ -113,8 +113,6 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
       answerMail(mailService, 'undoRemoval', () =>
         queue().undoRemoval({ ...request, opIds: requireList(request?.opIds).map(requireText) }),
       ),
-    prolongUndo: (_window, opIds) =>
-      confirmMail(mailService, 'prolongUndo', () => queue().prolongUndo(requireList(opIds).map(requireText))),
     sendHeldMoves: (_window, folder) =>
       confirmMail(mailService, 'sendHeldMoves', () =>
         queue().sendHeldMoves(requireText(folder.accountId), requireText(folder.folderId)),

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { CONFIRMED_TTL_MS } from '#db-worker/op-queue/queue-conditions.ts'
 import { json, refusal } from '#local-backend/answers.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import { sendFrom } from '#tests/support/mailbox/mailbox-changes.ts'
 import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
@@ -18,17 +17,12 @@ const CANCELLED = { ok: true, path: 'discard', discarded: 1, reversed: 0 }
 const REVERSED = { ok: true, path: 'reverse', discarded: 0, reversed: 1 }
 const FAILED = { ok: false, path: 'failed', discarded: 0, reversed: 0 }
 
-/** Archives a new message of the inbox. */
-const queueArchive = async (mail: ProviderMail, subject: string): Promise<readonly string[]> => {
+/** Archives a new message of the inbox, and answers its undo. */
+const archiveNew = async (mail: ProviderMail, subject: string) => {
   const { inbox } = mail.folders
   await mail.deliver(subject, inbox)
   await mail.pull(mail.accountId, inbox)
-  return (await mail.ops.archive({ ...(await mail.find(subject)), sourceFolder: inbox })).opIds
-}
-
-/** The same, and answers its undo. */
-const archiveNew = async (mail: ProviderMail, subject: string) => {
-  const opIds = await queueArchive(mail, subject)
+  const { opIds } = await mail.ops.archive({ ...(await mail.find(subject)), sourceFolder: inbox })
   return () => mail.ops.undoRemoval({ kind: 'archive', opIds })
 }
 
@@ -212,17 +206,6 @@ test('an IMAP removal is undone while it is held, and no longer once it has left
     { server: ['INBOX'], cache: ['INBOX'] },
     { server: ['Archive'], cache: ['Archive'] },
   ])
-})
-
-test('an IMAP removal stays on the device for as long as its undo is offered', async () => {
-  const mail = await openProviderMail('imap')
-  const opIds = await queueArchive(mail, 'offered')
-  await queueArchive(mail, 'left')
-  mail.skipTime(REMOVAL_UNDO_TOAST_MS)
-  await mail.ops.prolongUndo(opIds)
-  mail.skipTime(REMOVAL_UNDO_TOAST_MS)
-  await waitFor('the other removal', async () => (await placesOf(mail, 'left')).server?.includes('Archive'))
-  expect(await mail.ops.undoRemoval({ kind: 'archive', opIds })).toEqual(CANCELLED)
 })
 
 test('Gmail mail gets all its labels back, and enters the inbox only when it was there', async () => {

@@ -1,7 +1,6 @@
 // Undo after an archive or a delete. A removal that is still on the device is cancelled, and one that has reached its
 // server is reversed there.
 
-import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import type {
   QueuedOp,
   UndoOutcome,
@@ -59,12 +58,6 @@ export const undoRemoval = async (
   await Promise.all([...new Set(returned)].map(async accountId => cache?.reassertSnoozes(accountId)))
   showTakenBack(context, run, takenBack)
   return report(context, request, takenBack)
-}
-
-/** Undo is offered for longer than usual. A removal that is held back for it stays so until it is over. */
-export const prolongUndo = async (context: OpsContext, opIds: readonly string[]): Promise<void> => {
-  const { opQueueStorage } = _assertStarted(context)
-  await opQueueStorage.prolongHeldRemovals(opIds, context.clock.now() + IMAP_REMOVAL_UNDO_HOLD_MS)
 }
 
 const planRemovals = async (

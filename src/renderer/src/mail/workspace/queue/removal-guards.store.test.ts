@@ -50,8 +50,6 @@ test('an undo names where the messages or the conversation go back to, and says 
   const thread = { threadId: 't', accountId: 'account', sourceFolderId: 'work' }
 
   offerRemovalUndo({ ...OFFER, undoRemoval })
-  await useAppToast().toasts.value[0]?.onStay?.()
-  expect(main.callsOf('prolongUndo')).toEqual([['op']])
   await clickUndo()
   offerRemovalUndo({ ...OFFER, undoRemoval, count: 1, undo: { kind: 'delete', scope: 'thread', thread } })
   await clickUndo()

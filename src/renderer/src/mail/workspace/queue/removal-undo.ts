@@ -1,7 +1,6 @@
 // The toast that reports an archive or a delete and can take it back.
 
 import { defineStore } from 'pinia'
-import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
@@ -52,7 +51,6 @@ export const offerRemovalUndo = (offer: UndoOffer): string | null => {
     duration: REMOVAL_UNDO_TOAST_MS,
     logKey: textKey,
     action: { label: t('mail.toast.removalUndo'), onClick: takeBack },
-    onStay: () => callMain(main => main.mail?.prolongUndo(offer.receipt.opIds)),
   })
 }
 
