@@ -217,7 +217,12 @@ test('what is written during a save is saved once after it, and what is taken ba
   expect(main.callsOf('upsertDraft')).toHaveLength(3)
 })
 
-test('a save that fails is tried again at the next change, and a last one from its notice; a quit hears of it', async () => {
+const findNotice = () =>
+  waitFor('the notice', () =>
+    useAppToast().toasts.value.find(({ text }) => text === 'Your draft could not be saved.'),
+  )
+
+test('a last save that fails is tried again from its notice, and a quit hears of it', async () => {
   const { main, workspace, compose, write, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
@@ -225,24 +230,36 @@ test('a save that fails is tried again at the next change, and a last one from i
   expect([await workspace.triggerSave(), workspace.state.composerSaveStatus]).toEqual([false, 'failed'])
   expect(await main.wouldQuitLoseWords()).toBe(true)
   workspace.onComposerClose()
-  const notice = () =>
-    useAppToast().toasts.value.find(({ text }) => text === 'Your draft could not be saved.')
-  const firstNotice = await waitFor('the notice', notice)
+  const firstNotice = await findNotice()
   dismissToast(firstNotice.id)
   await firstNotice.action?.onClick()
-  const secondNotice = await waitFor('the next notice', notice)
-
-  await compose('new')
-  write('two')
-  await workspace.triggerSave()
+  const secondNotice = await findNotice()
   stop()
-  expect(await workspace.triggerSave()).toBe(true)
   await secondNotice.action?.onClick()
-  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['one', 'two'])
+  await expect.poll(() => onServer('drafts')).toEqual(['one'])
   expect(await main.wouldQuitLoseWords()).toBe(false)
 })
 
-test('a quit stores also what only the notice of a failed save still holds', async () => {
+test('a draft that could not be saved outlasts its notice, and is saved once with the next one', async () => {
+  const { main, workspace, compose, write, onServer, untilQueueRests } = await openComposing()
+  const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
+  await compose('new')
+  write('one')
+  workspace.onComposerClose()
+  dismissToast((await findNotice()).id)
+  await compose('new')
+  write('two')
+  expect(await workspace.triggerSave()).toBe(false)
+  stop()
+  expect(await workspace.triggerSave()).toBe(true)
+  await expect.poll(() => onServer('drafts').toSorted()).toEqual(['one', 'two'])
+  write('three')
+  await workspace.triggerSave()
+  await untilQueueRests()
+  expect(onServer('drafts').toSorted()).toEqual(['one', 'three'])
+})
+
+test('a quit stores also a draft that could not be saved when its composer left', async () => {
   const { main, workspace, compose, write, untilQueueRests, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')

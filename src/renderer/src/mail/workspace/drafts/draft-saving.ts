@@ -4,7 +4,7 @@
 import { nextTick, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { dismissToast, useAppToast } from '#renderer/core/toasts.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -174,6 +174,7 @@ export const createDraftSaving = (context: Context) => {
         if (isCurrent()) void showNewDraft(saved)
       }
       if (isCurrent()) store.scheduleUnreadCountsRefresh()
+      saveLeftDrafts()
       return true
     } catch (error) {
       log.warn(`[MailWorkspace] draft save failed reason:${messageOf(error)}`)
@@ -258,23 +259,22 @@ export const createDraftSaving = (context: Context) => {
     return saves
   }
 
-  /** What nothing but a notice still holds, by the id of the notice. */
-  const heldByNotices = new Map<string, UnsavedDraft>()
-  user.onSignOut(() => heldByNotices.clear())
+  /** What composers that have left could not save, with the notice that says so. */
+  const unsavedDrafts = new Map<UnsavedDraft, string>()
+  user.onSignOut(() => unsavedDrafts.clear())
 
-  const saveFromNotices = (): void => {
-    for (const { id } of useAppToast().toasts.value) {
-      const draft = heldByNotices.get(id)
-      if (draft) followLastSave(saveFromNotice(id, draft))
-    }
-  }
-  const saveFromNotice = async (noticeId: string, draft: UnsavedDraft): Promise<LastSave> => {
+  const saveLeftDraft = async (draft: UnsavedDraft): Promise<LastSave> => {
+    const noticeId = unsavedDrafts.get(draft) ?? ''
     // A quit asks twice, and each time would make a draft.
-    heldByNotices.delete(noticeId)
+    unsavedDrafts.delete(draft)
+    const isSameUser = user.fence()
     const isSaved = await saveAgain(draft)
     if (isSaved) dismissToast(noticeId)
-    else heldByNotices.set(noticeId, draft)
+    else if (isSameUser()) unsavedDrafts.set(draft, noticeId)
     return { isSaved, draft }
+  }
+  const saveLeftDrafts = (): void => {
+    for (const draft of [...unsavedDrafts.keys()]) followLastSave(saveLeftDraft(draft))
   }
 
   /** Names what would be lost. */
@@ -282,7 +282,7 @@ export const createDraftSaving = (context: Context) => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
     void startLastSaves()
-    saveFromNotices()
+    saveLeftDrafts()
     let hasFailed = false
     const saves = [...lastSaves].map(async save => {
       if (!(await save).isSaved) hasFailed = true
@@ -374,18 +374,16 @@ export const createDraftSaving = (context: Context) => {
           if (draft) tellOfOtherMailbox(draft)
           return
         }
-        const retry = async (lost: UnsavedDraft) => report({ draft, isSaved: await saveAgain(lost) })
+        const retry = async (left: UnsavedDraft) => {
+          if (unsavedDrafts.has(left)) report(await saveLeftDraft(left))
+        }
         const noticeId = user.showToast({
           tone: 'error',
           text: t('mail.toast.draftNotSaved'),
           logKey: 'mail.toast.draftNotSaved',
-          // The notice is all that still holds the text.
-          ...(draft && {
-            mustStay: true,
-            action: { label: t('common.retry'), onClick: () => retry(draft) },
-          }),
+          ...(draft && { action: { label: t('common.retry'), onClick: () => retry(draft) } }),
         })
-        if (draft) heldByNotices.set(noticeId, draft)
+        if (draft) unsavedDrafts.set(draft, noticeId)
       }
       for (const save of startLastSaves()) void save.then(report)
     },
