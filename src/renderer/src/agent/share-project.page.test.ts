@@ -251,9 +251,6 @@ test('a change goes on when its dialog closes, shows in no other, and is not und
   const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
   await expect.poll(toasts).toEqual(['Who has access to “Plans a” could not be changed.'])
   expect(document.querySelector('.flash')).toBeNull()
-  shell.closeShare()
-  open('a')
-  await expect.poll(toasts).toEqual([])
 })
 
 test('what cannot be loaded can be asked for again', async () => {

@@ -13,7 +13,7 @@ export const useConnectAccount = () => {
 
   /** Says so when the provider's page could not be opened. */
   return async (email: string | null | undefined, request: Request): Promise<void> => {
-    const tellFailure = notices.prepareFailure(`connect ${email ?? ''}`)
+    const tellFailure = notices.prepareFailure()
     const answer = await calendar.connect(request)
     if (answer.success) return
     const logKey = 'calendar.accountHealth.reconnectFailed'

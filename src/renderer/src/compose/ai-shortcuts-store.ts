@@ -50,7 +50,7 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
   /** One after the other: each answers with the whole list, and an older one must not arrive last. */
   const change = (request: () => Promise<IpcResult<Shortcuts | null>>): Promise<boolean> => {
     const isSameUser = user.fence()
-    const tellFailure = user.prepareFailure('change shortcuts')
+    const tellFailure = user.prepareFailure()
     const send = async (): Promise<boolean> => {
       if (!isSameUser()) return false
       const answer = await request()

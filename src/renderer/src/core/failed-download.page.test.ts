@@ -8,16 +8,6 @@ test.for<[what: string, answer: IpcResult<unknown>, toastCount: number]>([
   ['a closed dialog', { success: false, error: { message: 'cancelled' } }, 0],
   ['a file that the server has lost', { success: false, error: { message: 'HTTP_404' } }, 1],
 ])('after %s the user sees so many notices', async ([, answer, toastCount]) => {
-  await reportFailedDownload('plan', Promise.resolve(answer))
+  await reportFailedDownload(Promise.resolve(answer))
   expect(useAppToast().toasts.value).toHaveLength(toastCount)
-})
-
-test('that a file was not saved stays told until that file is saved, not another one', async () => {
-  const { toasts } = useAppToast()
-  const saved: IpcResult<unknown> = { success: true, data: {} }
-  await reportFailedDownload('plan', Promise.resolve({ success: false, error: { message: 'HTTP_404' } }))
-  await reportFailedDownload('photo', Promise.resolve(saved))
-  expect(toasts.value).toHaveLength(1)
-  await reportFailedDownload('plan', Promise.resolve(saved))
-  expect(toasts.value).toEqual([])
 })

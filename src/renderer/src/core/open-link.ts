@@ -7,10 +7,9 @@ import { showToast } from './toasts.ts'
 
 const log = getLogger('OpenLink')
 
-/** One notice says it for all links that did not open. */
 export const tellBrowserDidNotOpen = (): void => {
   const logKey = 'auth.browserDidNotOpen'
-  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey, attempt: logKey })
+  showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
 }
 
 /** For a click on a page of ours that the main process opens in the browser. */

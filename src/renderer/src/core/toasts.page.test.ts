@@ -31,22 +31,13 @@ test('each tone has its time, and a new one counts from the moment it is given',
   expect(texts()).toBe('error')
 })
 
-test('the fifth toast pushes out the first, but none that holds the only copy of something', () => {
-  for (const text of ['1', '2', '3', '4', '5']) showToast({ text, duration: 1000 })
+test('the fifth toast pushes out the oldest, whatever that says', () => {
+  showToast({ text: 'Not sent', tone: 'error' })
+  for (const text of ['1', '2', '3']) showToast({ text, duration: 1000 })
+  expect(texts()).toBe('3 2 1 Not sent')
+  for (const text of ['4', '5']) showToast({ text, duration: 1000 })
   expect(texts()).toBe('5 4 3 2')
   expect(vi.getTimerCount()).toBe(4)
-  showToast({ text: 'draft', duration: 0, mustStay: true })
-  for (const text of ['6', '7', '8', '9']) showToast({ text })
-  expect(texts()).toBe('9 8 7 6 draft')
-})
-
-test('a failure that waits to be read outlasts short notices, but not four later failures', () => {
-  const fail = (text: string) => showToast({ text, tone: 'error' })
-  fail('unsent')
-  for (const text of ['1', '2', '3', '4']) showToast({ text })
-  expect(texts()).toBe('4 3 2 unsent')
-  for (const text of ['a', 'b', 'c', 'd']) fail(text)
-  expect(texts()).toBe('d c b a')
 })
 
 test('a countdown ticks without a line in the log, and a toast that is gone stays gone', () => {

@@ -25,10 +25,6 @@ export type ToastSpec = Readonly<{
   duration?: number
   /** Counts only beside a secondary action: there must be a way out. */
   hideClose?: boolean
-  /** Something is lost with it, so no newer one takes its place. */
-  mustStay?: boolean
-  /** Of a failure: what was tried, and with what. It goes with the next one of the same, or with `withdrawFailure`. */
-  attempt?: string
   /** Tells in the log which notice was shown: the key of its text. */
   logKey?: string
 }>
@@ -55,7 +51,6 @@ const timers = new Map<string, ReturnType<typeof setTimeout>>()
 let lastNumber = 0
 
 export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => {
-  if (spec.attempt) withdrawFailure(spec.attempt)
   const tone = spec.tone ?? 'info'
   const toast: AppToast = {
     ...spec,
@@ -66,19 +61,11 @@ export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => 
     hideClose: hideClose && spec.secondaryAction !== undefined,
   }
   log.info(`[Toast] show id:${toast.id} tone:${tone} key:${logKey ?? '-'} duration:${toast.duration}`)
-  const pushedOut = selectToPushOut(shown.value.filter(({ mustStay }) => !mustStay))
-  for (const { id } of pushedOut) stopTimer(id)
-  shown.value = [toast, ...shown.value.filter(other => !pushedOut.includes(other))]
+  for (const { id } of shown.value.slice(MAX_VISIBLE - 1)) stopTimer(id)
+  shown.value = [toast, ...shown.value.slice(0, MAX_VISIBLE - 1)]
   startTimer(toast)
   return toast.id
 }
-
-/** Whoever works fast gets one short notice after the other. They make room before one that waits to be read. */
-const selectToPushOut = (toasts: readonly AppToast[]): readonly AppToast[] => {
-  const [waiting, passing] = [toasts.filter(isKept), toasts.filter(toast => !isKept(toast))]
-  return [...waiting, ...passing].slice(MAX_VISIBLE - 1)
-}
-const isKept = ({ duration }: AppToast): boolean => duration === 0
 
 /** Nothing happens when the toast is gone. */
 export const updateToast = (id: string, patch: ToastPatch): void => {
@@ -97,11 +84,6 @@ export const updateToast = (id: string, patch: ToastPatch): void => {
 export const dismissToast = (id: string): void => {
   stopTimer(id)
   shown.value = shown.value.filter(toast => toast.id !== id)
-}
-
-/** The user tries the same again: what has failed before would stand beside the success. */
-export const withdrawFailure = (attempt: string): void => {
-  for (const toast of shown.value) if (toast.attempt === attempt) dismissToast(toast.id)
 }
 
 export const dismissAllToasts = (): void => {

@@ -30,21 +30,15 @@ test('timers and listeners outlive the component that started them, but not the 
   expect([isFirstUser(), user.fence()()]).toEqual([false, true])
 })
 
-test('a failure is told until the same is tried again, and never to the next user', () => {
+test('a failure is told to whoever has tried it, and never to the next user', () => {
   const { push } = openPageBridge({})
   const user = useUserScope()
   const { toasts } = useAppToast()
   const shown = () => toasts.value.map(({ text, subtext }) => `${text} ${subtext ?? ''}`.trim())
 
-  const tellFirst = user.prepareFailure('rename 1', 'Plans')
-  const tellSecond = user.prepareFailure('rename 1', 'Plans')
-  user.prepareFailure('rename 2')('common.error', 'Not renamed')
-  tellFirst('common.error', 'Not saved')
-  tellSecond('common.error', 'Not saved')
-  expect(shown()).toEqual([`Not saved ${isolate('Plans')}`, 'Not renamed'])
-
-  const tellLate = user.prepareFailure('rename 1')
-  expect(shown()).toEqual(['Not renamed'])
+  const tellLate = user.prepareFailure()
+  user.prepareFailure('Plans')('common.error', 'Not saved')
+  expect(shown()).toEqual([`Not saved ${isolate('Plans')}`])
   push('auth', 'onLoggedOut', { reason: 'session_invalid' })
   tellLate('common.error', 'Too late')
   expect(shown()).toEqual([])

@@ -6,7 +6,7 @@ import { shallowReactive } from 'vue'
 import { listenToMain, readFromMain } from './bridge.ts'
 import { isolate } from './i18n/isolate.ts'
 import { i18n } from './i18n/messages.ts'
-import { dismissToast, showToast, type ToastSpec, useAppToast, withdrawFailure } from './toasts.ts'
+import { dismissToast, showToast, type ToastSpec, useAppToast } from './toasts.ts'
 
 type Stop = () => void
 
@@ -25,10 +25,10 @@ export type UserScope = Readonly<{
   listen: typeof listenToMain
   showToast(spec: ToastSpec): string
   /**
-   * Called when the user tries something, before the wait: the notice that the same has failed before goes. The answer
-   * tells of the next failure, also when the screen has closed by then, but never the next user.
+   * Called when the user tries something, before the wait. The answer tells of a failure, also when the screen has closed
+   * by then, but never the next user.
    */
-  prepareFailure(attempt: string, about?: string): (logKey: string, text?: string) => void
+  prepareFailure(about?: string): (logKey: string, text?: string) => void
   /** Runs at every sign-out, before the states are emptied. */
   onSignOut(run: () => void): void
   /** Does what a sign-out does. */
@@ -96,12 +96,11 @@ export const useUserScope = (): UserScope => {
       return own(() => stop?.())
     },
     showToast: showUserToast,
-    prepareFailure(attempt, about) {
-      withdrawFailure(attempt)
+    prepareFailure(about) {
       const isSameUser = fence()
       return (logKey, text = i18n.global.t(logKey)) => {
         if (isSameUser())
-          showUserToast({ tone: 'error', text, ...(about && { subtext: isolate(about) }), logKey, attempt })
+          showUserToast({ tone: 'error', text, ...(about && { subtext: isolate(about) }), logKey })
       }
     },
     onSignOut: run => void signOutHooks.push(run),

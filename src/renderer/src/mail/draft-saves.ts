@@ -35,7 +35,7 @@ export const clearDeleting = (emailId: string): void => void deletingIds.delete(
 
 const leavingIds = new Set<string>()
 
-/** While the agent's card sends the draft: that it goes then is no news. Answers how to end that. */
+/** While the draft is sent: that it goes then is no news. Answers how to end that. */
 export const expectLeaving = (emailId: string): (() => void) => {
   leavingIds.add(emailId)
   return () => void leavingIds.delete(emailId)

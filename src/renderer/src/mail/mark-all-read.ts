@@ -7,7 +7,7 @@ import type { MarkAllReadTarget } from './sidebar/folder-menu.ts'
 /** Once the user has confirmed it. Tells of a failure itself. */
 export const markWholeFolderRead = async (target: MarkAllReadTarget, user: UserScope): Promise<void> => {
   const mail = useMail()
-  const tellFailure = user.prepareFailure(`read ${JSON.stringify(target)}`)
+  const tellFailure = user.prepareFailure()
   try {
     if (target.kind === 'aggregate') await mail.markAggregateFolderRead({ folderKey: target.folderKey })
     else await mail.markFolderRead({ accountId: target.accountId, folderId: target.folderId })

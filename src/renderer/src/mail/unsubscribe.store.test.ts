@@ -40,12 +40,6 @@ test.each([
   expect(useAppToast().toasts.value[0]?.text).toBe(text)
 })
 
-test('the notice of a failure goes once the user tries again', async () => {
-  await askWith(null)
-  await askWith({ methodUsed: 'one_click', url: null })
-  expect(useAppToast().toasts.value.map(({ text }) => text)).not.toContain(FAILED)
-})
-
 test('the next list can be left before the last one has answered', async () => {
   const answer = Promise.withResolvers<object>()
   const unsubscribe = vi.fn((_message: unknown) => answer.promise)

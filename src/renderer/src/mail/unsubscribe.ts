@@ -4,7 +4,7 @@ import { shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { type ToastTone, withdrawFailure } from '#renderer/core/toasts.ts'
+import type { ToastTone } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { parseMailtoFill, parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
@@ -40,7 +40,6 @@ export const useUnsubscribe = () => {
         text: i18n.global.t(logKey, { name: senderLabel(sender) }),
         action: { label: i18n.global.t('contact.popover.email'), onClick: write },
         duration: 0,
-        mustStay: true,
         logKey,
       })
     },
@@ -57,14 +56,12 @@ export const useUnsubscribe = () => {
       if (isUnsubscribing(emailId)) return
       runningIds.add(emailId)
       const isSameUser = user.fence()
-      const attempt = `unsubscribe ${emailId}`
-      withdrawFailure(attempt)
       const outcome = await requestUnsubscribe(message)
       runningIds.delete(emailId)
       if (outcome === 'mail.toast.unsubscribeFailed') log.error(`unsubscribe failed email_id:${emailId}`)
       if (!isSameUser()) return
       if (typeof outcome === 'object') compose(outcome.letterTo, outcome.fill)
-      else user.showToast({ tone: TONES[outcome], text: i18n.global.t(outcome), logKey: outcome, attempt })
+      else user.showToast({ tone: TONES[outcome], text: i18n.global.t(outcome), logKey: outcome })
     },
   }
 }

@@ -674,7 +674,6 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
   await button.click()
   await expect.poll(toasts).toEqual(['No connection. Check your network and try again.'])
   await button.click()
-  await expect.poll(toasts).toEqual([])
   const bubble = shown.element()
   bubble.scrollIntoView()
   const before = bubble.getBoundingClientRect().top

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { computed, nextTick, shallowReactive, shallowRef } from 'vue'
 import { projectFiles } from '#local-backend/agent/project-files.ts'
 import { json } from '#local-backend/answers.ts'
+import { dismissAllToasts } from '#renderer/core/toasts.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
@@ -89,6 +90,7 @@ test.for([
   'without its project, a draft opens as the agent wrote it unless that would undo something: %s',
   async ([, change, isOpened]) => {
     for (const { inputs } of PLACES) {
+      dismissAllToasts()
       const { shell, modal, main, window, open } = await openFiles(inputs)
       main.intercept('homeProjectFiles', () => ({ success: false, error: { message: 'offline' } }))
       change()
@@ -128,16 +130,6 @@ test('an address that leads to an older text of a draft is not used while its pr
   expect([await shell.openProducedFile(DRAFT), shell.paneFile]).toEqual(['unavailable', null])
   await shell.selectBrowseFile(listed)
   expect(shell.paneFile?.content).toBe('')
-})
-
-test('the notice that a file could not be opened goes when it is opened again', async () => {
-  const { shell, window, deliver, open } = await openFiles({})
-  const file = { name: 'Late.md', path: 'notes/Late.md' }
-  await open(file)
-  expect(window.toastTexts()).toEqual(['“Late.md” could not be opened'])
-  deliver(file.path, 'now')
-  await open(file)
-  expect([shell.paneFile?.content, window.toastTexts()]).toEqual(['now', []])
 })
 
 test.for(PLACES)(

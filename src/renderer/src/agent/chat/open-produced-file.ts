@@ -94,7 +94,7 @@ export const createFileActions = (
 
   const openProducedFile = async (file: ProducedFile, textProjectId = projectId.value): Promise<void> => {
     openingFiles.add(file.name)
-    const tellFailure = shell.prepareFailure(`open ${file.name}`)
+    const tellFailure = shell.prepareFailure()
     const failure = await open(file, textProjectId)
     openingFiles.delete(file.name)
     if (!failure || !isSameUser()) return

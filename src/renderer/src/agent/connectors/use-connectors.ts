@@ -99,7 +99,7 @@ export const useConnectors = () => {
   /** Answers what to do when it fails. */
   const beginAction = (title: string): ((error: unknown) => void) => {
     hasActionFailed.value = false
-    const tellFailure = shell.prepareFailure(`connector ${title}`, title)
+    const tellFailure = shell.prepareFailure(title)
     return error => {
       log.warn('[Connectors] connector action failed', error)
       hasActionFailed.value = true

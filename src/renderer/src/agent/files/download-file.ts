@@ -75,7 +75,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
     }
 
     report('started')
-    const tellFailure = user.prepareFailure(`download ${key}`)
+    const tellFailure = user.prepareFailure()
     const listed = file.projectId ? await findWrittenFile(file.projectId, file) : undefined
     const address = listed?.downloadUrl || file.downloadUrl
     const mtime = listed?.mtime

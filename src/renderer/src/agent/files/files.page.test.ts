@@ -151,7 +151,7 @@ test('a failed download says so, and the next user finds nothing of the last one
 
   project.isBroken = false
   await downloadAgentFile(FILE, 'card')
-  expect(toastTexts()).toEqual([expect.stringContaining('Downloaded')])
+  expect(toastTexts()[0]).toContain('Downloaded')
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   expect([isAgentFileDownloaded(FILE), toastTexts()]).toEqual([false, []])
 })

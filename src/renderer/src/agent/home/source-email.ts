@@ -23,7 +23,7 @@ export const useSourceEmail = () => {
     const emailId = todoMessageId(todo)
     if (!todo.meta.accountEmail || !emailId || openingEmailTodoIds.value.has(todo.id)) return
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value, todo.id])
-    const tellFailure = shell.prepareFailure(`open message of ${todo.id}`)
+    const tellFailure = shell.prepareFailure()
     const account = await resolveTodoAccount(todo, 'todo-open-email')
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value].filter(id => id !== todo.id))
     // The user has left the home, or has signed out.

@@ -99,7 +99,7 @@ export const useRuleCreation = (surroundings: Surroundings) => {
       busy.value = kind
       errorFor.value = kind
       clearProblems()
-      const tellFailure = brain.prepareFailure(`inbox rules ${pressedAnchor}`)
+      const tellFailure = brain.prepareFailure()
       const isShown = (): boolean => anchor.value === pressedAnchor && !hasLeftScreen
       const fail = (logKey: string): void => {
         if (isShown()) error.value = logKey

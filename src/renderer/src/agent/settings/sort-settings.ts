@@ -50,7 +50,7 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
   /** Answers whether the server has taken it over. */
   const write = async (send: () => Promise<IpcResult<SortSettings>>): Promise<boolean> => {
     if (state.saving) return false
-    const tellFailure = brain.prepareFailure('sort settings')
+    const tellFailure = brain.prepareFailure()
     state.saving = true
     state.saveFailed = false
     const answer = await send()

@@ -6,7 +6,6 @@ import { useI18n } from 'vue-i18n'
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { ProjectShareState, ProjectSharing } from '#shared/types/agent-home.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -57,7 +56,6 @@ export const useSharing = ({
     failedChange: undefined,
     flash: undefined,
   })
-  const attempt = `share ${projectId}`
   let isClosed = false
   onScopeDispose(() => {
     isClosed = true
@@ -91,8 +89,6 @@ export const useSharing = ({
     // A change that was saved meanwhile is newer.
     else if (!isClosed && snapshot === state.snapshot) {
       show(answer.data)
-      // The list itself says now what has become of it.
-      withdrawFailure(attempt)
       if (state.failedChange && hasArrived(state.failedChange, answer.data))
         Object.assign(state, { failedChange: undefined, flash: undefined })
     }
@@ -116,7 +112,7 @@ export const useSharing = ({
     }
     state.change = changeOf(state.snapshot)
     state.flash = undefined
-    const tellFailure = shell.prepareFailure(attempt)
+    const tellFailure = shell.prepareFailure()
     const saving = changeNewest(changeOf)
     runningSaves.set(projectId, saving)
     const answer = await saving

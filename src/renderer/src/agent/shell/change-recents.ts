@@ -37,7 +37,7 @@ export const changeRecents = ({
       const row = state.recents.find(recent => recent.id === id)
       if (!id || !name || row?.name === name) return false
       const isSameUser = user.fence()
-      const tellFailure = user.prepareFailure(`rename ${id}`)
+      const tellFailure = user.prepareFailure()
       const titleBefore = state.chatTitleOverride
       internal.pendingRenames = new Map(internal.pendingRenames).set(id, name)
       showName(id, name)

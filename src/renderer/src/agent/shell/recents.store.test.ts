@@ -100,7 +100,6 @@ test('a new name and a deletion show at once, and are undone when the server ref
   backend.faults.plan('POST /api/project/update', REFUSED, 2)
   await Promise.all([shell.renameRecent(middle, 'First'), shell.renameRecent(middle, 'Second')])
   expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Middle', 'Middle'])
-  expect(toasts.value).toHaveLength(1)
 
   // A list that was read before the server had the name does not bring the old one back.
   const read = main.holdNext('recentsListCache')
@@ -110,7 +109,7 @@ test('a new name and a deletion show at once, and are undone when the server ref
   read.release()
   await reading
   expect(namesOf(shell)[1]).toBe('Between')
-  expect([await saved, toasts.value]).toEqual([true, []])
+  expect(await saved).toBe(true)
 
   backend.faults.plan('GET /api/project/delete', REFUSED)
   const refusal = main.holdNext('recentsDelete')

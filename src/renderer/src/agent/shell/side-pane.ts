@@ -115,7 +115,7 @@ export const sidePane = ({
     async openBrowser(projectId: string): Promise<void> {
       if (!projectId) return
       const isOvertaken = begin({ isLoading: true })
-      const tellFailure = user.prepareFailure('show files')
+      const tellFailure = user.prepareFailure()
       listedAtMs = Date.now()
       const files = await readRoster(projectId)
       if (isOvertaken()) return
@@ -126,7 +126,7 @@ export const sidePane = ({
     /** The list of files stays beside it. */
     async selectBrowseFile({ name, path, kind, size, downloadUrl }: ProjectFileEntry): Promise<void> {
       const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
-      const tellFailure = user.prepareFailure(`open ${name}`)
+      const tellFailure = user.prepareFailure()
       const hasOldAddress = isAgentAtWork() || Date.now() - listedAtMs > ROSTER_URL_MAX_AGE_MS
       const isOvertaken = begin({
         ...(needsText && state.paneFile && { file: state.paneFile }),

@@ -73,9 +73,7 @@ test('a double click opens one page in the browser, and one that cannot be opene
   await entry('Outlook').click()
   const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
   await expect.poll(toastTexts).toEqual([expect.stringMatching(/could not be started/)])
-  await entry('Outlook').click()
-  await expect.poll(() => asked).toEqual(['google', 'outlook', 'outlook'])
-  await expect.poll(toastTexts).toHaveLength(1)
+  expect(asked).toEqual(['google', 'outlook'])
 })
 
 test('the frame opens where this user last was', async () => {

@@ -47,7 +47,7 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
     // A double click would open two pages, of which only the second adds the mailbox.
     if (openingPageOf === provider) return
     openingPageOf = provider
-    const tellFailure = user.prepareFailure('first mailbox')
+    const tellFailure = user.prepareFailure()
     const startedAt = performance.now()
     try {
       await useMail().addAccount(provider, loginHint ? { loginHint } : undefined)

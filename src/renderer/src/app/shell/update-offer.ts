@@ -6,7 +6,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { openWebPage } from '#renderer/core/open-link.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { showToast, withdrawFailure } from '#renderer/core/toasts.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import type { DownloadPageEntry } from '#shared/bridge/update.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { useUpdateStatus } from '../frame/update-status.ts'
@@ -72,9 +72,8 @@ export const useUpdateOffer = () => {
     status,
     (present, before) => {
       const logKey = 'update.row.updateFailed'
-      if (present?.installing) withdrawFailure(logKey)
-      else if (before?.installing && present?.error)
-        showToast({ tone: 'error', text: i18n.global.t(logKey), logKey, attempt: logKey })
+      if (before?.installing && !present?.installing && present?.error)
+        showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
     },
     { flush: 'sync' },
   )

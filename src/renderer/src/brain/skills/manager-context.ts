@@ -135,7 +135,7 @@ export const createSkillsManager = () => {
   const write = async (key: string, act: (write: SkillWrite) => Promise<void>): Promise<void> => {
     if (state.busyKey !== null) return
     const isSameUser = brain.fence()
-    const tellFailure = brain.prepareFailure(`skill ${key}`)
+    const tellFailure = brain.prepareFailure()
     let hasFailed = false
     state.busyKey = key
     state.rowError = null

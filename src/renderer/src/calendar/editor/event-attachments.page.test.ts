@@ -181,18 +181,6 @@ test('while a file is on its way, older news of the event changes nothing, and a
       { text: 'The attachments were not changed. Try again.', subtext: isolate(shown.value.title) },
     ])
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
-
-  // Another file says nothing about that one.
-  server.answer = () => ({
-    success: true,
-    data: { eventId: '', event: eventWith([PLAN]), refreshRequired: false },
-  })
-  shown.value = eventWith([], { id: 'other' })
-  await choose(3, 'Plan.pdf')
-  await expect.element(fileNamed('Plan.pdf')).toBeVisible()
-  expect(useAppToast().toasts.value).toHaveLength(1)
-  await choose(3)
-  await expect.poll(() => useAppToast().toasts.value).toEqual([])
 })
 
 test('a file shows in the preview and is saved from there, and a press beside it closes it', async () => {

@@ -75,12 +75,11 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
   }
 
   const change = async (
-    attempt: string,
     ask: () => Promise<IpcResult<EventAttachmentResult>>,
     successKey: string,
   ): Promise<boolean> => {
     say('')
-    const tellFailure = notices.prepareFailure(`${attempt} ${identityOf(event())}`, event().title)
+    const tellFailure = notices.prepareFailure(event().title)
     const answer = await run(ask, () => tellFailure('calendar.popover.attachmentFailed'))
     if (!answer) return false
     if (!answer.success) {
@@ -112,15 +111,11 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
         return
       }
       const target = { ...address(), filename: file.name, mimeType: file.type }
-      await change(
-        `add ${file.name}`,
-        async () => {
-          const read = await readFile(file)
-          if (!read.success) return read
-          return callMain(main => main.calendar?.uploadAttachment({ ...target, fileBytes: read.data }))
-        },
-        'calendar.popover.attachmentAdded',
-      )
+      await change(async () => {
+        const read = await readFile(file)
+        if (!read.success) return read
+        return callMain(main => main.calendar?.uploadAttachment({ ...target, fileBytes: read.data }))
+      }, 'calendar.popover.attachmentAdded')
     },
 
     /** Answers whether it is gone. */
@@ -128,7 +123,6 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
       if (isUnavailable.value || !canManage.value) return false
       const target = { ...address(), attachmentId }
       return change(
-        `remove ${attachmentId}`,
         () => callMain(main => main.calendar?.deleteAttachment(target)),
         'calendar.popover.attachmentRemoved',
       )

@@ -75,7 +75,7 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     error.value = null
     const changed = event()
     const { source: platform, accountEmail } = changed
-    const tellFailure = notices.prepareFailure(`reminder ${calendarEventKey(changed)}`, titleOf(changed))
+    const tellFailure = notices.prepareFailure(titleOf(changed))
     const { answer, readBack } = calendar.changeOwnPart(changed, ({ id: eventId }) =>
       callMain(main => main.calendar?.updateEvent({ eventId, platform, accountEmail, reminder: choice })),
     )

@@ -31,7 +31,7 @@ export const useCalendarNotificationSettings = () => {
     busy.value = true
     error.value = null
     const title = i18n.global.t('calendar.preferences.title')
-    const tellFailure = notices.prepareFailure(`calendar reminders ${step}`, title)
+    const tellFailure = notices.prepareFailure(title)
     const answer = await request()
     if (!isActive) {
       // The dialog is closed, and nobody sees its `error`.

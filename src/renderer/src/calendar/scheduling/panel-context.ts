@@ -238,16 +238,14 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     notify: notices.showToast,
 
     /**
-     * `attempt` says what is done, and to which link, schedule or booking. Answers the code of a failure. Its message and `tell`
-     * still reach the user when the pages are closed.
+     * Answers the code of a failure. Its message and `tell` still reach the user when the pages are closed.
      */
     async run(
       busyFlag: BusyFlag | null,
-      attempt: string,
       act: (tell: (toast: ToastSpec) => void) => Promise<void>,
     ): Promise<Readonly<{ failure: string | null }>> {
       const isSameUser = notices.fence()
-      const tellFailure = notices.prepareFailure(`booking ${attempt}`)
+      const tellFailure = notices.prepareFailure()
       if (busyFlag) state[busyFlag] = true
       state.error = ''
       try {

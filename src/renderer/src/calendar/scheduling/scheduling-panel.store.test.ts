@@ -589,7 +589,7 @@ test('each booking that could not be cancelled is told also to somebody who has 
   await cancelling
   for (const id of ['lunch', 'tea']) await panel.cancelBooking(id)
   const text = i18n.global.t('calendar.scheduling.cancelBookingFailed')
-  expect(useAppToast().toasts.value).toMatchObject([{ text }, { text }])
+  expect(useAppToast().toasts.value).toMatchObject([{ text }, { text }, { text }])
 })
 
 test('what has worked although its answer was lost is no longer called failed once the lists show it', async () => {

@@ -92,7 +92,7 @@ export const useCalendarMenus = () => {
     const isSameUser = notices.fence()
     const openedFor = openMenuCalendarId.value
     colorBusy.value = true
-    const tellFailure = notices.prepareFailure(`color ${account.id} ${entry.id}`)
+    const tellFailure = notices.prepareFailure()
     track('calendar_color_update_started', { target, platform, is_primary: String(isPrimary) })
     const { status } = await calendar.setCalendarColor({ accountId: account.id, calendarId: entry.id, color })
     colorBusy.value = false

@@ -169,7 +169,7 @@ test('a series moves as a whole', async () => {
 test.for(['single', 'following', 'all'] as const)(
   'a move that has arrived although its answer was lost shows with the next list (%s)',
   async editScope => {
-    const { calendar, main, row } = await openMoves({
+    const { calendar, main, row, hour } = await openMoves({
       recurrence: { frequency: 'daily', interval: 1, count: 4 },
     })
     main.calendar.intercept('updateEvent', async answer => {
@@ -178,8 +178,8 @@ test.for(['single', 'following', 'all'] as const)(
     })
     const move = { event: row(), startTime: at(12), endTime: at(13), editScope }
     expect(await calendar.rescheduleEvent(move)).toBe('failed')
-    expect(calendar.isEventAt(move)).toBe(false)
-    await expect.poll(() => calendar.isEventAt(move)).toBe(true)
+    expect(hour()).toBe(10)
+    await expect.poll(hour).toBe(12)
   },
 )
 

@@ -53,15 +53,6 @@ export const reschedule = (
   }
 
   return {
-    /** Also after a move that seemed to fail. The dates of a series that was moved have other ids. */
-    isEventAt: ({ event, startTime, endTime }: EventMove): boolean =>
-      state.events.some(
-        row =>
-          (row.id === event.id || (row.recurringEventId && row.title === event.title)) &&
-          isSameTime(row.startTime, startTime) &&
-          isSameTime(row.endTime, endTime),
-      ),
-
     async rescheduleEvent({ event, startTime, endTime, editScope }: EventMove): Promise<EventMoveOutcome> {
       const { id, source, etag } = event
       // A meeting has one id in the calendars of its host and its guests, and several of them can be the user's.

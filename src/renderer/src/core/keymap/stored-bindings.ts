@@ -42,17 +42,17 @@ const readStored = (): StoredKeybindings => {
 
 /** Null leaves the command without keys. Like the other two it answers whether that is stored, and tells the user if not. */
 export const saveKeybinding = (commandId: CommandId, combo: KeybindingOverride): Promise<boolean> =>
-  write(`setOne failed command_id:${commandId}`, main => main.keymap?.setOne(commandId, combo), commandId)
+  write(`setOne failed command_id:${commandId}`, main => main.keymap?.setOne(commandId, combo))
 
 export const resetKeybinding = (commandId: CommandId): Promise<boolean> =>
-  write(`resetOne failed command_id:${commandId}`, main => main.keymap?.resetOne(commandId), commandId)
+  write(`resetOne failed command_id:${commandId}`, main => main.keymap?.resetOne(commandId))
 
 export const resetAllKeybindings = (): Promise<boolean> =>
   write('resetAll failed', main => main.keymap?.resetAll())
 
-const write = async (failure: string, store: MainCall<boolean>, commandId?: CommandId): Promise<boolean> => {
+const write = async (failure: string, store: MainCall<boolean>): Promise<boolean> => {
   if (!hasKeymap()) return false
   const result = await callMainPlain(store)
   if (!result.success) log.error(`[Keymap] ${failure}`, result.error)
-  return confirmStored('keybindings', result, commandId)
+  return confirmStored('keybindings', result)
 }

@@ -22,7 +22,7 @@ export const loadDogfoodPrefs = (): Promise<void> => {
 }
 
 export const setDogfoodPref = async (key: DogfoodPrefKey, value: boolean): Promise<boolean> => {
-  const isStored = await writePreference('dogfoodPrefs', main => main.config?.setDogfoodPref(key, value), key)
+  const isStored = await writePreference('dogfoodPrefs', main => main.config?.setDogfoodPref(key, value))
   if (isStored) prefs.value = { ...prefs.value, [key]: value }
   return isStored
 }

@@ -55,10 +55,7 @@ export const useAttachmentActions = (isScheduled: () => boolean) => {
     if (isScheduled() || !attachment.id || !messageId || !accountId) return
     const filename = attachment.filename || UNNAMED_ATTACHMENT
     const request = { accountId, messageId, attachmentId: attachment.id, filename, openAfter: true }
-    await reportFailedDownload(
-      `${messageId} ${attachment.id}`,
-      callMain(main => main.mail?.downloadAttachment(request)),
-    )
+    await reportFailedDownload(callMain(main => main.mail?.downloadAttachment(request)))
   }
 
   return { canPreview, canDownload, onAttachmentClick, onDownloadAttachment }

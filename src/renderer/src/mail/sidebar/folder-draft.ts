@@ -41,7 +41,7 @@ export const useFolderDraft = (folds: SidebarFolds) => {
   /** The folder itself comes with the next update of the accounts, before or after the answer. */
   const create = async (submitted: FolderDraft, folderName: string, createFolder: CreateFolder) => {
     const { draftId, accountId, parentFolderId, level: depth, provider } = submitted
-    const tellFailure = user.prepareFailure(`create folder ${accountId} ${folderName}`)
+    const tellFailure = user.prepareFailure()
     const isStillOpen = () => draft.value?.draftId === draftId
     change({ pending: true, error: null })
     try {

@@ -113,7 +113,7 @@ export const useTidyRun = (
     moveProgress.start(requestId, movingKeys)
     const isCurrent = startStep('applying')
     const isSameUser = tidy.fence()
-    const tellFailure = tidy.prepareFailure('tidy')
+    const tellFailure = tidy.prepareFailure()
 
     const applied: AppliedPlan[] = []
     for (const { plan, selections } of work) {

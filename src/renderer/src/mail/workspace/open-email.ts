@@ -9,7 +9,6 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EMAIL_DETAIL_WINDOW_OPEN_SOURCES } from '#shared/types/window-start.ts'
 import { isGroupEmailInView } from '../group-read.ts'
-import { withdrawLoadFailure } from './load-failure.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<'openDraftForEditing' | 'repeatOpenRequest' | 'stashComposer' | 'triggerSave'>
@@ -46,8 +45,6 @@ export const createOpenEmail = (context: Context) => {
     if (!options.skipReveal) void nextTick().then(() => list.value?.scrollSelectedIntoView())
     store.detailLoading = true
     store.detailError = null
-    // What opens by itself, as after a start, is no new attempt.
-    if (options.source !== 'watcher') withdrawLoadFailure()
 
     reportOpening(context, email, options)
     if (email.isDraft) {

@@ -14,7 +14,7 @@ import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import { hasFolderOrGroup } from '../folder-view.ts'
 import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
-import { showLoadFailure, withdrawLoadFailure } from './load-failure.ts'
+import { showLoadFailure } from './load-failure.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
@@ -150,7 +150,6 @@ const openUnlistedEmail = async (
   const cancelled = () => isDeselected() || hasUserScrolled()
   store.detailLoading = true
   store.detailError = null
-  withdrawLoadFailure()
   try {
     const { email, ...answer } = await readUnlistedEmail(context, target)
     if (isDeselected()) return

@@ -47,7 +47,7 @@ export const useAccountPermissions = () => {
   const calendarConfirmAccount = shallowRef<Account | null>(null)
 
   const authorizeCalendar = async (account: Account): Promise<void> => {
-    const tellFailure = user.prepareFailure(`authorize ${account.id}`)
+    const tellFailure = user.prepareFailure()
     calendarBusyAccountId.value = account.id
     const platform = mailProviderForAccount(account) === 'google' ? 'google' : 'outlook'
     const missingScopes = missingMailScopes(account)

@@ -39,7 +39,7 @@ test('a mailbox is signed in again where its provider does that, and a failure s
   })
   for (const reason of ['no longer', 'Check your network']) {
     await signIn.reauthorizeAccount(gmail)
-    expect(main.toastTexts()).toEqual([expect.stringContaining(reason)])
+    expect(main.toastTexts()[0]).toContain(reason)
   }
   expect(signIn.reconnectBusyAccountId.value).toBeNull()
 

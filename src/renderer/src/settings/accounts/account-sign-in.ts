@@ -26,7 +26,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
   const reconnectBusyAccountId = ref<string | null>(null)
 
   const pickProvider = async (provider: 'google' | 'outlook'): Promise<void> => {
-    const tellFailure = user.prepareFailure('sign in to a mailbox')
+    const tellFailure = user.prepareFailure()
     try {
       await useMail().addAccount(provider)
     } catch (error) {
@@ -39,7 +39,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
     if (canonicalPlatform(account.platform) === 'imap') return openImapSmtpForm(account)
     const provider = mailProviderForAccount(account)
     if (!provider) return
-    const tellFailure = user.prepareFailure('sign in to a mailbox')
+    const tellFailure = user.prepareFailure()
     reconnectBusyAccountId.value = account.id
     try {
       await forgetAuthFailures(account.id)

@@ -4,7 +4,7 @@ import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useSenderNames } from './save-sender-name.ts'
 
-test('a mailbox is busy until its own name is stored, and only a failure is told, until the next attempt', async () => {
+test('a mailbox is busy until its own name is stored, and only a failure is told', async () => {
   const main = openStores(await openQuietMailbox(0))
   const [first, second] = await useMail().listAccounts()
   if (!first || !second) throw new Error('The sample user has no two mailboxes')
@@ -28,8 +28,6 @@ test('a mailbox is busy until its own name is stored, and only a failure is told
     'settings_sender_name_save_failed',
     { platform: second.platform, cleared: 'true', reason: '400' },
   ])
-  await saveSenderName(second, '')
-  expect(main.toastTexts()).toEqual([])
 
   const late = main.intercept('setSenderName', () => {
     main.signOut()
@@ -38,6 +36,6 @@ test('a mailbox is busy until its own name is stored, and only a failure is told
   await saveSenderName(first, 'Bea')
   await saveSenderName(first, 'Cleo')
   late()
-  expect(main.callsOf('setSenderName')).toHaveLength(4)
+  expect(main.callsOf('setSenderName')).toHaveLength(3)
   expect(main.toastTexts()).toEqual([])
 })

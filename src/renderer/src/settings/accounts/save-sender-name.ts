@@ -22,7 +22,7 @@ export const useSenderNames = () => {
     if (!isSameUser()) return
     const properties = { platform, cleared: String(name === '') }
     senderNameBusyAccountId.value = id
-    const tellFailure = user.prepareFailure(`sender name ${id}`)
+    const tellFailure = user.prepareFailure()
     track('settings_sender_name_save_started', properties)
     try {
       await useMail().setSenderName(id, name || null)

@@ -65,7 +65,7 @@ test('the assistant writes in the language of the UI until one is chosen, and th
   await choice.selectOptions('it-IT')
   await expect.poll(() => saves.length).toBe(3)
   saves[2]?.answer.resolve({ agentLanguage: 'it-IT' })
-  await expect.poll(() => useAppToast().toasts.value).toEqual([])
+  await expect.poll(() => store.contentLanguage('en-US')).toBe('it-IT')
 })
 
 test.for(['onLoggedOut', 'onLoginEndpointChanged'] as const)(

@@ -78,7 +78,6 @@ test('a prompt is written, and a refusal leaves all that was typed', async () =>
   server.isDown = false
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them'])
-  expect(toasts.value).toEqual([])
   await expect.element(button('Add a prompt')).toHaveFocus()
   const sent = { name: 'Thanks', instruction: 'Thank them', category: 'general', is_active: true }
   expect(server.changes).toEqual([sent, sent])

@@ -110,7 +110,7 @@ export const useRuleChat = ({
   })
   /** The card tells it otherwise. */
   const tellLateFailure = async (saving: Promise<boolean>): Promise<void> => {
-    const tellFailure = brain.prepareFailure(`save rule ${scope()}`)
+    const tellFailure = brain.prepareFailure()
     if (!(await saving) && hasLeftScreen) tellFailure('emailbrain.skills.ruleSaveFailed')
   }
 

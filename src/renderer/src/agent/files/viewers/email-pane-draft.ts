@@ -12,7 +12,7 @@ import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { dismissToast, withdrawFailure } from '#renderer/core/toasts.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import {
   clearDeleting,
   listenToCancelledSends,
@@ -56,7 +56,6 @@ export const useAnswerDraft = (
   const openDrafts = useOpenDrafts()
   const signatureStore = useSignatures()
   const isSameUser = openDrafts.fence()
-  const attemptOf = (logKey: FailureKey): string => `${logKey} ${mode} ${origin.id}`
   const running = shallowRef<Promise<boolean> | null>(null)
   /** It stays in the mailbox of the answered message, because the sender does. */
   const stored = shallowRef<SavedDraft | null>(null)
@@ -76,14 +75,12 @@ export const useAnswerDraft = (
   const reportFailure = (logKey: FailureKey, subject: string): void => {
     const { t } = i18n.global
     const text = t(logKey, { subject: subject || t('mail.toast.untitledSubject') })
-    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey, attempt: attemptOf(logKey) })
+    if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey })
   }
 
   /** Or scheduled. */
   const noteSent = (): void => {
     hasEnded = true
-    withdrawFailure(attemptOf('composer.draftFailed'))
-    withdrawFailure(attemptOf('mail.toast.sendFailed'))
   }
 
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
@@ -98,7 +95,6 @@ export const useAnswerDraft = (
       isDirty = false
       try {
         await store(snapshot)
-        withdrawFailure(attemptOf('composer.draftFailed'))
         return true
       } catch (error) {
         isDirty = true

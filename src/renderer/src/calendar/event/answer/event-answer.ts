@@ -86,9 +86,7 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
     const isSameUser = notices.fence()
     track('calendar_event_rsvp_started', { platform, response, has_note: comment !== '' })
     featureFunnel.start('rsvp', USE)
-    const tellFailure = notices.prepareChangeFailure(`answer ${eventKey}`, () =>
-      calendar.events.some(row => calendarEventKey(row) === eventKey && row.myResponseStatus === response),
-    )
+    const tellFailure = notices.prepareFailure()
 
     await running.runAnswer(eventKey, response, async () => {
       const { answer } = calendar.changeOwnPart(answered, ({ id, etag }) =>

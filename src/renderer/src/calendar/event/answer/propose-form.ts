@@ -88,7 +88,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
     const { start: proposedStart, end: proposedEnd } = proposed.value
     const message = form.value.message.trim() || null
     const isSameUser = notices.fence()
-    const tellFailure = notices.prepareFailure(`propose ${key}`)
+    const tellFailure = notices.prepareFailure()
     track('calendar_event_propose_started', { platform })
 
     await running.runAnswer(key, 'propose', async () => {

@@ -105,8 +105,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     const isSameUser = notices.fence()
     const [startTime, endTime] = [new Date(startMs).toISOString(), new Date(endMs).toISOString()]
     const move = { event: moved, startTime, endTime }
-    const attempt = `move ${calendarEventKey(moved)}`
-    const tellFailure = notices.prepareChangeFailure(attempt, () => calendar.isEventAt(move))
+    const tellFailure = notices.prepareFailure()
     const startedAt = performance.now()
     const use = { surface: 'event_details', provider: moved.source }
     track('calendar_proposal_accept_started', use)

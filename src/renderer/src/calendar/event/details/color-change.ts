@@ -2,7 +2,6 @@
 
 import { ref } from 'vue'
 import { useI18n } from 'vue-i18n'
-import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { EventColourChange } from '../../store/event-colours.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { useEventNotices } from '../event-notices.ts'
@@ -18,15 +17,9 @@ export const useColorChange = () => {
   /** Answers whether the event has the colour now. */
   const changeColor = async (change: EventColourChange): Promise<boolean> => {
     if (isSaving.value) return false
-    const { event, colorId } = change
-    const { source } = event
+    const { source } = change.event
     const isSameUser = notices.fence()
-    const key = calendarEventKey(event)
-    const tellFailure = notices.prepareChangeFailure(`color ${key}`, () =>
-      calendar.events.some(
-        row => calendarEventKey(row) === key && (row.providerEventColorId ?? '') === colorId,
-      ),
-    )
+    const tellFailure = notices.prepareFailure()
     isSaving.value = true
     detailsTelemetry.colorStarted(source)
     const outcome = await calendar.setEventColor(change)

@@ -5,7 +5,7 @@ import { useI18n } from 'vue-i18n'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { dismissToast, withdrawFailure } from '#renderer/core/toasts.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { MEETING_GROUP_GUESTS_MAX, MEETING_GROUP_TITLE_MAX } from '#shared/calendar/meeting-group-limits.ts'
 import { isCalendarAddress } from '#shared/mail/addresses.ts'
@@ -23,8 +23,6 @@ const { nativeAgent: teamChat } = calendarHostApi
 const CREATED_TOAST_MS = 8000
 /** An error would otherwise stay until it is closed. */
 const INVITED_TOAST_MS = 10_000
-
-const attemptFor = (icalUid: string): string => `group chat ${icalUid}`
 
 const isGone = ({ message }: IpcError): boolean => message === 'calendar_group_unavailable'
 
@@ -80,7 +78,6 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     state.group = answer.data.available ? answer.data : null
     if (state.group) meetingGroups.set(icalUid, state.group)
     else meetingGroups.delete(icalUid)
-    if (state.group?.channelId) withdrawFailure(attemptFor(icalUid))
   }
   watch([uid, () => appPreferences.calendarDezarudGroupChatEffective], ([icalUid]) => lookUp(icalUid), {
     immediate: true,
@@ -114,7 +111,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
     const { id: eventId, source, accountId, startTime, endTime, organizerEmail, attendees = [] } = event()
     const icalUid = uid.value
     const [isShown, isSameUser] = [fenceMeeting(), notices.fence()]
-    const tellFailure = notices.prepareFailure(attemptFor(icalUid))
+    const tellFailure = notices.prepareFailure()
     const creatingKey = 'calendar.popover.groupChatCreating'
     const creatingToast = notices.showToast({ text: t(creatingKey), duration: 0, logKey: creatingKey })
     const title = channelNameOf(writtenTitle(event().title)) || t('calendar.noTitle')

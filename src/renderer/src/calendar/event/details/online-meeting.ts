@@ -53,12 +53,7 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     const editScope = target.recurring ? scope : undefined
     const hasGuestsToTell = target.source === 'google' && (target.attendees ?? []).length > 0
     const isSameUser = notices.fence()
-    const eventKey = calendarEventKey(target)
-    const tellFailure = notices.prepareChangeFailure(`online meeting ${eventKey}`, () =>
-      calendar.events.some(
-        row => calendarEventKey(row) === eventKey && (row.meetingInfo?.isOnlineMeeting === true) === adds,
-      ),
-    )
+    const tellFailure = notices.prepareFailure()
     running.set(key, true)
     detailsTelemetry.onlineMeetingToggled(adds, editScope)
     const answer = await calendar.writeEvent(target, {

@@ -303,7 +303,4 @@ test('the menu of an event answers, writes to its people and colours it', async 
   await page.getByRole('menuitemradio', { name: 'No color' }).click()
   await expect.poll(toastTexts).toEqual(['The color could not be changed. Try again.'])
   await expect.element(basil).not.toBeInTheDocument()
-  // The server has got it all the same.
-  calendar.events = [OWN]
-  expect(toastTexts()).toEqual([])
 })

@@ -107,11 +107,10 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
   }
 
   const reschedule = async ({ event, mode, times }: Drop, editScope?: RecurringScope): Promise<void> => {
-    const attempt = `move ${calendarEventKey(event)}`
     // Dragged on before the answer, the event does not go back.
-    const isLatest = notices.fenceLatest(attempt)
+    const isLatest = notices.fenceLatest(`move ${calendarEventKey(event)}`)
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
-    const tellFailure = notices.prepareChangeFailure(attempt, () => calendar.isEventAt(move))
+    const tellFailure = notices.prepareFailure()
     const moving = calendar.rescheduleEvent(move)
     // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
     await nextTick()

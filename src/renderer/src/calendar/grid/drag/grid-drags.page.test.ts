@@ -239,21 +239,13 @@ test('right to left, the day to the right is the one before', async () => {
   await expect.poll(writes).toEqual(['07T09:00 to 07T10:00'])
 })
 
-test('a refused move goes back and says so until the next attempt or until it has arrived after all; that of a deleted event is only reported', async () => {
+test('a refused move goes back and says so; that of a deleted event is only reported', async () => {
   const { calendar, server, writes, usage } = await openWeek(TEA)
   server.answer = () => ({ success: false, error: { message: 'HTTP 500', status: 500 } })
   await expect.poll(place).toBe('3 9:00')
   await drag({ hours: 1 })
   await expect.poll(() => toasts.value.map(({ tone }) => tone)).toEqual(['error'])
   await expect.poll(place).toBe('3 9:00')
-  server.events = [{ ...TEA, startTime: '2024-05-08T10:00:00.000Z', endTime: '2024-05-08T11:00:00.000Z' }]
-  await calendar.fetchEvents({ quiet: true })
-  expect(toasts.value).toEqual([])
-
-  await expect.poll(place).toBe('3 10:00')
-  await drag({ hours: 1 })
-  await expect.poll(() => toasts.value.map(({ tone }) => tone)).toEqual(['error'])
-  await expect.poll(place).toBe('3 10:00')
 
   const end = await pull({ hours: 2 })
   calendar.events = []
@@ -262,7 +254,7 @@ test('a refused move goes back and says so until the next attempt or until it ha
   await expect
     .poll(() => usage('calendar_reschedule_rejected'))
     .toMatchObject([{ reason: 'stale_event', mode: 'move', provider: 'google' }])
-  expect([writes().length, toasts.value.length]).toEqual([2, 0])
+  expect([writes().length, toasts.value.length]).toEqual([1, 1])
 })
 
 test.each<[what: string, start: () => Promise<readonly [number, number]>]>([

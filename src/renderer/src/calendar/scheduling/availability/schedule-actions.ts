@@ -151,7 +151,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
 
   const createScheduleFromEditor = async (): Promise<void> => {
     if (state.savingSchedule || !hours.isValid.value) return
-    await panel.run('savingSchedule', 'create schedule', async tell => {
+    await panel.run('savingSchedule', async tell => {
       const isDefault = state.schedules.length === 0
       const name = hours.draft.value.name.trim() || newName()
       const input = { name, isDefault, ...hoursForServer(hours.draft.value), ...mailboxChange(null) }
@@ -168,7 +168,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
 
   /** The schedule was deleted elsewhere while the user changed its hours. */
   const saveAnew = async (gone: SchedulingSchedule): Promise<void> => {
-    await panel.run('savingSchedule', `save ${gone.id}`, async () => {
+    await panel.run('savingSchedule', async () => {
       const others = state.schedules.filter(({ id }) => id !== gone.id)
       const { draft } = hours
       const made = await create({
@@ -196,7 +196,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
     async createSchedule({ additional = false } = {}): Promise<void> {
       const isAdditional = additional && state.schedules.length > 0
       if (state.savingSchedule || (isAdditional && isBlockedByEdits())) return
-      await panel.run('savingSchedule', 'create schedule', async () => {
+      await panel.run('savingSchedule', async () => {
         const name = isAdditional ? newName() : t(`${KEYS}.workingHours`)
         // The user has seen it, and wants another one.
         if (findListed()) unanswered = undefined
@@ -214,7 +214,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       if (state.creatingSchedule) return createScheduleFromEditor()
       const schedule = activeSchedule.value
       if (!schedule || state.savingSchedule || !hours.isValid.value) return
-      const { failure } = await panel.run('savingSchedule', `save ${schedule.id}`, async () => {
+      const { failure } = await panel.run('savingSchedule', async () => {
         const newest = await readNewest(schedule)
         const sent = unansweredHours.get(schedule.id) ?? []
         const draft = hours.draftOn(newest, sent)
@@ -240,7 +240,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
     async makeScheduleDefault(): Promise<void> {
       const schedule = activeSchedule.value
       if (!schedule || schedule.isDefault || state.savingSchedule || isBlockedByEdits()) return
-      await panel.run('savingSchedule', `make default ${schedule.id}`, async () => {
+      await panel.run('savingSchedule', async () => {
         const { timezone } = await readNewest(schedule)
         const saved = await update(schedule.id, { isDefault: true, timezone: timezone || systemTimeZone() })
         sendEvent('calendar_booking_schedule_default_set')
@@ -258,7 +258,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
         state.pendingScheduleDelete = false
         return
       }
-      const { failure } = await panel.run('savingSchedule', `delete ${schedule.id}`, async () => {
+      const { failure } = await panel.run('savingSchedule', async () => {
         const { id } = schedule
         await panel.demand(
           main => main.calendar?.deleteSchedulingSchedule(id),

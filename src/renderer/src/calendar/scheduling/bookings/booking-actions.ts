@@ -18,7 +18,7 @@ export const bookingActions = ({
     if (state.cancellingId) return
     state.cancellingId = id
     const reason = state.cancelReason.trim()
-    const { failure } = await run(null, `cancel ${id}`, async tell => {
+    const { failure } = await run(null, async tell => {
       const { calendarSyncFailed } = await demand(
         main => main.calendar?.cancelSchedulingBooking(id, reason || undefined),
         `${KEYS}.cancelBookingFailed`,

@@ -149,7 +149,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     if (scheduleId === card.scheduleId) return true
     const { eventTypeId, owner, myRow } = card.item
     const isCurrent = fence()
-    const tellFailure = notices.prepareFailure(`cohost ${eventTypeId}`, card.item.name)
+    const tellFailure = notices.prepareFailure(card.item.name)
     const report = (stage: string, more = {}): void =>
       sendEvent(`calendar_cohost_schedule_changed${stage}`, { is_new: isNew, ...more })
 
@@ -265,7 +265,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     if (!legacyInvite) return false
     const { id } = legacyInvite
     const isCurrent = fence()
-    const tellFailure = notices.prepareFailure(`cohost ${item.eventTypeId}`, item.name)
+    const tellFailure = notices.prepareFailure(item.name)
     const hasLanded = await runAction(id, async () => {
       setRowError(item.eventTypeId)
       const answer = await callMain(main => main.calendar?.respondSchedulingHostInvite(id, response))

@@ -50,7 +50,7 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
     respondingId.value = id
     rowErrors.value.delete(id)
     onBusy(true)
-    const tellFailure = notices.prepareFailure(`invitation ${id}`, invite.event_type_name)
+    const tellFailure = notices.prepareFailure(invite.event_type_name)
     const answer = await callMain(main => main.calendar?.respondSchedulingHostInvite(id, response))
     if (!isAlive) {
       if (!answer.success) tellFailure(hostErrorKey(answer.error.code))

@@ -142,7 +142,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
   ): Promise<Readonly<{ host: SchedulingHost | null; reread: boolean }>> => {
     if (resending.value.has(hostKey)) return { host: null, reread: false }
     const isCurrent = fence()
-    const tellFailure = notices.prepareFailure(`invite ${eventTypeId} ${hostKey}`)
+    const tellFailure = notices.prepareFailure()
     resending.value.add(hostKey)
     resendErrors.value.delete(hostKey)
     const answer = await callMain(main => main.calendar?.resendSchedulingCohostInvite(eventTypeId, hostKey))

@@ -101,7 +101,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     const link = current.value
     if (!link || locked.value) return
     const isCurrent = begin()
-    const tellFailure = notices.prepareFailure(`hosts ${link.id}`)
+    const tellFailure = notices.prepareFailure()
     refreshing.value = false
     mutating.value = true
     actionError.value = ''

@@ -186,8 +186,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     const cohostV2 = panel.cohostV2.value
     if (hasHosts && cohostV2 === undefined) return
 
-    const attempt = `save ${editor.editingTypeId ?? editor.draft.name}`
-    const { failure } = await panel.run('savingType', attempt, async tell => {
+    const { failure } = await panel.run('savingType', async tell => {
       bindCalendar()
       // What is typed from now on is neither checked nor finished.
       const draft: EventTypeDraft = JSON.parse(JSON.stringify(editor.draft))

@@ -32,7 +32,7 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
       const on = status === 'active'
       state.shownStatus = { id, status }
       sendEvent('calendar_event_type_toggled_started', { on })
-      const { failure } = await panel.run('savingType', `publish ${id}`, async () => {
+      const { failure } = await panel.run('savingType', async () => {
         if (on) stored.requirePublishable(await stored.read(id), await panel.gate.resolved())
         await stored.update(id, { status })
       })
@@ -49,7 +49,7 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
 
     async confirmDeleteType(id: string): Promise<void> {
       if (state.savingType || state.hostMutationBusy) return
-      const { failure } = await panel.run('savingType', `delete ${id}`, async () => {
+      const { failure } = await panel.run('savingType', async () => {
         await panel.demandLink(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
         sendEvent('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null

@@ -213,8 +213,6 @@ test('an account without permission is connected again', async () => {
   await page.getByRole('button', { name: 'Connect again' }).click()
   const notice = page.getByText('mara@example.com could not be connected. Try again.')
   await expect.element(notice).toBeVisible()
-  await userEvent.keyboard('{Enter}')
-  await expect.element(notice).not.toBeInTheDocument()
 
   // The user comes back from the browser.
   server.list = listed({ permissions: [entry({})] })

@@ -200,7 +200,7 @@ test('a subscription that succeeds after the dialog was opened anew leaves alone
   expect(flow.form.value.address).toBe('https://other.example')
 })
 
-test('a subscription that fails after the dialog was opened anew is told by its name until it is tried again, and not in there', async () => {
+test('a subscription that fails after the dialog was opened anew is told by its name, and not in there', async () => {
   const { main, flow, type, discover } = await openFlow()
   flow.open()
   await discover(`mara@${CLUB?.emailDomain}`)
@@ -214,16 +214,7 @@ test('a subscription that fails after the dialog was opened anew is told by its 
   held.release()
   await late
   expect(flow.form.value.errorKey).toBe('')
-  const { toasts } = useAppToast()
-  for (const [person, told] of [
-    ['ben', [expect.objectContaining({ tone: 'error', subtext: isolate(name) })]],
-    ['mara', []],
-  ] as const) {
-    await discover(`${person}@${CLUB?.emailDomain}`)
-    type({ password: 'wrong' })
-    await flow.onConnect()
-    expect(toasts.value).toEqual(told)
-  }
+  expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', subtext: isolate(name) }])
 })
 
 test('a provider is looked up at once, unless something else still is', async () => {

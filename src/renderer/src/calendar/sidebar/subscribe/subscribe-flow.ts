@@ -124,10 +124,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
     const attempt = { mode: source ? 'reconnect' : 'connect', kind }
     const providerId = asked.discovered?.providerId ?? 'none'
     const startedAt = Date.now()
-    const tellFailure = notices.prepareFailure(
-      `subscribe ${source?.sourceId ?? asked.submittedAddress}`,
-      displayName || host,
-    )
+    const tellFailure = notices.prepareFailure(displayName || host)
     track('calendar_subscribe_started', attempt)
     try {
       const subscribed = source

@@ -7,7 +7,7 @@ import { getDocumentPart } from '#renderer/core/html/dom-access.ts'
 import { getEmailThemeColors } from '#renderer/core/html/email-colors.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { showToast, withdrawFailure } from '#renderer/core/toasts.ts'
+import { showToast } from '#renderer/core/toasts.ts'
 import { parseContact } from '#shared/mail/recipients.ts'
 import type { EmailPrintArtifact } from '#shared/types/printing.ts'
 import { findBodyRoot } from '../body/frame-listeners.ts'
@@ -86,13 +86,11 @@ export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
     if (!artifactId || printSaving.value) return
     printSaving.value = true
     const logKey = 'mail.print.saveFailed'
-    const attempt = `save as PDF ${message.detail.id}`
-    withdrawFailure(attempt)
     const saving = await callMain(main => main.mail?.saveEmailPdf({ artifactId }))
     host.close()
     if (!saving.success) {
       log.error('[MailDetailPanel] save as PDF failed', saving.error)
-      showToast({ tone: 'error', text: t(logKey), logKey, attempt })
+      showToast({ tone: 'error', text: t(logKey), logKey })
     } else if (saving.data.saved)
       showToast({ tone: 'success', text: t('mail.print.savedPdf'), logKey: 'mail.print.savedPdf' })
   }

@@ -10,6 +10,6 @@ export const emailGone = ({ state, user, actions }: EmailContext<typeof selectio
     if (emailId === state.selectedEmailId) actions.clearSelection()
     if (isLeaving(emailId)) return
     const key = kind === 'unmapped' ? 'mail.detail.movedByOther' : 'mail.detail.removedByOther'
-    user.showToast({ tone: 'info', text: i18n.global.t(key), logKey: key, attempt: `keep ${emailId}` })
+    user.showToast({ tone: 'info', text: i18n.global.t(key), logKey: key })
   },
 })

@@ -1,7 +1,6 @@
 // The messages that wait on the server for their time: their list, their number, and taking one back.
 
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/email.ts'
@@ -84,12 +83,6 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     const ids = waiting.map(({ scheduledActionId }) => scheduledActionId)
     memory.waitingIds = new Map(memory.waitingIds).set(accountId, ids)
     for (const email of waiting) planRecount(recountTimeOf(email))
-    for (const id of memory.wantedBackIds) {
-      const email = memory.listed.get(id)
-      const isAhead = Date.parse(email?.scheduledAt ?? '') > Date.now()
-      // Its cancel has arrived, although it seemed to fail.
-      if (email?.accountId === accountId && isAhead && !ids.includes(id)) withdrawFailure(`cancel ${id}`)
-    }
     return waiting
   }
 

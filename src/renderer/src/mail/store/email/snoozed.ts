@@ -4,7 +4,6 @@ import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
-import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -32,18 +31,6 @@ type ProbeOptions = Readonly<{
 export const snoozed = (store: Store) => {
   const { state, user, roster, actions } = store
   const counting = user.state<{ accountIds: ReadonlySet<string> }>(() => ({ accountIds: new Set() }))
-
-  /** By conversation, the time of a snooze that has seemed to fail. */
-  const missed = user.state(() => ({ timesByThread: new Map<string, string>() }))
-
-  /** The server has taken it, and only the answer was lost. */
-  const withdrawFailures = (waiting: readonly SnoozeRecord[]): void => {
-    for (const { threadId, snoozedUntil } of waiting)
-      if (snoozedUntil && missed.timesByThread.get(threadId) === snoozedUntil) {
-        missed.timesByThread.delete(threadId)
-        withdrawFailure(`snooze ${threadId}`)
-      }
-  }
 
   const mergeCounts = (results: readonly (readonly [accountId: string, count: number | null])[]): void => {
     const presentIds = new Set(roster.accounts.map(({ id }) => id))
@@ -134,7 +121,6 @@ export const snoozed = (store: Store) => {
         const former = state.snoozedCountByAccount.get(accountId)
         const waiting = answer.success ? answer.data.records.filter(isWaiting) : null
         commit(accountId, waiting?.length ?? null)
-        withdrawFailures(waiting ?? [])
         const isOutdated =
           state.snoozedCountByAccount.get(accountId) !== former ||
           lacksMail() ||
@@ -163,8 +149,6 @@ export const snoozed = (store: Store) => {
   )
 
   return {
-    noteMissedSnooze: (threadId: string, snoozedUntil: string): void =>
-      void missed.timesByThread.set(threadId, snoozedUntil),
     probeSnoozedVisibility,
     clearSnoozedVisibility,
 

@@ -30,20 +30,6 @@ test('only what has surely failed is reported, and where there is no printer the
   }
 })
 
-test('that a message was not printed stays told while another one is printed', async () => {
-  const { main, workspace, store } = await openWorkspace()
-  for (const [id, printing, texts] of [
-    ['plan', refused, FAILED],
-    ['photo', ok({ printed: true, canceled: false }), FAILED],
-    ['plan', ok({ printed: true, canceled: false }), []],
-  ] as const) {
-    store.markSelectedById(id, null)
-    main.intercept('printEmail', () => printing)
-    await workspace.onPrintEmail('a1')
-    expect(main.toastTexts()).toEqual(texts)
-  }
-})
-
 test('a dialog that takes its time is announced, for its own job alone', async () => {
   const { main, workspace } = await openWorkspace()
   const ending = Promise.withResolvers<void>()

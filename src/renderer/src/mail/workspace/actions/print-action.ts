@@ -8,7 +8,7 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { PrintDialogWait } from '#shared/types/printing.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
-export const createPrintAction = ({ store, log }: WorkspaceContext) => {
+export const createPrintAction = ({ log }: WorkspaceContext) => {
   const user = useUserScope()
   const { toasts, dismiss } = useAppToast()
 
@@ -47,7 +47,7 @@ export const createPrintAction = ({ store, log }: WorkspaceContext) => {
     async onPrintEmail(artifactId: string): Promise<void> {
       if (!artifactId) return
       const isSameUser = user.fence()
-      const tellFailure = user.prepareFailure(`print ${store.selectedEmailId}`)
+      const tellFailure = user.prepareFailure()
       const jobId = `print-${Date.now()}-${Math.random().toString(36).slice(2, 10)}`
       const endWaiting = announceWaiting(jobId)
       const failure = await printOrSave(artifactId, jobId)

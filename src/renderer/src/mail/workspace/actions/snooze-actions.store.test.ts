@@ -180,26 +180,7 @@ test.each([
   expect(main.toastTexts()).toEqual([text])
   expect([store.detail?.subject, store.emails.length]).toEqual(['Later', 2])
   await snooze(rowOf('Later'), 60 * MINUTE_MS)
-  await expect.poll(() => main.toastTexts()).toEqual([expect.stringMatching(/^Snoozed/)])
-})
-
-test('the notice that a snooze has failed goes once the server lists it, and stays when it lists another time', async () => {
-  const { main, store, rowOf, count, snooze, hurryCounts } = await openInbox()
-  hurryCounts()
-  const later = rowOf('Later')
-  const repair = main.intercept('snoozeThread', async answer => {
-    await answer()
-    return FAILURE
-  })
-  await snooze(later, 60 * MINUTE_MS)
-  await expect.poll(count).toBe(1)
-  await expect.poll(() => main.toastTexts()).toEqual([])
-
-  repair()
-  main.intercept('snoozeThread', () => FAILURE)
-  await snooze(later, 90 * MINUTE_MS)
-  await store.probeSnoozedVisibility({ accountIds: [later.accountId] })
-  expect(main.toastTexts()).toHaveLength(1)
+  await expect.poll(() => main.toastTexts()).toEqual([expect.stringMatching(/^Snoozed/), text])
 })
 
 test('what another device snoozes is found under Snoozed, and leaves that view when it is back', async () => {

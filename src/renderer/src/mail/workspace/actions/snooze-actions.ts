@@ -25,9 +25,6 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
   const user = useUserScope()
   const { t, locale } = i18n.global
 
-  const prepareFailure = ({ threadId }: Pick<SnoozeTarget, 'threadId'>) =>
-    user.prepareFailure(`snooze ${threadId}`)
-
   const findTarget = (threadId: string, accountId: string): SnoozeTarget | null => {
     const account = findAccount(accountId || store.activeAccountId)
     return account?.platform ? { threadId, accountId: account.id, platform: account.platform } : null
@@ -46,7 +43,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
   const snooze = async (wanted: Snooze, keyOf: (error: IpcError) => string): Promise<boolean> => {
     const { threadId, accountId, platform, snoozedUntil, preset, surface } = wanted
     const hoursAhead = (Date.parse(snoozedUntil) - Date.now()) / HOUR_MS
-    const tellFailure = prepareFailure(wanted)
+    const tellFailure = user.prepareFailure()
     const isSameUser = user.fence()
     const answer = await callMain(main =>
       main.mail?.snoozeThread({ threadId, accountId, platform, snoozedUntil }),
@@ -54,9 +51,6 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
     if (!isSameUser()) return false
     if (!answer.success) {
       tellFailure(keyOf(answer.error))
-      // Perhaps only the answer was lost.
-      store.noteMissedSnooze(threadId, snoozedUntil)
-      recount(accountId)
       mailTelemetry.snoozeFailed({ preset, surface, reason: answer.error.code ?? 'unknown' })
       return false
     }
@@ -66,7 +60,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
   }
 
   const unsnooze = async (request: UnsnoozeRequest, use: Use): Promise<boolean> => {
-    const tellFailure = prepareFailure(request)
+    const tellFailure = user.prepareFailure()
     const isSameUser = user.fence()
     const answer = await callMain(main => main.mail?.unsnoozeThread(request))
     if (!isSameUser()) return false
@@ -77,7 +71,7 @@ export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'th
 
   const putBackTime = async ({ preset, surface, ...former }: Snooze): Promise<void> => {
     const isSameUser = user.fence()
-    const tellFailure = prepareFailure(former)
+    const tellFailure = user.prepareFailure()
     const answer = await callMain(main => main.mail?.snoozeThread(former))
     if (!isSameUser()) return
     if (!answer.success) return tellFailure('mail.snooze.errorGeneric')

@@ -38,7 +38,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     updateSnoozed(items)
     const undo = async (): Promise<void> => {
       const isSameUser = user.fence()
-      const tellFailure = user.prepareFailure(`not spam ${items.map(({ emailId }) => emailId)}`)
+      const tellFailure = user.prepareFailure()
       actions.noteStaying(items.map(({ emailId }) => emailId))
       const isUndone = await store.bulkMarkNotSpam(items, 'toolbar')
       if (!isSameUser()) return
@@ -135,7 +135,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     ): Promise<void> {
       if (actions.hideSpamAction.value || actions.spamView.value || ids.length === 0) return
       const isSameUser = user.fence()
-      const tellFailure = user.prepareFailure(`phishing ${ids}`)
+      const tellFailure = user.prepareFailure()
       const report = () => store.bulkReportPhishing(ids, source, knownRows)
       if ((await reportMany('mail.toast.phishingReported', ids, report)) || !isSameUser()) return
       log.warn(`[MailWorkspace] reportPhishing resolved no rows ids:${ids.length} source:${source}`)

@@ -3,7 +3,7 @@ import { readFromMain } from '#renderer/core/bridge.ts'
 import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { type ContextKey, snapshotContext } from '#renderer/core/keymap/contexts.ts'
-import { showToast, useAppToast } from '#renderer/core/toasts.ts'
+import { useAppToast } from '#renderer/core/toasts.ts'
 import { tellOfCancelledSend } from '#renderer/mail/draft-saves.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
@@ -113,15 +113,6 @@ test('the keys that send work in the text below the assistant, and not in its fi
   }
   expect(areOfferedIn('.composer-pane')).toEqual([true, true])
   expect(areOfferedIn('.composer-pane', '.ai-panel')).toEqual([false, false])
-})
-
-test('the offer to take a send back outlasts the notices of what is archived meanwhile', async () => {
-  const { compose, write, send } = await openHolding(30)
-  await compose('new')
-  write('Sent', RECIPIENT)
-  await send()
-  for (let time = 0; time < 5; time++) showToast({ text: 'Archived' })
-  expect(useAppToast().toasts.value.at(-1)).toMatchObject({ subtext: isolate('Sent') })
 })
 
 /** As a request of the agent does on a bad network. */

@@ -4,7 +4,6 @@ import { ref, watch } from 'vue'
 import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose/composer-context.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { withdrawFailure } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
@@ -96,8 +95,6 @@ export const createAfterSend = (context: Context) => {
       if (reported.has(message)) return
       reported.add(message)
       if (session) actions.forgetLateFiles(session)
-      // Its server can tell that the draft is gone before it answers the send.
-      if (session?.emailId) withdrawFailure(`keep ${session.emailId}`)
       if (session && sentUnnamed.has(session))
         void actions.discardServerDraft({ ...session, isReplaced: true })
       if (kind === 'sent') reportSent(message, answered)
@@ -156,11 +153,10 @@ export const createAfterSend = (context: Context) => {
     onComposerSent: (message: SentMessage): void => onDeparture({ kind: 'sent', message }),
     onComposerScheduled: (message: ScheduledMessage): void => onDeparture({ kind: 'scheduled', message }),
 
-    async reportLateSchedule(emailId: string, search: Promise<ScheduledEmail | undefined>): Promise<void> {
+    async reportLateSchedule(search: Promise<ScheduledEmail | undefined>): Promise<void> {
       const isSameUser = user.fence()
       const scheduled = await search.catch(() => undefined)
       if (!scheduled || !isSameUser()) return
-      withdrawFailure(`keep ${emailId}`)
       reportScheduled(scheduled)
     },
 

@@ -25,15 +25,10 @@ test('an answer from the window of a group message goes to the group', async () 
     })
 })
 
-test('an answer from the window of a message that cannot be read any more says so, until the user opens another one', async () => {
-  const { workspace, store, main, row } = await openWithRow()
+test('an answer from the window of a message that cannot be read any more says so', async () => {
+  const { workspace, main, row } = await openWithRow()
   await workspace.replyFromDetachedWindow({ mode: 'reply', emailId: 'gone', accountId: row.accountId })
-  // What was open before opens again by itself.
-  store.pendingRestoreEmailId = row.id
-  await expect.poll(() => store.selectedEmailId).toBe(row.id)
   expect(main.toastTexts()).toEqual([i18n.global.t('mail.detail.loadFailed')])
-  await workspace.selectEmail(row)
-  expect(main.toastTexts()).toEqual([])
 })
 
 test('whoever signs out while the message that they answer is read leaves nothing of it to the next user', async () => {

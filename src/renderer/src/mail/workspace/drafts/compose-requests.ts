@@ -27,7 +27,7 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
   const editDraft = async ({ emailId, accountId }: DraftRequest): Promise<void> => {
     actions.focusRecipientsOnOpen(emailId)
     const isSameUser = user.fence()
-    const tellFailure = user.prepareFailure(LOAD_FAILED)
+    const tellFailure = user.prepareFailure()
     try {
       const draft = await mail.readEmail({ emailId, accountId, cacheOnly: true, skipSilentRefresh: true })
       if (isSameUser()) await actions.selectEmail(draft, { source: 'deep_link' })
@@ -131,7 +131,7 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
       const { emailId, mode } = request
       showMail()
       const isSameUser = user.fence()
-      const tellFailure = user.prepareFailure(LOAD_FAILED)
+      const tellFailure = user.prepareFailure()
       try {
         const origin = await readOrigin(request)
         if (isSameUser()) store.pendingReply = { mode, origin }

@@ -29,7 +29,7 @@ test('a message can still be taken back when another device deletes its draft wh
   await waitFor('the offer to undo', () => workspace.hasPendingSend)
 })
 
-test('a message that was scheduled although its request seemed to fail is not called deleted', async () => {
+test('a message that was scheduled although its request seemed to fail is reported once its draft goes', async () => {
   const { main, gmail, store, workspace, deleteElsewhere } = await openSavedDraft()
   const composer = workspace.composerRef
   if (!composer) throw new Error('Nothing is being written')
@@ -39,10 +39,10 @@ test('a message that was scheduled although its request seemed to fail is not ca
   store.markSelectedById(workspace.state.composerEmailId ?? '', null)
   deleteElsewhere()
   expect(workspace.state.composer).toBeNull()
-  await expect.poll(main.toastTexts).toEqual([expect.stringContaining('May 4')])
+  await expect.poll(main.toastTexts).toContainEqual(expect.stringContaining('May 4'))
 })
 
-test('a message whose draft goes while it is being scheduled is reported once', async () => {
+test('a message whose draft goes while it is being scheduled is reported once, and not called deleted', async () => {
   const { main, gmail, workspace, deleteElsewhere } = await openSavedDraft()
   const composer = workspace.composerRef
   if (!composer) throw new Error('Nothing is being written')

@@ -172,13 +172,21 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
     // What was sent leaves all the same, and the composer can no longer tell of it.
     if (state.composerSending) actions.saveBeforeLeaving()
     const lateSchedule = state.composerSending ? null : composerRef.value?.findLateSchedule()
-    if (lateSchedule) void actions.reportLateSchedule(emailId, lateSchedule)
+    if (lateSchedule) void actions.reportLateSchedule(lateSchedule)
     // Of mail in other accounts than the one in view the store tells nothing.
     if (accountId && store.activeAccountId && store.activeAccountId !== accountId)
       store.handleEmailGone(emailId, 'removed')
     actions.emptyComposer()
   }
   mail.onEmailRemoved(({ accountId, emailId }) => leaveDraft(emailId, accountId))
+  // Its server can tell that the draft is gone before it answers the send.
+  watch(
+    () => (state.composerSending ? state.composerEmailId : null),
+    (emailId, _before, onCleanup) => {
+      if (emailId) onCleanup(expectLeaving(emailId))
+    },
+    { flush: 'sync' },
+  )
   const stopHearing = listenToDepartures(formerId => {
     // A save from here can have given it another id since the card named it.
     const { emailId } = actions.findPresentIds({ emailId: formerId, draftId: null })

@@ -287,5 +287,5 @@ export type SendingOperations = Readonly<{
   followSend(): Promise<boolean>
   reportUnsentReview(): void
   /** Its draft has gone. `search` tells whether the server has scheduled it. */
-  reportLateSchedule(emailId: string, search: Promise<ScheduledEmail | undefined>): Promise<void>
+  reportLateSchedule(search: Promise<ScheduledEmail | undefined>): Promise<void>
 }>

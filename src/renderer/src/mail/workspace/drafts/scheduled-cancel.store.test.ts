@@ -24,16 +24,3 @@ test('each scheduled message is cancelled once, and a text that is lost is not c
     'The message will not be sent, but it could not be put back into Drafts.',
   ])
 })
-
-test('the notice that a message could not be cancelled goes once that is tried again', async () => {
-  const { main, workspace, gmail, settle, store } = await openWorkspace()
-  await settle()
-  store.activeAccountId = gmail.accountId
-  let outcome = 'error'
-  main.intercept('cancelScheduled', () => ({ success: true, data: { outcome, email: null } }))
-  await workspace.onCancelScheduled('first')
-  expect(main.toastTexts()).toEqual(['The message could not be cancelled. Try again.'])
-  outcome = 'gone'
-  await workspace.onCancelScheduled('first')
-  expect(main.toastTexts()).toEqual([])
-})

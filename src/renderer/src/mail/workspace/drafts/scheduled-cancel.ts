@@ -2,7 +2,7 @@
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { type ToastTone, withdrawFailure } from '#renderer/core/toasts.ts'
+import type { ToastTone } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { CancelScheduledOutcome } from '#shared/types/scheduled-email.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
@@ -37,10 +37,6 @@ export const createScheduledCancel = ({ store }: WorkspaceContext) => {
       if (cancellingIds.has(scheduledActionId)) return
       cancellingIds.add(scheduledActionId)
       const isSameUser = user.fence()
-      const attempt = `cancel ${scheduledActionId}`
-      // Of its own: the next list shows that the message is cancelled, but not whether its text is in Drafts.
-      const retreat = `retreat ${scheduledActionId}`
-      for (const failed of [attempt, retreat]) withdrawFailure(failed)
       try {
         track('mail_scheduled_cancel_started')
         const { outcome, retreatFailed, isInDrafts } = await store.cancelScheduledEmail(scheduledActionId)
@@ -52,8 +48,7 @@ export const createScheduledCancel = ({ store }: WorkspaceContext) => {
               : NOTICES[outcome]
         if (shown && isSameUser()) {
           const { tone, textKey, logKey } = shown
-          const failure = shown === RETREAT_FAILED ? retreat : attempt
-          user.showToast({ tone, text: i18n.global.t(textKey), logKey, attempt: failure })
+          user.showToast({ tone, text: i18n.global.t(textKey), logKey })
         }
         track('mail_scheduled_cancel_finished', { outcome, retreat_failed: retreatFailed })
       } finally {

@@ -104,7 +104,6 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
         text: t('mail.toast.undoSendPending'),
         logKey: 'mail.toast.undoSendPending',
         duration: 0,
-        mustStay: true,
         // Beside the headline, which a screen reader would otherwise repeat every second.
         countdown: describeTimeLeft(leftMs),
         ...(subject && { subtext: isolate(subject) }),

@@ -12,9 +12,6 @@ import { useMail } from '../../../mail-facade.ts'
 import { mailProviderNameKey, openAddMailbox } from '../../../mail-providers.ts'
 import type { EmailContext } from '../context.ts'
 
-/** Its failure stays until the browser is opened once more. */
-export const ADD_MAILBOX = 'add mailbox'
-
 const DOMAIN_REFUSAL = 'mailbox_domain_not_allowed'
 const HOSTED_ELSEWHERE = 'mailbox_hosted_elsewhere'
 const POLICY_UNAVAILABLE = 'mailbox_policy_unavailable'
@@ -48,7 +45,7 @@ export const accountNotices = ({ user, log }: EmailContext) => {
     } catch (error) {
       log.warn(`[EmailStore] bind retry addAccount failed provider:${provider} reason:${messageOf(error)}`)
       const key = reconnectFailureKey(error) ?? 'settings.accounts.oauthNetworkError'
-      if (isSameUser()) user.showToast({ tone: 'error', text: t(key), logKey: key, attempt: ADD_MAILBOX })
+      if (isSameUser()) user.showToast({ tone: 'error', text: t(key), logKey: key })
     }
   }
 
@@ -70,7 +67,6 @@ export const accountNotices = ({ user, log }: EmailContext) => {
     mailTelemetry.emptyMailboxHintShown(hint)
     user.showToast({
       tone: 'error',
-      attempt: ADD_MAILBOX,
       text: t('auth.bind.failed'),
       subtext: nameKey
         ? t('auth.bind.reasonHostedElsewhere', { provider: t(nameKey) })
@@ -99,7 +95,6 @@ export const accountNotices = ({ user, log }: EmailContext) => {
       const action = retryActionOf(outcome)
       user.showToast({
         tone: 'error',
-        attempt: ADD_MAILBOX,
         text: t(code === 'timeout' ? 'auth.bind.timedOut' : 'auth.bind.failed'),
         subtext: explainBindFailure(outcome),
         ...(code === DOMAIN_REFUSAL && { subtextLines: 4 }),

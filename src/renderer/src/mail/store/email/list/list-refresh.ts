@@ -32,7 +32,7 @@ export const listRefresh = (
     const onlineKey = providerLine ? 'mail.providerHealth.degradedUpdatedAt' : 'mail.list.refreshFailed'
     const key = offline ? 'mail.list.refreshOffline' : onlineKey
     const text = providerLine ?? i18n.global.t(key)
-    user.showToast({ tone: 'warn', text, logKey: key, attempt: 'refresh list' })
+    user.showToast({ tone: 'warn', text, logKey: key })
     sendEvent('mail_refresh_failed', { aggregate, offline, provider_degraded: providerLine !== null })
   }
 

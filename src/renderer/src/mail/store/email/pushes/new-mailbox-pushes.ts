@@ -1,10 +1,8 @@
 // Adding a mailbox happens in the browser. These pushes tell how far it has come.
 
 import { watch } from 'vue'
-import { withdrawFailure } from '#renderer/core/toasts.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
 import type { accountNotices } from '../accounts/account-notices.ts'
-import { ADD_MAILBOX } from '../accounts/account-notices.ts'
 import type { EmailContext } from '../context.ts'
 
 const OAUTH_BIND_PENDING_TIMEOUT_MS = 90_000
@@ -36,7 +34,6 @@ export const createNewMailboxPushes = (store: EmailContext<typeof accountNotices
       user.listen(main =>
         main.mail?.onAddAccountPending(({ provider }) => {
           state.addAccountPending = provider
-          if (provider) withdrawFailure(ADD_MAILBOX)
         }),
       ),
       user.listen(main => main.mail?.onOauthReturn(takeOauthReturn)),

@@ -186,8 +186,6 @@ test('the wait for a first mailbox ends with the roster, with a failure, or afte
     expect(store.oauthBindPending).toBe(false)
   }
   expect(main.toastTexts()).toHaveLength(1)
-  main.push('onAddAccountPending', { provider: 'google' })
-  expect(main.toastTexts()).toEqual([])
 })
 
 test('new mail sets the dot only off the mail screen and without enhanced notifications; it outlives a restart, not the user', async () => {
