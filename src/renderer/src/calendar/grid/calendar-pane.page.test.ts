@@ -109,26 +109,6 @@ test('half an hour shows as much of a title as there is room for, also of a long
   expect(topOf('Besprechung')).toBe(topOf('My'))
 })
 
-test('short meetings in a row can all be read, also with the whole day on screen', async () => {
-  const { calendar } = await openWeek([
-    event('Standup', at(7, '09:00', '09:15')),
-    event('Triage', at(7, '09:15', '09:30')),
-    event('Review', at(7, '09:30', '10:00')),
-    event('Workshop', at(7, '10:00', '11:00')),
-  ])
-  const titlesInSight = () =>
-    chips()
-      .filter(chip => {
-        const { left, top } = chip.getBoundingClientRect()
-        return chip.contains(document.elementFromPoint(left + 15, top + 13))
-      })
-      .map(({ dataset }) => dataset.eventId)
-  for (const hours of [10, 24]) {
-    calendar.setHoursVisible(hours, 'settings')
-    await expect.poll(titlesInSight).toHaveLength(4)
-  }
-})
-
 test('a deadline at either end of the day can be read', async () => {
   await openWeek([event('first', at(8, '00:00', '00:00')), event('last', at(8, '23:59', '23:59'))])
   const column = document.querySelectorAll('.day-column')[3]?.getBoundingClientRect() ?? new DOMRect()

@@ -52,14 +52,13 @@ export const layoutColumns = (
   segmentsByDay: SegmentsByDay,
   range: HourRange,
   index: PersonIndex,
-  leastHours: number,
 ): ReadonlyMap<string, readonly LaidOutSegment[]> => {
   const people = columns.flatMap(({ person }) => person ?? [])
   return new Map(
     columns.map(({ key, day, person }) => {
       const ofDay = segmentsByDay.get(day.index) ?? []
       const segments = person ? groupSegmentsByPerson(ofDay, people, index).get(person.id) : ofDay
-      return [key, layoutColumn(segments ?? [], range, leastHours)]
+      return [key, layoutColumn(segments ?? [], range)]
     }),
   )
 }

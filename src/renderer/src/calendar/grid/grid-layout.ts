@@ -4,7 +4,6 @@ import { type ComputedRef, computed } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import { gridColumns, hiddenByDay, layoutColumns, type SegmentsByDay } from './columns.ts'
-import { leastHoursFor } from './overlap-layout.ts'
 import {
   allDayKeysInGridOrder,
   colleagueChipLabels,
@@ -17,14 +16,12 @@ import {
 export const useGridLayout = (
   people: () => readonly PersonColumn[],
   segments: ComputedRef<SegmentsByDay>,
-  hourHeight: () => number,
 ) => {
   const calendar = useCalendar()
   const personIndex = computed(() => personColumnIndex(calendar.colleagueOverlays))
   const columns = computed(() => gridColumns(calendar.visibleWeekDays, people()))
-  const leastHours = computed(() => leastHoursFor(hourHeight()))
   const eventLayouts = computed(() =>
-    layoutColumns(columns.value, segments.value, calendar.gridHourRange, personIndex.value, leastHours.value),
+    layoutColumns(columns.value, segments.value, calendar.gridHourRange, personIndex.value),
   )
 
   const allDayPlaces = computed(() => {

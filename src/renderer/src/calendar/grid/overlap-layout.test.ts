@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { exampleEvent } from '#tests/support/example-event.ts'
-import { layoutColumn, leastHoursFor } from './overlap-layout.ts'
+import { layoutColumn } from './overlap-layout.ts'
 import type { TimedEventSegment } from './segments.ts'
 
 /** "A 9-12" is an event called A. */
@@ -13,12 +13,12 @@ const segment = (text: string): TimedEventSegment => {
 
 /** "A 1+2/3" is A in the second and the third of three columns. */
 const layout = (events: readonly string[], range = { start: 0, end: 24 }) =>
-  layoutColumn(events.map(segment), range, leastHoursFor(60)).map(
+  layoutColumn(events.map(segment), range).map(
     ({ key, col, colSpan, totalCols }) => `${key} ${col}+${colSpan}/${totalCols}`,
   )
 
 test.each<[what: string, events: readonly string[], expected: readonly string[]]>([
-  ['touching events stand below each other', ['A 9-10', 'B 10-11'], ['A 0+1/1', 'B 0+1/1']],
+  ['touching events stand below each other', ['A 9-9.5', 'B 9.5-10'], ['A 0+1/1', 'B 0+1/1']],
   ['the shorter one of two is first', ['A 9-10', 'B 9-9.5', 'C 9.5-10.5'], ['B 0+1/2', 'A 1+1/2', 'C 0+1/2']],
   ['a column is used again', ['A 9-12', 'B 9-10', 'C 10.5-11'], ['B 0+1/2', 'A 1+1/2', 'C 0+1/2']],
   ['a chain shares its columns', ['A 9-10', 'B 9.5-11', 'C 10-12'], ['A 0+1/2', 'B 1+1/2', 'C 0+1/2']],
@@ -49,7 +49,7 @@ test('only what the shown hours hold takes room', () => {
   const range = { start: 8, end: 18 }
   // Both begin where the grid does, and the shorter rest is first.
   expect(layout(['A 6-7', 'B 7-9', 'C 7.5-8.5', 'D 18-19'], range)).toEqual(['C 0+1/2', 'B 1+1/2'])
-  const [chip] = layoutColumn([segment('A 7-19')], range, 0)
+  const [chip] = layoutColumn([segment('A 7-19')], range)
   expect(chip).toMatchObject({ startHour: 8, endHour: 18, clippedStart: true, clippedEnd: true })
   expect(chip?.segment).toMatchObject({ startHour: 7, endHour: 19 })
 })

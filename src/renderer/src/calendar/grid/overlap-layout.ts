@@ -27,19 +27,16 @@ export type LaidOutSegment = Place &
 type EventHours = Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>
 type Placed<Hours> = Readonly<{ hours: Hours; end: number; col: number }>
 
-/** So much of a title can be read. */
-const TITLE_PX = 14
-
 /**
  * Every event is drawn high enough to read its title. If a short one took less room than that, the next one would hide
- * it. In the night when clocks go back, an event can even end at an earlier hour than it starts. Whole quarters: a grid
- * that grows by a pixel is not laid out anew.
+ * it. In the night when clocks go back, an event can even end at an earlier hour than it starts.
  */
-export const leastHoursFor = (hourHeight: number): number => Math.ceil((4 * TITLE_PX) / hourHeight) / 4
+const LEAST_HOURS = 0.25
+
+const drawnEnd = ({ startHour, endHour }: EventHours): number => Math.max(endHour, startHour + LEAST_HOURS)
 
 export const layoutDayEvents = <Hours extends EventHours>(
   events: readonly Hours[],
-  leastHours: number,
 ): readonly (Hours & Place)[] => {
   const clusters: Placed<Hours>[][] = []
   let clusterEnd = Number.NEGATIVE_INFINITY
@@ -49,7 +46,7 @@ export const layoutDayEvents = <Hours extends EventHours>(
       clusters.push([])
       columnEnds = []
     }
-    const end = Math.max(hours.endHour, hours.startHour + leastHours)
+    const end = drawnEnd(hours)
     const free = columnEnds.findIndex(columnEnd => columnEnd <= hours.startHour)
     const col = free < 0 ? columnEnds.length : free
     columnEnds[col] = end
@@ -81,12 +78,10 @@ const clipTo = ({ startHour, endHour }: TimedEventSegment, range: HourRange) =>
 export const layoutColumn = (
   segments: readonly TimedEventSegment[],
   range: HourRange,
-  leastHours: number,
 ): readonly LaidOutSegment[] =>
   layoutDayEvents(
     segments.flatMap(segment => {
       const clip = clipTo(segment, range)
       return clip ? [{ ...clip, segment, ev: segment.ev, key: segment.key }] : []
     }),
-    leastHours,
   )
