@@ -2,7 +2,6 @@
 
 import { expect, test } from 'vitest'
 import { calendarServerPasswords } from '#local-backend/calendar/sources.ts'
-import { accountTroubles } from '#local-backend/mail/accounts.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { MAILBOX_CALENDAR_SERVER, SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -17,7 +16,6 @@ import { findSecrets, readFiles } from './support/written-texts.ts'
 declare const vedovudBridge: VedovudBridge
 
 const SNAPSHOT = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{accountId}/calendar/changes'
-const VERIFY = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{accountId}/verify'
 const CONNECT = 'POST /api/ai-calendar/sources'
 const CREDENTIALS = 'POST /api/ai-calendar/sources/{id}/credentials'
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -95,25 +93,6 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   const endOutage = faults.plan(SNAPSHOT, { answer: { status: 502 } }, 99)
   expect(await listSweeps()).toEqual([sweep])
   endOutage()
-
-  // Nobody can list its calendars while it needs a new sign-in. The search for events goes by the list.
-  const refused = { status: 401, body: JSON.stringify({ detail: { code: 'auth_failed' } }) }
-  const acceptLogin = faults.plan(VERIFY, { answer: refused }, 99)
-  const setTrouble = async (trouble: { needsReauth?: true }) => {
-    store.of(accountTroubles).set(accountId, trouble)
-    await waitFor('the state of the mailbox', async () => {
-      await app.page().evaluate(() => vedovudBridge.mail.refreshAccounts())
-      const known = await app.page().evaluate(() => vedovudBridge.mail.listAccounts())
-      const mailbox = known.success && known.data.find(({ id }) => id === accountId)
-      return mailbox && mailbox.needsReauth === (trouble.needsReauth === true)
-    })
-  }
-  await setTrouble({ needsReauth: true })
-  const listed = await app.page().evaluate(() => vedovudBridge.calendar.listCalendars())
-  expect(listed).toMatchObject({ data: expect.arrayContaining([expect.objectContaining({ accountId })]) })
-  expect(await listSweeps()).toEqual([sweep])
-  acceptLogin()
-  await setTrouble({})
 
   // The device forgets at once what no longer shows: no later answer speaks of it.
   const listCachedAccounts = async () => {

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { ImapCalendarReader } from '#main/calendar/api/mailbox-calendars.ts'
 import { MeetingNotesApiService } from '#main/calendar/api/meeting-notes.ts'
@@ -6,8 +5,6 @@ import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-ca
 import { CalendarService } from '#main/calendar/calendar-service.ts'
 import { createPublicServices } from '#main/calendar/public-services.ts'
 import { CalendarSyncScheduler } from '#main/calendar/sync/scheduler.ts'
-import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
-import { userJsonFile } from '#main/foundation/user-json-file.ts'
 import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { userIdOf } from '#main/session/auth-context.ts'
 import { createCalendarConnection } from '../bridge/calendar-connection.ts'
@@ -42,12 +39,6 @@ export const createCalendar = (
     },
     sources: () => calendarApi.listCalendarSources(),
     read: (...request) => calendarApi.readImapCalendar(...request),
-    file() {
-      const userId = isMailboxOfUser() && mailService.currentUserId
-      if (!userId) return undefined
-      const folder = join(userCacheDir(environment.userDataPath, userId), 'mailbox-calendars')
-      return userJsonFile({ folder, userId, schema: 1, tag: '[MailboxCalendars]' })
-    },
     // With a new status the windows also list the calendars anew. A failure is in the log.
     onRecovered: () => void calendarConnection.readFresh().catch(() => {}),
   })

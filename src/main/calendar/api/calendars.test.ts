@@ -32,9 +32,6 @@ const mailboxAccount: CalendarAccount = {
 
 const mailboxes = (accounts: ImapCalendars['accounts']): ImapCalendars => ({
   connectedAccountIds: () => ['imap-b'],
-  signedOutAccountIds: () => [],
-  hasSignedOutCalendar: async () => false,
-  signedOutAccounts: async () => [],
   accounts,
   cachedAccounts: () => [mailboxAccount],
   events: async () => [],
@@ -82,11 +79,7 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
     data: { calendars: [{ id: 'c', account_id: 'gmail-a' }, { id: 'homeless' }] },
   }
   let roster: ImapCalendars['accounts'] = async () => [mailboxAccount]
-  const signedOutCalendar = { ...mailboxCalendar, accountId: 'imap-c' }
-  const signedOutAccount = { ...mailboxAccount, id: 'imap-c', calendars: [signedOutCalendar] }
-  const { api, answerNext } = await openCalendarApi({
-    imapCalendars: { ...mailboxes(() => roster()), signedOutAccounts: async () => [signedOutAccount] },
-  })
+  const { api, answerNext } = await openCalendarApi({ imapCalendars: mailboxes(() => roster()) })
   const readAll = async () => {
     answerNext(ACCOUNTS, accounts)
     answerNext(CALENDARS, calendars)
@@ -104,12 +97,11 @@ test('the calendars of IMAP mailboxes join those that the server lists', async (
           outOfOffice: 'full',
         },
         mailboxAccount,
-        signedOutAccount,
       ],
       defaultAccountId: 'gmail-a',
       sourcesConnected: true,
     },
-    [{ id: 'c' }, mailboxCalendar, signedOutCalendar],
+    [{ id: 'c' }, mailboxCalendar],
     { anyConnected: true, google: { connected: false }, outlook: { connected: false } },
   ]
   expect(await readAll()).toMatchObject(all)
@@ -139,13 +131,6 @@ test.each([
     expect(await api.getConnectionStatus()).toMatchObject({ anyConnected })
   },
 )
-
-test('a calendar whose mailbox needs a new sign-in still counts as connected', async () => {
-  const imapCalendars = { ...mailboxes(async () => []), hasSignedOutCalendar: async () => true }
-  const { api, answerNext } = await openCalendarApi({ imapCalendars })
-  answerNext(STATUS, { status: 0, data: { google: { connected: false } } })
-  expect(await api.getConnectionStatus()).toMatchObject({ anyConnected: true })
-})
 
 test('a colour is what the provider made of it, and a refusal is an answer', async () => {
   const { api, answerNext, backend } = await openCalendarApi()

@@ -31,18 +31,13 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
     }
   }
 
-  const _imapAccounts = async (): Promise<readonly CalendarAccount[]> => {
-    const accounts = (await _readImapAccounts()) ?? imapCalendars?.cachedAccounts() ?? []
-    return [...accounts, ...((await imapCalendars?.signedOutAccounts()) ?? [])]
-  }
+  const _imapAccounts = async (): Promise<readonly CalendarAccount[]> =>
+    (await _readImapAccounts()) ?? imapCalendars?.cachedAccounts() ?? []
 
-  /**
-   * After a failure any mailbox counts, and so does a calendar that needs a new sign-in: "No calendar is connected"
-   * would cover the events that this device has kept.
-   */
+  /** After a failure any mailbox counts: "No calendar is connected" would cover the events that this device has kept. */
   const _mayHaveImapCalendar = async (): Promise<boolean> => {
     const found = (await _readImapAccounts()) ?? imapCalendars?.connectedAccountIds() ?? []
-    return found.length > 0 || ((await imapCalendars?.hasSignedOutCalendar()) ?? false)
+    return found.length > 0
   }
 
   return {

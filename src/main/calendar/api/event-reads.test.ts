@@ -27,9 +27,6 @@ const imapEvent = {
 
 const calendarsThat = (events: ImapCalendars['events']): ImapCalendars => ({
   connectedAccountIds: () => ['imap-b', 'imap-c'],
-  signedOutAccountIds: () => [],
-  hasSignedOutCalendar: async () => false,
-  signedOutAccounts: async () => [],
   accounts: async () => [],
   cachedAccounts: () => [],
   events,
@@ -143,21 +140,6 @@ test('mailbox calendars come on top, and their failure takes nothing away', asyn
     return Promise.reject(new Error('ended'))
   }
   await expect(list(ended.signal)).rejects.toThrow('ended')
-})
-
-test('a mailbox that needs a new sign-in counts as unread, not as empty', async () => {
-  const imapCalendars = { ...calendarsThat(async () => [imapEvent]), signedOutAccountIds: () => ['imap-d'] }
-  const { api, answerNext, backend } = await openCalendarApi({ imapCalendars })
-  answerNext(EVENTS, { status: 0, events: [] })
-  expect(await api.listEvents(window)).toEqual({
-    events: [imapEvent],
-    unavailableImapAccountIds: ['imap-d'],
-  })
-  const scopes = [{ accountId: 'imap-d', calendarId: 'home' }]
-  const { readCoverage } = await api.searchEvents({ ...search, scopes })
-  const issue = { provider: 'caldav', accountId: 'imap-d', reason: 'provider_read_failed' }
-  expect(readCoverage).toEqual({ complete: false, issues: [issue] })
-  expect(backend.requests.to(SEARCH)).toEqual([])
 })
 
 const search: CalendarSearchParams = {

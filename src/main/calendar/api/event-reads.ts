@@ -87,7 +87,12 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       return { events: filterCalendarSearchEvents(events, { ...search, scopes }), issues: served }
     } catch (error) {
       if (error instanceof ImapCalendarSessionChangedError) throw error
-      return { events: [], issues: [...served, ...scopes.map(unreadMailbox)] }
+      const failed = scopes.map(({ accountId }) => ({
+        provider: 'caldav',
+        accountId,
+        reason: 'provider_read_failed',
+      }))
+      return { events: [], issues: [...served, ...failed] }
     }
   }
 
@@ -107,17 +112,15 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       const rows = _extractEventArray(envelope)
       const events = rows.flatMap(row => parseCalendarEvent(row) ?? [])
 
-      let failedImapAccountIds: readonly string[] = []
+      let unavailableImapAccountIds: readonly string[] | undefined
       try {
         const imapWindow = { start, end, timezone, calendarIds }
         events.push(...((await imapCalendars?.events(imapWindow, options.signal)) ?? []))
       } catch (error) {
         if (options.signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
-        failedImapAccountIds = imapCalendars?.connectedAccountIds() ?? []
+        unavailableImapAccountIds = imapCalendars?.connectedAccountIds()
         noteCall('warn', `IMAP calendar events unavailable: ${messageOf(error)}`)
       }
-      const unreadIds = [...failedImapAccountIds, ...(imapCalendars?.signedOutAccountIds() ?? [])]
-      const unavailableImapAccountIds = unreadIds.length > 0 ? unreadIds : undefined
 
       const readCoverage = parseReadCoverage(payloadOf(envelope).read_coverage) ?? undefined
       if (readCoverage && !readCoverage.complete) {
@@ -139,13 +142,11 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
     async searchEvents(search: CalendarSearchParams): Promise<CalendarSearchResult> {
       const sessionId = transport.sessionId()
       const imapAccountIds = new Set(imapCalendars?.connectedAccountIds())
-      const signedOutAccountIds = new Set(imapCalendars?.signedOutAccountIds())
       const isImap = ({ accountId }: CalendarSearchScope) => imapAccountIds.has(accountId)
-      const isSignedOut = ({ accountId }: CalendarSearchScope) => signedOutAccountIds.has(accountId)
       const found = await Promise.all([
         searchServer(
           search,
-          search.scopes.filter(scope => !isImap(scope) && !isSignedOut(scope)),
+          search.scopes.filter(scope => !isImap(scope)),
         ),
         searchImapCalendars(search, search.scopes.filter(isImap)),
       ])
@@ -155,10 +156,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
         found.flatMap(part => part.events),
         timezone,
       )
-      const issues = [
-        ...found.flatMap(part => part.issues),
-        ...search.scopes.filter(isSignedOut).map(unreadMailbox),
-      ]
+      const issues = found.flatMap(part => part.issues)
       return {
         events,
         totalCount: events.length,
@@ -168,13 +166,6 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
     },
   }
 }
-
-/** So what the device has of its events counts. */
-const unreadMailbox = ({ accountId }: CalendarSearchScope): CalendarReadIssue => ({
-  provider: 'caldav',
-  accountId,
-  reason: 'provider_read_failed',
-})
 
 const cloudIssue = (reason: string): CalendarReadIssue => ({ provider: 'cloud', reason })
 

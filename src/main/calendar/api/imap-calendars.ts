@@ -17,12 +17,6 @@ export type ImapCalendarWindow = CalendarWindow & Readonly<{ calendarIds?: reado
 export type ImapCalendars = Readonly<{
   /** Also those whose provider has no calendar. */
   connectedAccountIds: () => readonly string[]
-  /** Nobody can read their calendars until the user has signed in again. */
-  signedOutAccountIds: () => readonly string[]
-  /** One of those has a calendar, or it cannot be told. */
-  hasSignedOutCalendar: () => Promise<boolean>
-  /** Their calendars as they were listed last, because the events are still on this device. */
-  signedOutAccounts: () => Promise<readonly CalendarAccount[]>
   accounts: () => Promise<readonly CalendarAccount[]>
   /** Those of the last complete read. */
   cachedAccounts: () => readonly CalendarAccount[]

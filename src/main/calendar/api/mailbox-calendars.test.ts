@@ -50,7 +50,6 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
     now: NOW,
     known: Promise.resolve(),
     recoveries: 0,
-    file: '{}',
   }
   const reader = new ImapCalendarReader({
     accounts: () => world.mailboxes,
@@ -67,12 +66,6 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
       const usual = request ? EVENTS : CALENDARS
       return { ...usual, ...(await read(accountId, request !== undefined)) }
     },
-    file: () => ({
-      read: async () => JSON.parse(world.file),
-      async write(content) {
-        world.file = JSON.stringify(content)
-      },
-    }),
     onRecovered: () => void world.recoveries++,
     now: () => world.now,
   })
@@ -111,33 +104,6 @@ test('a mailbox shows its calendars once, and nothing in them can be changed', a
       username,
     ).toEqual([ann.id])
   }
-})
-
-test('a mailbox that needs a new sign-in is known to have a calendar that nobody can read', async () => {
-  const { world, reader } = open()
-  expect([reader.signedOutAccountIds(), await reader.hasSignedOutCalendar()]).toEqual([[], false])
-  const withoutCalendar = mailbox('cy', { imapSmtpProfile: 'naver', needsReauth: true })
-  world.mailboxes = [mailbox('ann'), withoutCalendar]
-  expect(await reader.hasSignedOutCalendar()).toBe(false)
-  const dee = mailbox('dee', { needsReauth: true })
-  world.mailboxes = [withoutCalendar, dee]
-  expect(await reader.hasSignedOutCalendar()).toBe(true)
-  expect(reader.signedOutAccountIds()).toEqual([withoutCalendar.id, dee.id])
-})
-
-test('the calendars of a mailbox that needs a new sign-in stay known, also after a restart', async () => {
-  const before = open()
-  const listed = await before.reader.accounts()
-  const { world, reader } = open()
-  world.file = before.world.file
-  world.mailboxes = [mailbox('ann', { needsReauth: true }), mailbox('ben')]
-  expect(await reader.accounts()).toMatchObject([{ email: 'ben@home.example' }])
-  expect(await reader.signedOutAccounts()).toEqual(listed)
-  world.mailboxes = [mailbox('ben')]
-  expect(await reader.signedOutAccounts()).toEqual([])
-  world.mailboxes = []
-  await reader.accounts()
-  expect(world.file).not.toContain('home.example')
 })
 
 test('a window gets what reaches into it, for at most two years each way', async () => {

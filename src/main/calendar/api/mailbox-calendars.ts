@@ -1,10 +1,8 @@
 // The calendars that IMAP providers keep beside the mail. The backend reads them with the mailbox's own login. They show
 // like those of Gmail and Outlook, but cannot be changed.
 
-import { isDeepStrictEqual } from 'node:util'
 import { isRecent } from '#main/foundation/clock.ts'
 import { unlessAborted } from '#main/foundation/unless-aborted.ts'
-import type { UserJsonFile } from '#main/foundation/user-json-file.ts'
 import { calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -28,19 +26,15 @@ type SnapshotRequest = Readonly<{ cursor: null; window_days_past: number; window
 
 type Mailbox = Pick<Account, 'id' | 'email' | 'isConnected' | 'needsReauth' | 'imapSmtpProfile'>
 
-type Presets = readonly Pick<ImapSmtpPreset, 'profile' | 'calendar'>[]
-
 export type ImapCalendarReaderOptions = Readonly<{
   /** Those of the signed-in user, as they are now. */
   accounts: () => readonly Mailbox[]
   /** Right after a start, what is known of them is old or nothing. */
   waitForAccounts?: () => Promise<void>
-  presets: () => Promise<Presets>
+  presets: () => Promise<readonly Pick<ImapSmtpPreset, 'profile' | 'calendar'>[]>
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
   /** The mailbox's calendars, or with a request its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
-  /** Keeps the calendars as they were listed last. Undefined while the mailbox of whoever is signed in is not open. */
-  file?: () => UserJsonFile | undefined
   /** After a failure nobody could tell whether there are calendars. Now they are known, or that there are none. */
   onRecovered?: () => void
   now?: () => number
@@ -97,17 +91,6 @@ export class ImapCalendarReader implements ImapCalendars {
     return this.#mailboxes().map(({ id }) => id)
   }
 
-  signedOutAccountIds(): readonly string[] {
-    return this.#signedOutMailboxes().map(({ id }) => id)
-  }
-
-  async hasSignedOutCalendar(): Promise<boolean> {
-    const mailboxes = this.#signedOutMailboxes()
-    if (mailboxes.length === 0) return false
-    const presets = await this.#options.presets().catch(() => null)
-    return !presets || mailboxes.some(mailbox => calendarServerOf(mailbox, presets) !== null)
-  }
-
   cachedAccounts(): readonly CalendarAccount[] {
     const connected = this.connectedAccountIds()
     return this.#knownAccounts.filter(({ id }) => connected.includes(id))
@@ -116,11 +99,7 @@ export class ImapCalendarReader implements ImapCalendars {
   async accounts(): Promise<readonly CalendarAccount[]> {
     await this.#options.waitForAccounts?.()
     const mailboxes = this.#mailboxes()
-    if (mailboxes.length === 0) {
-      // Else the calendars of a mailbox that was removed would stay in the file.
-      await this.#keep([])
-      return []
-    }
+    if (mailboxes.length === 0) return []
     const key = rosterKey(mailboxes)
     const askedAt = this.#now()
     if (this.#roster?.key === key && isRecent(this.#roster.askedAt, askedAt, ROSTER_LIFETIME_MS))
@@ -139,12 +118,6 @@ export class ImapCalendarReader implements ImapCalendars {
       if (this.#knownAccounts.length === 0) this.#isMissed = true
       throw error
     }
-  }
-
-  async signedOutAccounts(): Promise<readonly CalendarAccount[]> {
-    const signedOut = this.signedOutAccountIds()
-    if (signedOut.length === 0) return []
-    return (await readKept(this.#options.file?.())).filter(({ id }) => signedOut.includes(id))
   }
 
   async events(
@@ -179,15 +152,9 @@ export class ImapCalendarReader implements ImapCalendars {
   }
 
   #mailboxes(): readonly Mailbox[] {
-    return this.#imapMailboxes().filter(({ needsReauth }) => !needsReauth)
-  }
-
-  #signedOutMailboxes(): readonly Mailbox[] {
-    return this.#imapMailboxes().filter(({ needsReauth }) => needsReauth)
-  }
-
-  #imapMailboxes(): readonly Mailbox[] {
-    return this.#options.accounts().filter(({ id, isConnected }) => isImapAccountId(id) && isConnected)
+    return this.#options
+      .accounts()
+      .filter(({ id, isConnected, needsReauth }) => isImapAccountId(id) && isConnected && !needsReauth)
   }
 
   async #readRoster(mailboxes: readonly Mailbox[], key: string): Promise<readonly CalendarAccount[]> {
@@ -196,15 +163,15 @@ export class ImapCalendarReader implements ImapCalendars {
     const [knownPresets, subscriptions] = await Promise.all([presets(), sources()])
     this.#requireEpoch(epoch)
 
-    const hasOwnCalendar = (mailbox: Mailbox): boolean => {
-      const calendar = calendarServerOf(mailbox, knownPresets)
-      if (!calendar) return false
+    const hasOwnCalendar = ({ email, imapSmtpProfile }: Mailbox): boolean => {
+      const calendar = knownPresets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
+      if (calendar?.protocol !== 'caldav') return false
       // It shows as that subscription, with which it can be changed.
       const isSubscribed = subscriptions.some(
         ({ kind, host, username }) =>
           kind === 'caldav' &&
           host.toLowerCase() === calendar.host.toLowerCase() &&
-          isLoginOfMailbox(username, mailbox.email),
+          isLoginOfMailbox(username, email),
       )
       return !isSubscribed
     }
@@ -217,18 +184,7 @@ export class ImapCalendarReader implements ImapCalendars {
       throw new ImapCalendarSessionChangedError()
     const accounts = answers.map(settledValue)
     this.#knownAccounts = accounts.flatMap(account => (account?.calendars.length ? account : []))
-    await this.#keep(this.#knownAccounts)
-    this.#requireEpoch(epoch)
     return this.#knownAccounts
-  }
-
-  async #keep(listed: readonly CalendarAccount[]): Promise<void> {
-    const file = this.#options.file?.()
-    const signedOut = this.signedOutAccountIds()
-    const kept = await readKept(file)
-    const accounts = [...listed, ...kept.filter(({ id }) => signedOut.includes(id))]
-    // The file has logged its failure.
-    if (!isDeepStrictEqual(accounts, kept)) await file?.write({ accounts }).catch(() => {})
   }
 
   #snapshotRequest({ start, end }: ImapCalendarWindow): SnapshotRequest {
@@ -245,18 +201,9 @@ export class ImapCalendarReader implements ImapCalendars {
   }
 }
 
-/** Only `#keep` writes the file. */
-const readKept = async (file: UserJsonFile | undefined): Promise<readonly CalendarAccount[]> =>
-  wireList((await file?.read().catch(() => undefined))?.accounts) as readonly CalendarAccount[]
-
 const settledValue = <Value>(settled: PromiseSettledResult<Value>): Value => {
   if (settled.status === 'rejected') throw settled.reason
   return settled.value
-}
-
-const calendarServerOf = ({ imapSmtpProfile }: Mailbox, presets: Presets) => {
-  const calendar = presets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
-  return calendar?.protocol === 'caldav' ? calendar : null
 }
 
 const rosterKey = (mailboxes: readonly Mailbox[]): string =>
