@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { initMainI18n } from '#main/foundation/translations.ts'
 import { _applyNotificationSnapshot } from '#main/mail/mailbox/notifications/deliveries.ts'
 import {
@@ -16,7 +16,6 @@ import type {
   MailDelivery,
   NotificationDelivery,
 } from '#shared/types/notifications.ts'
-import { exampleEvent } from '#tests/support/example-event.ts'
 import { openAccounts } from '#tests/support/mailbox/open-accounts.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { CalendarInviteSyncWatcher } from './invite-watcher.ts'
@@ -275,30 +274,10 @@ test('what the server has chosen shows once, unless it is read here or the user 
   }
   receive(reminder, reminder)
   expect(await takeShown()).toEqual(['Rowing | At nine'])
-  // The computer has slept: what began in the night is no news in the morning.
-  const startedBefore = (minutes: number) => ({
-    ...reminder,
-    delivery_id: `reminder-before-${minutes}`,
-    title: `${minutes} minutes ago`,
-    occurred_at: new Date(Date.now() - minutes * 60_000).toISOString(),
-  })
-  receive(startedBefore(600), startedBefore(15))
-  expect(await takeShown()).toEqual(['15 minutes ago | At nine'])
-  const midnight = new Date(new Date().setHours(0, 0, 0, 0)).toISOString()
-  receive({ ...reminder, delivery_id: 'reminder-birthday', title: 'Birthday', occurred_at: midnight })
-  expect(await takeShown()).toEqual(['Birthday | At nine'])
-  // Nine in the morning in Tokyo, where it is evening now.
-  const startTime = '2026-05-04T00:00:00Z'
-  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.parse('2026-05-04T09:00:00Z'))
-  const window = { start: startTime, end: startTime, timezone: 'UTC' }
-  await world.mailbox.calendarStorage?.upsertAndDiff(window, [exampleEvent({ id: 'at-nine', startTime })])
-  const atMidnight = { ...reminder, occurred_at: startTime }
-  receive(
-    { ...atMidnight, delivery_id: 'reminder-at-nine', event_id: 'at-nine' },
-    { ...atMidnight, delivery_id: 'reminder-of-day', title: 'Day' },
-  )
-  expect(await takeShown()).toEqual(['Day | At nine'])
-  now.mockRestore()
+  // The computer has slept, and the user has asked for it all the same.
+  const occurred_at = new Date(Date.now() - 10 * 60 * 60_000).toISOString()
+  receive({ ...reminder, delivery_id: 'reminder-late', title: 'Planning', occurred_at })
+  expect(await takeShown()).toEqual(['Planning | At nine'])
 
   desktop.hasFocus = false
   choose('vedovud_needs_you')

@@ -20,7 +20,6 @@ import type {
 } from '#shared/types/notifications.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { announceMail, type NoticeMailbox, nameSender, readDateMs } from './announce-mail.ts'
-import { isMeetingMissed } from './missed-reminder.ts'
 import type { NotificationService } from './notification-service.ts'
 import { announceDueSnoozes } from './snooze-notices.ts'
 
@@ -125,7 +124,7 @@ export class MailNotificationDispatcher {
     const byAccount = new Map<string, DeliveredMail[]>()
     for (const delivery of deliveries) {
       if (delivery.delivery_type === 'calendar_reminder') {
-        await this.#announceReminder(attachment, delivery)
+        this.#announceReminder(attachment, delivery)
         continue
       }
       const accountId = mailbox.resolveNotificationDelivery(delivery)?.accountId
@@ -204,26 +203,11 @@ export class MailNotificationDispatcher {
     log.info(`[MailNotices] delivered ${manner} count:${mail.length} account_id:${accountId}`)
   }
 
-  /** Midnight in UTC is nine in the morning in Tokyo: only the calendar tells a meeting then from a whole day. */
-  async #isMissed({ event_id: eventId, occurred_at: start }: CalendarReminderDelivery): Promise<boolean> {
-    const nowMs = Date.now()
-    if (!isMeetingMissed(start, nowMs, false)) return false
-    const { calendarStorage } = this.#collaborators.mailbox.context
-    const events = await calendarStorage?.loadByWindow({ start, end: start, timezone: 'UTC' }).catch(() => [])
-    return isMeetingMissed(start, nowMs, events?.find(({ id }) => id === eventId)?.allDay)
-  }
-
-  /** Unless its meeting is past: the user has asked for it. */
-  async #announceReminder(attachment: Attachment, delivery: CalendarReminderDelivery): Promise<void> {
-    if (!attachment.claimedReminders.claim(delivery.delivery_id)) return
-    const isMissed = await this.#isMissed(delivery)
-    if (this.#attachment !== attachment) return
+  /** Always: the user has asked for it. */
+  #announceReminder({ claimedReminders }: Attachment, delivery: CalendarReminderDelivery): void {
+    if (!claimedReminders.claim(delivery.delivery_id)) return
     const { title, body, event_id: eventId, calendar_provider: calendarProvider } = delivery
     const { notification_type: notificationType, occurred_at: occurredAt, deep_link: deepLink } = delivery
-    if (isMissed) {
-      log.info(`[MailNotices] calendar_reminder missed event_id:${eventId} provider:${calendarProvider}`)
-      return
-    }
     this.#collaborators.notificationService.notifyCalendarReminder({
       title,
       body,
