@@ -1,10 +1,7 @@
 // Ordinary work without the pointer: whoever goes on with Tab and the arrow keys is where they have just been.
 
 import { expect, test } from 'vitest'
-import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
-
-const LONG_TEXT = 'A line of the answer.\n\n'.repeat(60)
 
 test('the focus follows the open message, to the undo and back, and to the assistant and back', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
@@ -18,9 +15,6 @@ test('the focus follows the open message, to the undo and back, and to the assis
   await screen.line('Fir').waitFor()
   await screen.stretchTimers()
   const page = app.page()
-  const agent = app.backend.store.of(scriptedAgent)
-  agent.conduct.isLifelike = false
-  agent.scenes.push({ name: 'long', play: turn => turn.say(LONG_TEXT) })
   const press = async (...keys: readonly string[]) => {
     for (const key of keys) await page.keyboard.press(key)
   }
@@ -58,23 +52,13 @@ test('the focus follows the open message, to the undo and back, and to the assis
   await opener.focus()
   await press('Enter')
   await isFocused('Message to the agent')
-  await page.keyboard.type('long')
-  await press('Enter')
-  const transcript = page.getByRole('region', { name: 'Conversation', exact: true })
-  const answer = transcript.getByText('A line of the answer.')
-  await expect.poll(() => answer.count()).toBe(60)
-  const scrolledTo = () => transcript.evaluate(element => element.scrollTop)
-  await expect.poll(scrolledTo).toBeGreaterThan(500)
-  await answer.last().click()
-  await press('Home')
-  await expect.poll(scrolledTo).toBe(0)
-  await isOpen('Elm')
   await page.getByRole('button', { name: 'Close the assistant' }).focus()
   await press('Enter')
   await isOn('Assistant')
 
+  // The folders take the arrows, and the list what they leave.
   await screen.folder('Inbox').focus()
-  await press('End')
+  await press('ArrowDown')
   await expect.poll(() => focused().innerText()).not.toContain('Inbox')
   await isOpen('Elm')
   // The search fills the list and closes the message, and with it the button that had the focus.

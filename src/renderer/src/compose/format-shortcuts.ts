@@ -38,7 +38,7 @@ const findDismissal = (): (() => void) | undefined => {
 }
 
 /** They are registered only while somebody writes. */
-export const describeFormatCommands = (): readonly ShortcutCommand[] => {
+const describeFormatCommands = (): readonly ShortcutCommand[] => {
   const when = () => focusedTarget() !== undefined
   const formats = FORMAT_ITEMS.flatMap(({ shortcut: id, command, labelKey: titleKey }): ShortcutCommand[] =>
     id ? [{ id, category: 'fmt', titleKey, when, run: () => focusedTarget()?.exec(command) }] : [],
@@ -57,7 +57,6 @@ export const describeFormatCommands = (): readonly ShortcutCommand[] => {
       category: 'compose',
       titleKey: 'compose.insertLink',
       when,
-      once: true,
       run: () => focusedTarget()?.toggleLinkPopover(),
     },
     {
@@ -65,7 +64,6 @@ export const describeFormatCommands = (): readonly ShortcutCommand[] => {
       category: 'compose',
       titleKey: 'aiWrite.write',
       when,
-      once: true,
       run: () => focusedTarget()?.openAiWrite(),
     },
     {
@@ -73,7 +71,6 @@ export const describeFormatCommands = (): readonly ShortcutCommand[] => {
       category: 'compose',
       titleKey: 'aiWrite.dictate',
       when,
-      once: true,
       run: () => focusedTarget()?.toggleVoiceInput(),
     },
     {

@@ -234,8 +234,7 @@ test("the user's own keys format the text while the composer has the focus", asy
   await expect.element(button('Bold')).toHaveAttribute('aria-pressed', 'true')
   await userEvent.keyboard('{Control>}\\{/Control}')
   expect(body.innerHTML).toBe('<div>a b c</div>')
-  // Held for a moment.
-  await userEvent.keyboard('{Control>}{k>2/}{/Control}')
+  await userEvent.keyboard('{Control>}k{/Control}')
   await expect.element(page.getByRole('dialog', { name: 'Insert link' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
 

@@ -15,7 +15,10 @@ export type ShortcutCommand = Readonly<{
   hidden?: boolean
   /** Always available when missing. */
   when?: (contexts: ContextSnapshot) => boolean
-  /** A key that is held down runs it only when it is pressed. */
+  /**
+   * A key that is held down runs it only when it is pressed: the next message opens, and would go too, or what stops a
+   * message from leaving would not be read.
+   */
   once?: boolean
   /** Nobody waits for what it starts. */
   run: () => unknown

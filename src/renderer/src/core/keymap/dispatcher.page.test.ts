@@ -1,6 +1,6 @@
 import type {} from '@vitest/browser-playwright'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { cdp, userEvent } from 'vitest/browser'
+import { cdp } from 'vitest/browser'
 import { effectScope, ref } from 'vue'
 import { useAnchoredOverlay } from '../anchored-overlays.ts'
 import { forwardKeys } from '../html/frame-listeners.ts'
@@ -117,15 +117,6 @@ test.each(['list', 'message'])(
   },
 )
 
-test('a key that is still held types nothing into the field that its command has opened', async () => {
-  const field = show('<textarea></textarea>').querySelector('textarea') as HTMLTextAreaElement
-  const reply = { id: CommandId.MailReply, category: 'mail', titleKey: 'common.ok', once: true } as const
-  onTestFinished(registerCommand({ ...reply, run: () => field.focus() }))
-  for (const autoRepeat of [false, true, true, false])
-    await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'r', text: 'r', autoRepeat })
-  expect(field.value).toBe('r')
-})
-
 test('the second key of a sequence counts for a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -191,28 +182,6 @@ test('a dialog and a focused control keep their keys', async () => {
   await press('p', 'KeyP', CTRL)
   await press('Escape')
   expect(ran.slice(1)).toEqual([CommandId.MailPrint, CommandId.AppDismissDialog])
-})
-
-test('a column keeps the keys that move in it, also after a click on its text, until a shortcut leads away', async () => {
-  offer(CommandId.NavListNext, CommandId.NavJumpBottom)
-  const column = show(
-    '<div data-keyboard-shortcut-scope="column"><p>Text</p><p>More</p><button>Row</button></div>',
-  )
-  await userEvent.click(column.querySelector('p') as Element)
-  await press('End')
-  column.querySelector('p')?.remove()
-  await press('End')
-  column.querySelector('button')?.focus()
-  await press('End')
-  column.querySelector('button')?.blur()
-  expect(ran.splice(0)).toEqual([])
-  await pressAll('j', 'End')
-  expect(ran.splice(0)).toEqual([CommandId.NavListNext, CommandId.NavJumpBottom])
-
-  await userEvent.click(column.querySelector('p') as Element)
-  column.remove()
-  await press('End')
-  expect(ran).toEqual([CommandId.NavJumpBottom])
 })
 
 test('Escape closes an open menu and nothing below it', async () => {

@@ -15,11 +15,8 @@ const SEQUENCE_WINDOW_MS = 1000
 
 /** Controls do something of their own with these. */
 const CONTROL_KEYS = ['enter', 'space', 'arrowup', 'arrowdown', 'arrowleft', 'arrowright']
-/** A column beside the mail does something of its own with these too. */
-const COLUMN_KEYS = [...CONTROL_KEYS, 'home', 'end']
 
 const MODAL = '[aria-modal="true"], [data-keyboard-shortcut-scope="modal"]'
-const COLUMN = '[data-keyboard-shortcut-scope="column"]'
 const CONTROL = [
   'button, a[href], [data-keyboard-shortcut-scope="local"]',
   ':is([role="button"], [role="checkbox"], [role="switch"], [role="slider"])',
@@ -30,13 +27,6 @@ const log = getLogger('KeymapDispatcher')
 let isInstalled = false
 /** The keys of a sequence that has begun. */
 let pending: readonly ParsedCombo[] = []
-/**
- * Text takes no focus. Whoever has clicked on some in a column goes on there, as the browser does when it scrolls, also
- * when the text itself has gone.
- */
-let pressedColumn: Element | null = null
-/** It has run a command that runs once for each press. While it is held it would type into a field that has opened. */
-let heldKey = ''
 const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
 /** Answers how to remove the listener. A second one is never installed. */
@@ -44,7 +34,7 @@ export const installShortcutDispatcher = (): (() => void) => {
   if (isInstalled) return () => {}
   isInstalled = true
   const stopListening = useEventListener('keydown', dispatch, { capture: true })
-  const stopNoting = useEventListener('pointerdown', notePressed, { capture: true, passive: true })
+  const stopNoting = useEventListener('pointerdown', trustKeys, { capture: true, passive: true })
   const stopWatching = watch(areShortcutsSuspended, dropSequence, { flush: 'sync' })
   return () => {
     isInstalled = false
@@ -55,18 +45,12 @@ export const installShortcutDispatcher = (): (() => void) => {
   }
 }
 
-const notePressed = ({ target }: PointerEvent): void => {
+/** Whoever clicks has seen that the field has gone. */
+const trustKeys = (): void => {
   hasFieldJustGone.value = false
-  pressedColumn = target instanceof Element && !target.closest(CONTROL) ? target.closest(COLUMN) : null
 }
 
 const dispatch = (event: KeyboardEvent): void => {
-  if (event.repeat && event.key === heldKey) {
-    event.preventDefault()
-    event.stopPropagation()
-    return
-  }
-  heldKey = ''
   if (areShortcutsSuspended.value || belongsToInputMethod(event)) return
   const press = parseEvent(event)
   if (!press.key || MODIFIER_KEYS.includes(press.key)) return
@@ -80,8 +64,6 @@ const dispatch = (event: KeyboardEvent): void => {
     return
   }
   if (press.bare && CONTROL_KEYS.includes(press.key) && target?.closest(CONTROL)) return
-  const column = document.activeElement === document.body ? pressedColumn : target?.closest(COLUMN)
-  if (press.bare && COLUMN_KEYS.includes(press.key) && column?.isConnected) return
 
   const isTyped = press.bare && !isEscape && (isTextEntry(target) || hasFieldJustGone.value)
   const { command, begun } = findReaction(press, isTyped)
@@ -89,11 +71,7 @@ const dispatch = (event: KeyboardEvent): void => {
   if (!command && begun.length === 0) return
   event.preventDefault()
   event.stopPropagation()
-  if (command && !(command.once && event.repeat)) {
-    pressedColumn = null
-    if (command.once) heldKey = event.key
-    run(command)
-  }
+  if (command && !(command.once && event.repeat)) run(command)
 }
 
 /** The command to run, else the sequence that the press begins or continues. */

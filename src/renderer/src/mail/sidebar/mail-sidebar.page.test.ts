@@ -101,7 +101,7 @@ test('the keyboard enters at the shown folder, walks, unfolds, picks, and leaves
   const { store } = showSidebar([imap])
   await userEvent.tab()
   await expect.element(row(imap, 'Inbox')).toHaveFocus()
-  await userEvent.keyboard('{End}{ArrowRight}{ArrowDown}{ArrowRight}{ArrowDown}{Enter}')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowRight}{ArrowDown}{ArrowRight}{ArrowDown}{Enter}')
   expect(store.activeFolderId).toBe('Harbour')
   await userEvent.keyboard('{ArrowUp}{ArrowLeft}')
   await expect.element(row(imap, 'Harbour')).not.toBeInTheDocument()

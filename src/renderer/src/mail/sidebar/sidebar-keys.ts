@@ -19,10 +19,6 @@ export const moveInSidebar = (
     case 'ArrowUp':
       rows[event.key === 'ArrowDown' ? index + 1 : index - 1]?.focus()
       break
-    case 'Home':
-    case 'End':
-      rows.at(event.key === 'Home' ? 0 : -1)?.focus()
-      break
     case 'ArrowRight':
     case 'ArrowLeft': {
       const opens = (event.key === 'ArrowRight') === row.matches(':dir(ltr)')

@@ -23,8 +23,7 @@ import type { ReplyRequest } from './workspace-context.ts'
 type Commands = readonly ShortcutCommand[]
 
 export const describeMailCommands = (workspace: Workspace): Commands => [
-  // After a removal the next message opens, and a key that is held down would remove that one too.
-  ...describeActions(workspace).map(command => ({ ...command, once: true })),
+  ...describeActions(workspace),
   ...describeSelecting(workspace),
   ...describeMoving(workspace),
   ...describeThreadCommands(workspace),
@@ -38,7 +37,6 @@ export const useTemplateCommand = (workspace: Workspace): void => {
     category: 'compose',
     titleKey: 'mailTemplates.menuLabel',
     when: contexts => isComposerOnTop(contexts) || inMailListOnly(contexts),
-    once: true,
     run: () => workspace.composeFromTemplate(),
   }
   watch(
@@ -110,6 +108,7 @@ const describeActions = (workspace: Workspace): Commands => {
       category: 'mail',
       titleKey: 'titlebar.archive',
       when: inMailListWithSelectionOrBulk,
+      once: true,
       run: () => {
         allowNextRemoval()
         return workspace.list?.actOnChosenLine('archive') || workspace.onPrimaryArchive('shortcut')
@@ -132,6 +131,7 @@ const describeActions = (workspace: Workspace): Commands => {
       titleKey: 'titlebar.trash',
       // Snoozed mail would be listed there until its time, also from the trash.
       when: contexts => inMailListWithSelectionOrBulk(contexts) && !store.isSnoozedView,
+      once: true,
       run: () => {
         allowNextRemoval()
         return workspace.list?.actOnChosenLine('delete') || workspace.onPrimaryDelete('shortcut')
@@ -142,6 +142,7 @@ const describeActions = (workspace: Workspace): Commands => {
       category: 'mail',
       titleKey: 'shortcuts.toggleSpam',
       when: inMailListWithSelectionOrBulk,
+      once: true,
       run: () => workspace.list?.actOnChosenLine('spam', 'not-spam') || workspace.onPrimarySpam('shortcut'),
     },
     {
@@ -202,7 +203,6 @@ const describeSelecting = (workspace: Workspace): Commands => {
       id: CommandId.MailBulkSelectToggle,
       category: 'mail',
       titleKey: 'shortcuts.select',
-      once: true,
       when: inMailListWithOpenEmail,
       run: () => workspace.list?.toggleBulkSelectById(findStart() ?? ''),
     },
@@ -252,14 +252,7 @@ const describeMoving = (workspace: Workspace): Commands => {
     [CommandId.NavGoTrash, 'mail.folders.trash', () => workspace.showFolder('trash')],
     [CommandId.NavGoSpam, 'mail.folders.spam', () => workspace.showFolder('spam')],
   ] as const
-  return moves.map(([id, titleKey, run]) => ({
-    id,
-    category: 'nav',
-    titleKey,
-    when: inMailListOnly,
-    once: id === CommandId.NavFocusSearch,
-    run,
-  }))
+  return moves.map(([id, titleKey, run]) => ({ id, category: 'nav', titleKey, when: inMailListOnly, run }))
 }
 
 const describeThreadCommands = (workspace: Workspace): Commands => {

@@ -118,14 +118,6 @@ test('the keys of the assistant can be changed while no message is being written
   await page.getByRole('button', { name: 'Save' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(pressesFor(CommandId.ComposeAiWrite)).toEqual([['J']])
-
-  // Two commands with the same keys: one of them would never run.
-  await page.getByRole('button', { name: 'Change keys: Dictate' }).click()
-  await userEvent.keyboard('j')
-  await page.getByRole('button', { name: 'Save' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
-  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  expect([CommandId.ComposeAiWrite, CommandId.ComposeToggleVoiceInput].map(pressesFor)).toEqual([[], [['J']]])
 })
 
 test('language and prompts can be set once the servers answer', async () => {

@@ -1,7 +1,6 @@
-import { describeFormatCommands } from '#renderer/compose/format-shortcuts.ts'
 import { bindingsFor } from '#renderer/core/keymap/bindings.ts'
 import { parseCombo, signatureOf } from '#renderer/core/keymap/combo.ts'
-import { getCommand, getCommandsRef, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
+import { getCommandsRef, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
 
 /**
  * The first other command that has these keys, or a sequence that begins with them. That the two may never be available
@@ -12,10 +11,7 @@ export const findConflict = (chord: string, editedId: string): ShortcutCommand |
   if (!wanted.key) return undefined
   const beginsWithWanted = ([first = '']: readonly string[]) =>
     signatureOf(parseCombo(first)) === signatureOf(wanted)
-  // The keys for writing are registered only while somebody writes. These commands run then, too.
-  const runsWhileWriting = [undefined, 'compose', 'global'].includes(getCommand(editedId)?.category)
-  const others = runsWhileWriting ? describeFormatCommands() : []
-  return [...getCommandsRef().value.values(), ...others].find(
+  return [...getCommandsRef().value.values()].find(
     ({ id }) => id !== editedId && bindingsFor(id).some(({ combo }) => beginsWithWanted([combo].flat())),
   )
 }

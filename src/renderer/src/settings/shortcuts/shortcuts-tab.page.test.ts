@@ -138,18 +138,3 @@ test('a key that begins a sequence belongs to it, and defaults come back', async
   await answer('OK')
   await expect.element(row('Reply')).not.toMatchTextContent(/Changed/)
 })
-
-test('a command that also runs in the composer asks for the keys of formatting while nobody writes', async () => {
-  const { stored } = showShortcuts()
-  onTestFinished(
-    registerCommands([
-      { id: CommandId.AppOpenSettings, titleKey: 'nav.settings', category: 'global', run() {} },
-    ]),
-  )
-  await button('Change keys: Settings').click()
-  await userEvent.keyboard('{Control>}i{/Control}')
-  await button('Save').click()
-  await answer('OK')
-  await expect.element(recorder).not.toBeInTheDocument()
-  expect(stored()).toEqual({ [CommandId.ComposeFormatItalic]: null, [CommandId.AppOpenSettings]: 'mod+i' })
-})
