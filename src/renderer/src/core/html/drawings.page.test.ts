@@ -72,6 +72,10 @@ test.each([
   ['an attribute with a tab', data => `<img src=" DA\tTA: image/svg+xml ,${data}">`],
   ['a list of sizes', data => `<img srcset="data:image/svg+xml,${data} 2x">`],
   ['another drawing', data => `<svg><image xlink:href="data:image/svg+xml,${data}" /></svg>`],
+  [
+    'an animation',
+    data => `<svg><image><set attributeName="href" to="data:image/svg+xml,${data}"/></image></svg>`,
+  ],
   ['a style', data => `<p style="background: url(data:image/svg+xml,${data})">`],
   ['a style with escapes', data => `<p style="background: url('\\64 ata\\3a image/svg+xml,${data}')">`],
   ['a sheet', data => `<p>a</p><style>p { background: image-set("data:image/svg+xml,${data}" 1x) }</style>`],
@@ -92,11 +96,12 @@ test('logos, icons and charts stay whole', () => {
     <marker id="tip"><path d="M0 0L9 5L0 9z"></path></marker>
     <pattern id="small"><path d="M9 0H0V9"></path></pattern>
     <pattern id="grid"><rect fill="url(#small)"></rect><path d="M9 0H0V9"></path></pattern>
+    <rect width="0"><animate attributeName="width" from="0" to="9"></animate></rect>
     <g clip-path="url(#frame)"><use href="#wave" fill="red"></use><path marker-end="url(#tip)" d="M0 0h9"></path></g>`)
   const icons = '<svg><use xlink:href="#boat"></use></svg>'.repeat(30)
   const count = (root: Element) =>
-    ['use', 'clipPath > *', 'marker > *', 'pattern > *', '[id]'].map(
+    ['use', 'clipPath > *', 'marker > *', 'pattern > *', '[id]', '[attributeName=width]'].map(
       part => root.querySelectorAll(part).length,
     )
-  expect(count(limit(drawing + icons))).toEqual([31, 1, 1, 3, 6])
+  expect(count(limit(drawing + icons))).toEqual([31, 1, 1, 3, 6, 1])
 })

@@ -30,6 +30,8 @@ const LOADING_ELEMENTS = [
   '[src]:not(iframe), [srcset], [poster], [background], image, feImage, [attributeName]',
   ...STYLES.map(name => `[${name}*="("]`),
 ].join()
+/** Where an animation has the values that it brings. */
+const ANIMATED = ['from', 'to', 'by', 'values']
 const SVG_PICTURES = ['image', 'feImage']
 
 /** Style sheets below the root count as chosen. */
@@ -80,7 +82,9 @@ export const replaceAddresses = (
     change('srcset', inList)
     for (const name of STYLES) change(name, inCss)
     // An animation would bring another address.
-    change('attributeName', name => replace(name, name, name))
+    change('attributeName', name =>
+      replace(name, name, ANIMATED.map(part => getAttribute(element, part)).join()),
+    )
   }
   for (const sheet of selectAll(root, 'style')) sheet.textContent = inCss(sheet.textContent)
 }
