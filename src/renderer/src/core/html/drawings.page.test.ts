@@ -35,6 +35,11 @@ const NESTED: Readonly<Record<string, string>> = {
         `<g id="g${level}">${`<path d="M0 0h9v9" mask="url(#m${level - 1})"/>`.repeat(10)}</g><mask id="m${level}"><use href="#g${level}"/></mask>`,
     ).join('')}<path d="M0 0h99v99" mask="url(#m9)"/>`,
   ),
+  'masks of copies within what they copy': draw(
+    `<g id="g0">${SHAPE}</g>${LEVELS.map(
+      level => `<g id="g${level}"><mask>${`<use href="#g${level - 1}"/>`.repeat(10)}</mask></g>`,
+    ).join('')}`,
+  ),
   'a large part that shows often': draw(
     `<g id="a">${'<g/>'.repeat(5000)}</g>${'<use href="#a"/>'.repeat(200)}`,
   ),
@@ -88,6 +93,13 @@ test.each([
       expect(limit(write(data)).innerHTML).toContain('about:invalid')
   },
 )
+
+test('a shape that cuts out others still does', () => {
+  const drawing = draw(`
+    <defs><path id="boat" d="M0 0h9v9"></path></defs><mask id="cut" fill="white"><use xlink:href="#boat"></use></mask>
+    <g mask="url(#cut)"><rect width="24" height="24"></rect></g>`)
+  expect(limit(drawing).querySelector('#cut')?.innerHTML).toMatch(/^<path d="M0 0h9v9" style=/)
+})
 
 test('logos, icons and charts stay whole', () => {
   const drawing = draw(`

@@ -3,6 +3,7 @@
 
 import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
 import {
+  getAttribute,
   getInlineStyle,
   getLocalName,
   getParentElement,
@@ -34,9 +35,10 @@ export const limitDrawings = (root: Element): void => {
 }
 
 const limitRepeatedParts = (root: Element): void => {
-  const copies = selectAll(root, 'use')
+  const shapes = selectAll(root, 'svg *').length * (selectAll(root, 'use').length + 1)
+  if (shapes <= MOST_SHAPES) writeOutCopies(root)
   // Without an id around it no copy can be copied.
-  for (const copy of copies)
+  for (const copy of selectAll(root, 'use'))
     for (let part: Element | null = copy; part && !isHtmlElement(part); part = getParentElement(part))
       removeAttribute(part, 'id')
   let [largest, patternShapes] = [1, 1]
@@ -51,8 +53,23 @@ const limitRepeatedParts = (root: Element): void => {
     // Each can fill and line the shapes of the next.
     if (getLocalName(repeated) === 'pattern') patternShapes *= 2 * parts.length || 1
   }
-  const shapes = selectAll(root, 'svg *').length * (copies.length + 1) * largest * patternShapes
-  if (shapes > MOST_SHAPES) selectAll(root, `use, ${REPEATED}`).forEach(removeElement)
+  if (shapes * largest * patternShapes > MOST_SHAPES)
+    selectAll(root, `use, ${REPEATED}`).forEach(removeElement)
+}
+
+/** Many drawing programs write a shape once, and let it show and cut out others. */
+const writeOutCopies = (root: Element): void => {
+  const copies = selectAll(root, `:is(${REPEATED}) use`).map(copy => {
+    const address = getAttribute(copy, 'href') ?? getAttribute(copy, 'xlink:href') ?? ''
+    const [shape] = selectAll(root, `[id="${CSS.escape(address.slice(1))}"]:not(:has(use))`)
+    return { copy, written: shape?.cloneNode(true) as Element | undefined }
+  })
+  // Only now: a shape could have got copies meanwhile.
+  for (const { copy, written } of copies) {
+    if (!written) continue
+    removeAttribute(written, 'id')
+    copy.replaceWith(written)
+  }
 }
 
 const isPlainDrawing = (address: string): boolean => {
