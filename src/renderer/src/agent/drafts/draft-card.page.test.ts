@@ -235,7 +235,7 @@ test('a name without an address that was taken out of a draft of the agent does 
 })
 
 test('whom a draft of the agent names without an address is known in Drafts, and still here after a change there', async () => {
-  const { push, stored, close, open } = showCard('out/Named.vedovud')
+  const { push, stored, server, close, open } = showCard('out/Named.vedovud')
   useAccountsStore().userId = 'user'
   await page.getByRole('button', { name: 'Save draft' }).click()
   await expect.poll(() => findOpenNames('m1')?.to).toEqual(['Ada'])
@@ -252,6 +252,13 @@ test('whom a draft of the agent names without an address is known in Drafts, and
   open()
   await expect.element(text).toHaveTextContent('Written on the phone.')
   await expect.element(to).toHaveValue('Ada')
+  // The server still takes an earlier save.
+  const held = Promise.withResolvers<VedovudDraftSaveResult>()
+  server.save = () => held.promise
+  await to.fill('Ode')
+  close()
+  await expect.poll(() => findOpenNames('m1')?.to).toEqual(['Ode'])
+  held.resolve(SAVED)
 })
 
 test('an answer of the agent that was changed while the original could not be read still quotes it later', async () => {

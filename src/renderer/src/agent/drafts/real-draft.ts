@@ -105,6 +105,9 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       // The answer can be lost.
       if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listWords().slice(-KNOWN_TEXTS) })
       const endSave = noteCardSave(draft)
+      const { emailId, openNames } = draft
+      // The server can still take an earlier save while the user opens the draft in Drafts.
+      if (emailId && openNames) keepOpenNames(emailId, openNames)
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       endSave()
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
@@ -115,7 +118,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
         adoptAttachments(draft, attachments, messageId)
       }
       if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
-      if (messageId && draft.openNames) keepOpenNames(messageId, draft.openNames)
+      if (messageId && messageId !== emailId && openNames) keepOpenNames(messageId, openNames)
       // The composer of the mail screen can show the draft.
       if (messageId) tellOfNewText(messageId)
       return { draftId: draftId ?? null, messageId: messageId ?? null }

@@ -84,10 +84,14 @@ export const useAnswerDraft = (
   }
 
   const store = async (snapshot: ComposeDraftSnapshot): Promise<void> => {
+    const { openNames } = snapshot
     const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored.value))
-    if (stored.value) startSave(stored.value.emailId, request)
+    const formerId = stored.value?.emailId
+    if (formerId) startSave(formerId, request)
+    // The server can still take an earlier save while the user opens the draft in Drafts.
+    if (formerId && openNames) keepOpenNames(formerId, openNames)
     stored.value = await request
-    if (snapshot.openNames) keepOpenNames(stored.value.emailId, snapshot.openNames)
+    if (stored.value.emailId !== formerId && openNames) keepOpenNames(stored.value.emailId, openNames)
   }
 
   const save = (snapshot: ComposeDraftSnapshot): Promise<boolean> => {

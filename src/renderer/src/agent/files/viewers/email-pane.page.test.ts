@@ -193,11 +193,15 @@ const saveAnswerToMira = async () => {
 }
 
 test('whom an answer names without an address is known in Drafts, also while the answer is still open', async () => {
-  const { to } = await saveAnswerToMira()
+  const { to, answers } = await saveAnswerToMira()
   await to.fill('Ode')
+  // The server still takes the earlier one.
+  const held = Promise.withResolvers<void>()
+  answers.save = () => held.promise
   await button('Save draft and close').click()
-  await expect.element(editor).not.toBeInTheDocument()
   await expect.poll(() => findOpenNames('draft')?.to).toEqual(['Ode'])
+  held.resolve()
+  await expect.element(editor).not.toBeInTheDocument()
 })
 
 test('whom an answer has named without an address is not asked for again once it was sent', async () => {

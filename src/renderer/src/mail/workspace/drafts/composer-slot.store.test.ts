@@ -287,6 +287,26 @@ test('whom a draft names without an address is still asked for when the draft is
   expect(findOpenNames(state.session?.emailId ?? '')).toEqual(openNames)
 })
 
+test('whom a draft names without an address is asked for also while its server still takes an earlier save', async () => {
+  const { workspace, world, store, gmail, compose, write } = await openWithDraft()
+  const { state } = workspace
+  const openNames = { to: ['Mira'], cc: [], bcc: [] }
+  const upload = Promise.withResolvers<void>()
+  world.backend.faults.plan(SAVE_ROUTE, { heldUntil: upload.promise })
+  await compose('new')
+  write('Written')
+  await workspace.triggerSave()
+  await world.backend.requests.waitFor(SAVE_ROUTE)
+  workspace.navigateToView(gmail.accountId, gmail.folderId('drafts'), { preserveComposer: true })
+  const listed = await waitFor('the row', () => store.emails.find(({ subject }) => subject === 'Written'))
+  write('Written on', { openNames })
+  workspace.stashComposer()
+  await workspace.selectEmail(listed)
+  expect(state.composer?.originMail?.subject).toBe('Written on')
+  expect(findOpenNames(state.composer?.originMail?.id ?? '')).toEqual(openNames)
+  upload.resolve()
+})
+
 test('whom a new message names without an address is asked for after a quit that has saved it first', async () => {
   const { workspace, main, store, gmail, compose, write, untilQueueRests } = await openWithDraft()
   const openNames = { to: ['Mira'], cc: [], bcc: [] }

@@ -156,8 +156,11 @@ export const createDraftSaving = (context: Context) => {
 
   const save = async ({ session, content, payload }: UnsavedDraft): Promise<boolean> => {
     const isCurrent = () => state.session === session
+    const { openNames } = content
     const request = mail.upsertDraft(payload)
     if (payload.emailId) {
+      // The server can still take an earlier save while the user opens the draft again.
+      if (openNames) keepOpenNames(payload.emailId, openNames)
       session.updateInFlight = true
       startSave(payload.emailId, request)
     } else session.firstSavePromise = request
@@ -165,9 +168,9 @@ export const createDraftSaving = (context: Context) => {
     try {
       const saved = actions.findPresentIds(await request)
       session.baseline = content
-      if (content.openNames) keepOpenNames(saved.emailId, content.openNames)
       actions.noteOwnText(content)
       if (!payload.emailId) {
+        if (openNames) keepOpenNames(saved.emailId, openNames)
         session.emailId = saved.emailId
         session.draftId = saved.draftId
         actions.moveParkedAiWriteToDraft(session, saved.emailId)
