@@ -2,6 +2,7 @@
 // Sections call each other in circles (a pick in the text adds a recipient, a key formats the text), so they go through
 // `composer.actions` and import no neighbour.
 
+import { createEventHook } from '@vueuse/core'
 import { computed, type ShallowRef, shallowReactive, shallowRef } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -16,6 +17,7 @@ import type { AiWritePanelMethods } from './ai-write/panel-contract.ts'
 import type { ParkedAiWriteState } from './ai-write/park-store.ts'
 import { useAiWriteSession } from './ai-write/session/session.ts'
 import type { ComposerOperations } from './composer-operations.ts'
+import { hasBodyContent, hasHtmlContent } from './editor/body-content-test.ts'
 import type { QuoteMode } from './quote-block.ts'
 import type { RecipientField } from './recipients/chip-moves.ts'
 import type { SendCheckDraftReference } from './saved-draft-reference.ts'
@@ -243,6 +245,11 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     aiWrite: createAiWritePort(aiSession, aiPanel, state),
     aiSession,
 
+    /** These two run their listeners at once, in the order of the composer's list. First: the body has changed. */
+    bodyChanged: createEventHook<Event | undefined>(),
+    /** Then, unless the assistant was at work there: the message has. */
+    bodyEdited: createEventHook(),
+
     /** The components fill these while they are mounted. */
     root: shallowRef<HTMLElement | null>(null),
     bodyArea: shallowRef<HTMLElement | null>(null),
@@ -255,6 +262,7 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
       recipientRows[field].value?.peekEmails() ?? [...state[field]],
 
     isReply,
+    bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
     /** How the origin is quoted. Null quotes nothing. */
     effectiveQuoteKind: computed((): QuoteMode | null => {
       const { mode, initialDraft, quoteMode } = inputs

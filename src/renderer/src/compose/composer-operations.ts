@@ -78,6 +78,7 @@ export type ComposerOperations = Readonly<{
   reportAttachmentErrors(...messages: readonly string[]): void
   /** Takes files of this device into the message. `errors` are shown with those that it finds itself. */
   processFiles(files: readonly File[], errors?: readonly string[]): Promise<void>
+  stopAtOpenName(): boolean
   uploadOne(entry: ComposeAttachmentRef, file: File, options?: UploadOptions): Promise<void>
   /** The message leaves from another mailbox now. */
   carryFilesFrom(accountId: string): Promise<void>

@@ -22,6 +22,7 @@ import { createBodyClicks } from './editor/body-clicks.ts'
 import { createBodyInput } from './editor/body-input.ts'
 import { createBodyLinks } from './editor/body-links.ts'
 import { createBodyMentions } from './editor/body-mentions.ts'
+import { createBodySelection } from './editor/body-selection.ts'
 import { createBodySync } from './editor/body-sync.ts'
 import { createBodyTables } from './editor/body-tables.ts'
 import { createCaretPlacement } from './editor/caret-placement.ts'
@@ -29,6 +30,7 @@ import { createEditingKeys } from './editor/editing-keys.ts'
 import { createPasteAndDrop } from './editor/paste-and-drop.ts'
 import { createTemplateInsert } from './editor/template-insert.ts'
 import { createTextBelowPanel } from './editor/text-below-panel.ts'
+import { offerComposerShortcuts } from './format/composer-shortcuts.ts'
 import { createFormatCommands } from './format/format-commands.ts'
 import { createComposePayload } from './message/compose-payload.ts'
 import { createComposeSend } from './message/compose-send.ts'
@@ -36,8 +38,11 @@ import { createDiscardQuestion } from './message/discard-question.ts'
 import { createDraftChanges } from './message/draft-changes.ts'
 import { createDraftSnapshot } from './message/draft-snapshot.ts'
 import { createFromIdentity } from './message/from-identity.ts'
+import { createFromMenu } from './message/from-menu.ts'
 import { createInitialFill } from './message/initial-fill.ts'
+import { createSendReadiness } from './message/send-readiness.ts'
 import { createWireBody } from './message/wire-body.ts'
+import { createBrokenPictures } from './pictures/broken-pictures.ts'
 import { createImageBinding } from './pictures/image-binding.ts'
 import { createImagePlaceholder } from './pictures/image-placeholder.ts'
 import { createImageSelection } from './pictures/image-selection.ts'
@@ -57,8 +62,10 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
   const actions = joinActions(context, [
     createFromIdentity,
     createInitialFill,
+    createFromMenu,
     createAttachmentList,
     createFileIntake,
+    createBrokenPictures,
     createFileUpload,
     createCarriedFiles,
     createLateUploads,
@@ -82,6 +89,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createBodyLinks,
     createBodyClicks,
     createBodyTables,
+    createBodySelection,
     createFormatCommands,
     createCaretPlacement,
     createTextBelowPanel,
@@ -96,6 +104,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createGroupInCopy,
     createComposerCheck,
     createSendCheckAgentHandoff,
+    createSendReadiness,
     createComposeSend,
     createTranslateOverlay,
     createDraftSnapshot,
@@ -104,6 +113,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     // Last: it reads what the others have computed.
     createLifecycle,
   ])
+  offerComposerShortcuts({ ...context, actions })
   return proxyRefs({ ...context, ...actions })
 }
 

@@ -12,11 +12,13 @@ import type { AgentDraftFile, ComposerContext } from '../composer-context.ts'
 
 export const UNKNOWN_TYPE = 'application/octet-stream'
 
-export const createAttachmentList = ({ state, actions }: ComposerContext<'plainAttachments'>) => {
+export const createAttachmentList = ({ state }: ComposerContext) => {
   const roster = useAccountsStore()
   const { userId } = roster
   /** Not yet known right after the start. */
   const isSameUser = () => !userId || roster.userId === userId
+
+  const plainAttachments = (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy)
 
   return {
     /** The pictures of the body are in the list too, but show as no chips. */
@@ -25,14 +27,14 @@ export const createAttachmentList = ({ state, actions }: ComposerContext<'plainA
       () => state.filesOnTheirWay > 0 || state.attachments.some(({ status }) => status === 'uploading'),
     ),
 
-    plainAttachments: (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy),
+    plainAttachments,
 
     /**
      * Absent leaves the list of the server's draft alone. Only an empty list that nobody has touched is absent: an IMAP
      * server takes over no files by itself, so it sends just what the list names.
      */
     attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
-      state.attachments.length > 0 || state.userTouchedAttachments ? actions.plainAttachments() : undefined,
+      state.attachments.length > 0 || state.userTouchedAttachments ? plainAttachments() : undefined,
 
     /** Null when the user has removed it meanwhile. Answers the entry as it was. */
     changeAttachment(

@@ -7,11 +7,15 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import type { UploadOptions } from '../composer-operations.ts'
 import { mintContentId, stampImgUploaded } from '../inline-image-marks.ts'
 import { findPendingImages } from '../pictures/inline-images.ts'
 
-type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors' | 'uploadOne'
+type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors'
+
+type UploadOptions = Readonly<{
+  /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */
+  onInlineFailure?: 'neutralize'
+}>
 
 /** While it runs the user may remove the entry. Its result then counts for nothing. */
 export const createFileUpload = ({ state, editor, actions }: ComposerContext<Needed>) => {
@@ -22,7 +26,7 @@ export const createFileUpload = ({ state, editor, actions }: ComposerContext<Nee
       const file = failedFiles.get(entry.clientId)
       if (!file || entry.status !== 'failed') continue
       actions.changeAttachment(entry.clientId, { status: 'uploading' })
-      void actions.uploadOne(entry, file)
+      void uploadOne(entry, file)
     }
   })
 
@@ -59,26 +63,32 @@ export const createFileUpload = ({ state, editor, actions }: ComposerContext<Nee
     else dropInline(entry)
   }
 
-  return {
-    /** Never rejects: the entry tells what has become of it. */
-    async uploadOne(entry: ComposeAttachmentRef, file: File, options: UploadOptions = {}): Promise<void> {
-      const { clientId, mimeType, isInline } = entry
-      try {
-        const fileBytes = new Uint8Array(await file.arrayBuffer())
-        const upload = { filename: file.name, mimeType, fileBytes }
-        if (isInline) {
-          const { fileWrapperUrl } = dataOf(await callMain(main => main.mail?.uploadInlineImage(upload)))
-          finishInline(clientId, fileWrapperUrl)
-        } else {
-          const { storageUrl } = dataOf(await callMain(main => main.mail?.uploadAttachment(upload)))
-          actions.changeAttachment(clientId, { storageUrl, status: 'uploaded', error: null })
-        }
-      } catch (error) {
-        // What came out of another message names that until it is uploaded.
-        if (!isInline && !entry.originMessageId) failedFiles.set(clientId, file)
-        fail(clientId, error, options)
+  /** Never rejects: the entry tells what has become of it. */
+  const uploadOne = async (
+    entry: ComposeAttachmentRef,
+    file: File,
+    options: UploadOptions = {},
+  ): Promise<void> => {
+    const { clientId, mimeType, isInline } = entry
+    try {
+      const fileBytes = new Uint8Array(await file.arrayBuffer())
+      const upload = { filename: file.name, mimeType, fileBytes }
+      if (isInline) {
+        const { fileWrapperUrl } = dataOf(await callMain(main => main.mail?.uploadInlineImage(upload)))
+        finishInline(clientId, fileWrapperUrl)
+      } else {
+        const { storageUrl } = dataOf(await callMain(main => main.mail?.uploadAttachment(upload)))
+        actions.changeAttachment(clientId, { storageUrl, status: 'uploaded', error: null })
       }
-    },
+    } catch (error) {
+      // What came out of another message names that until it is uploaded.
+      if (!isInline && !entry.originMessageId) failedFiles.set(clientId, file)
+      fail(clientId, error, options)
+    }
+  }
+
+  return {
+    uploadOne,
   }
 }
 

@@ -8,11 +8,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import { CID_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { rebuildAttachmentsFromReconcile } from './attachment-reconcile.ts'
 
-export const createSavedAttachments = ({
-  state,
-  editor,
-  actions,
-}: ComposerContext<'collectCitedCidsFromEditor'>) => {
+export const createSavedAttachments = ({ state, editor }: ComposerContext) => {
   const { track } = useTracking()
 
   /** Gmail stores a draft anew at each save, so its answer is the whole list. */
@@ -21,17 +17,19 @@ export const createSavedAttachments = ({
     savedAttachments: readonly SavedAttachment[] | undefined,
   ): readonly ComposeAttachmentRef[] =>
     rebuildAttachmentsFromReconcile(state.attachments, reconciled, newClientId, {
-      citedCids: actions.collectCitedCidsFromEditor(),
+      citedCids: collectCitedCidsFromEditor(),
       onKeptCited: () => track('compose_reconcile_kept_cited_ref', {}),
       savedAttachments,
     })
 
+  /** The normalised Content-IDs of the pictures that the body shows. */
+  const collectCitedCidsFromEditor = (): ReadonlySet<string> => {
+    const images = [...(editor.value?.querySelectorAll('img') ?? [])]
+    return new Set(images.map(readCitedCid).filter(Boolean))
+  }
+
   return {
-    /** The normalised Content-IDs of the pictures that the body shows. */
-    collectCitedCidsFromEditor(): ReadonlySet<string> {
-      const images = [...(editor.value?.querySelectorAll('img') ?? [])]
-      return new Set(images.map(readCitedCid).filter(Boolean))
-    },
+    collectCitedCidsFromEditor,
 
     /** `savedAttachments` is what the save has carried: the user may have added and removed files since. */
     applyReconciledAttachments(

@@ -3,34 +3,27 @@
 
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { hasBodyContent, hasHtmlContent } from './body-content-test.ts'
 import { elementAt } from './element-at.ts'
 import { startsLeftToRight } from './written-direction.ts'
 
-type Needed =
-  | 'bodyHasContent'
-  | 'endTemplateUndo'
-  | 'noteBodyEdit'
-  | 'onBodyEdited'
-  | 'readTranslatedBody'
-  | 'refreshMentionTrigger'
-
-export const createBodyInput = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => ({
-  bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
-
+export const createBodyInput = ({
+  state,
+  editor,
+  aiWrite,
+  bodyHasContent,
+  bodyChanged,
+  bodyEdited,
+}: ComposerContext) => ({
+  /** Every change of the body goes through it. Without an event for a change that a command has made. */
   onBodyInput(event?: Event): void {
     if (!editor.value || (event?.target instanceof Node && isInsideAiWriteAnchor(event.target))) return
     if (event instanceof InputEvent && event.inputType === 'insertParagraph')
       stampCaretBlockDirection(editor.value)
-    actions.noteBodyEdit(event)
-    actions.endTemplateUndo()
+    void bodyChanged.trigger(event)
     if (!aiWrite.handleHostInput(event ?? new Event('input'))) return
-    state.bodyIsEmpty = !actions.bodyHasContent()
+    state.bodyIsEmpty = !bodyHasContent()
     state.bodyStartsLeftToRight = startsLeftToRight(editor.value)
-    actions.refreshMentionTrigger()
-    actions.onBodyEdited()
-    // The preview closes when the text changes.
-    if (state.showTranslatePreview) actions.readTranslatedBody()
+    void bodyEdited.trigger()
   },
 })
 

@@ -40,6 +40,15 @@ export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => 
     return true
   }
 
+  const refreshMentionTrigger = (): void => {
+    const selection = document.getSelection()
+    const isHeld = state.isSending || aiWrite.isWorking() || isInsideAiWriteAnchor(selection?.focusNode)
+    trigger.value = isHeld ? null : findBodyMentionTrigger(editor.value, selection)
+  }
+
+  useEventListener(document, 'selectionchange', refreshMentionTrigger)
+  composer.bodyEdited.on(refreshMentionTrigger)
+
   return {
     /** The component of the list fills it while it is mounted. */
     mentionList,
@@ -47,11 +56,7 @@ export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => 
     mentionAnchor: computed(() => trigger.value && createAnchor(trigger.value)),
     closeMentionPicker,
 
-    refreshMentionTrigger(): void {
-      const selection = document.getSelection()
-      const isHeld = state.isSending || aiWrite.isWorking() || isInsideAiWriteAnchor(selection?.focusNode)
-      trigger.value = isHeld ? null : findBodyMentionTrigger(editor.value, selection)
-    },
+    refreshMentionTrigger,
 
     offerKeyToMentions: (event: KeyboardEvent): boolean =>
       trigger.value !== null && mentionList.value?.handleKeydown(event) === true,

@@ -15,7 +15,7 @@ import { holdQuotedPictures } from '../pictures/held-pictures.ts'
 import { useSignatures } from '../signature-store.ts'
 import { startsLeftToRight } from './written-direction.ts'
 
-type Needed = 'bodyHasContent' | 'onBodyInput' | 'syncBody'
+type Needed = 'onBodyInput' | 'syncBody'
 
 export const createBodySync = (composer: ComposerContext<Needed>) => {
   const { inputs, state, editor, effectiveQuoteKind, aiWrite, actions } = composer
@@ -56,7 +56,7 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
       if (aiWrite.isOpen()) replaceChangedNodes(editor.value, content)
       else editor.value.replaceChildren(...content.childNodes)
       actions.syncBody()
-      state.bodyIsEmpty = !actions.bodyHasContent()
+      state.bodyIsEmpty = !composer.bodyHasContent()
       state.bodyStartsLeftToRight = startsLeftToRight(editor.value)
     },
 

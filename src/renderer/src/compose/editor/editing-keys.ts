@@ -65,6 +65,12 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
     return true
   }
 
+  composer.bodyChanged.on(event => {
+    if (!(event instanceof InputEvent)) return
+    if (!(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
+    else if (editor.value) dropReturnedNodes(editor.value)
+  })
+
   return {
     onBodyKeydown(event: KeyboardEvent): void {
       if (!editor.value || belongsToInputMethod(event) || aiWrite.isWorking() || state.isSending) return
@@ -129,12 +135,6 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       const step = HISTORY_INPUTS[event.inputType]
       const isDone = step ? applyOwnHistory(step) : deleteSeparator(editor.value, event.inputType)
       if (isDone) event.preventDefault()
-    },
-
-    noteBodyEdit(event?: Event): void {
-      if (!(event instanceof InputEvent)) return
-      if (!(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
-      else if (editor.value) dropReturnedNodes(editor.value)
     },
   }
 }

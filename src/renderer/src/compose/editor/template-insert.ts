@@ -30,6 +30,11 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
   let outdateUndo = (): void => {}
   onScopeDispose(() => outdateUndo())
+  // What takes the template out would take the newer words along.
+  composer.bodyChanged.on(() => {
+    outdateUndo()
+    outdateUndo = () => {}
+  })
 
   const reloadPictures = (body: HTMLElement): void => {
     for (const image of body.querySelectorAll<HTMLImageElement>(`img[${RELOAD_ATTRIBUTE}]`)) {
@@ -69,11 +74,6 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
         if (state.subject === insertedSubject) state.subject = before.subject
         actions.showChangedBody()
       }
-    },
-
-    endTemplateUndo(): void {
-      outdateUndo()
-      outdateUndo = () => {}
     },
 
     /** Without signature, promotional line and the mail that is answered. */

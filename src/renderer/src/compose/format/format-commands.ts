@@ -2,17 +2,16 @@
 
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowReactive } from 'vue'
-import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
+import { reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { FONT_FAMILIES, type FontOption } from '../editor/fonts.ts'
-import { captureRangeIn, restoreSelection } from '../editor/links.ts'
-import { offerFormatShortcuts } from '../format-shortcuts.ts'
+import { captureRangeIn } from '../editor/links.ts'
 import { clearSelectedText, endHighlightAtCaret, startPlainText } from './clear-formatting.ts'
 import { FORMAT_ITEMS } from './format-items.ts'
 import { isLineCommand, runLineCommand } from './line-commands.ts'
 import { type ColorKind, HIGHLIGHT_COLOR } from './text-colors.ts'
 
-type Needed = 'onBodyInput' | 'openAiWrite' | 'refreshMentionTrigger' | 'toggleLinkPopover'
+type Needed = 'enterBody' | 'lastBodyRange' | 'onBodyInput' | 'rememberBodyRange'
 
 /** The middle one of the browser's seven. */
 const NORMAL_SIZE = '3'
@@ -20,7 +19,7 @@ const NORMAL_SIZE = '3'
 const MAX_CHANGES_IN_TWO_STEPS = 10
 
 export const createFormatCommands = (composer: ComposerContext<Needed>) => {
-  const { state, editor, root, aiWrite, log, actions } = composer
+  const { state, editor, aiWrite, log, actions } = composer
 
   const format = shallowReactive({
     isBold: false,
@@ -33,7 +32,6 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   /** Not while the assistant is only open: on an answer it opens by itself, and the user writes below it. */
   const formatBarDisabled = computed(() => state.isSending || aiWrite.isWorking())
 
-  let bodyRange: Range | null = null
   /** Changes that the browser takes back in two steps: the body between them, and the body after both. */
   let changesInTwoSteps: readonly Readonly<{ between: string; after: string }>[] = []
   let bodyBeforeStep = ''
@@ -45,20 +43,6 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     )
   }
 
-  const lastBodyRange = (): Range | null =>
-    bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
-
-  const rememberBodyRange = (): void => {
-    const range = editor.value && captureRangeIn(editor.value)
-    if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range
-  }
-
-  const enterBody = (): void => {
-    const body = editor.value
-    if (body && (document.activeElement !== body || !captureRangeIn(body)))
-      restoreSelection(body, lastBodyRange())
-  }
-
   const refreshActiveState = (): void => {
     for (const { state: flag, command } of FORMAT_ITEMS)
       if (flag) format[flag] = document.queryCommandState(command)
@@ -68,7 +52,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   const change = (name: string, act: (body: HTMLElement, range: Range) => void): void => {
     const body = editor.value
     if (formatBarDisabled.value || !body) return
-    enterBody()
+    actions.enterBody()
     const range = captureRangeIn(body)
     if (range && aiWrite.isOpen() && reachesIntoAiWrite(range, body)) aiWrite.closeIfEmpty()
     try {
@@ -76,7 +60,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     } catch (error) {
       log.warn(`[InlineComposer] ${name}`, error)
     }
-    rememberBodyRange()
+    actions.rememberBodyRange()
     refreshActiveState()
     actions.onBodyInput()
   }
@@ -97,11 +81,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     format.fontSize = NORMAL_SIZE
   }
 
-  useEventListener(document, 'selectionchange', () => {
-    rememberBodyRange()
-    refreshActiveState()
-    actions.refreshMentionTrigger()
-  })
+  useEventListener(document, 'selectionchange', refreshActiveState)
   const historyStepOf = (event: Event): 'undo' | 'redo' | undefined =>
     changesInTwoSteps.length > 0
       ? { historyUndo: 'undo' as const, historyRedo: 'redo' as const }[(event as InputEvent).inputType]
@@ -117,35 +97,12 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     const isFromEnd = halfway.some(({ after }) => after === bodyBeforeStep)
     if (step && halfway.length > 0 && isFromEnd === (step === 'undo')) document.execCommand(step)
   })
-  /** These keys do nothing in a field such as the subject. */
-  const isTypingElsewhere = (): boolean => document.activeElement?.matches('input, textarea') ?? false
-  offerFormatShortcuts({
-    // Its host shows the buttons below it in the same element.
-    hasFocus: () => root.value?.parentElement?.contains(document.activeElement) ?? false,
-    exec: command => isTypingElsewhere() || exec(command),
-    clearFormatting: () => isTypingElsewhere() || clearFormatting(),
-    toggleLinkPopover: () => actions.toggleLinkPopover(),
-    openAiWrite: () => actions.openAiWrite('shortcut'),
-    toggleVoiceInput() {
-      actions.openAiWrite('shortcut')
-      if (aiWrite.isOpen()) composer.aiPanel.value?.toggleVoiceInput()
-    },
-    dismissAiWrite() {
-      // It stays open while another screen hides it, and Escape is not meant for it then.
-      const isOnScreen = aiWrite.isOpen() && root.value?.checkVisibility()
-      return isOnScreen ? () => composer.aiPanel.value?.handleEscapeKey() : null
-    },
-  })
-
   return {
     format,
     formatBarDisabled,
     exec,
     clearFormatting,
     refreshActiveState,
-    lastBodyRange,
-    rememberBodyRange,
-    enterBody,
 
     setFontFamily({ value, stack }: FontOption): void {
       if (formatBarDisabled.value) return
@@ -159,7 +116,8 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     },
     setColor({ command, none }: ColorKind, color: string): void {
       const isHighlightEnd = command === HIGHLIGHT_COLOR.command && color === none
-      if (isHighlightEnd && lastBodyRange()?.collapsed) change('Highlight not ended', endHighlightAtCaret)
+      if (isHighlightEnd && actions.lastBodyRange()?.collapsed)
+        change('Highlight not ended', endHighlightAtCaret)
       else exec(command, color)
     },
   }

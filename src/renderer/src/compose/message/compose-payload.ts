@@ -11,7 +11,6 @@ import { withoutGivenPictures } from '../unedited-rule.ts'
 type Needed =
   | 'selectedFromAddress'
   | 'selectedFromOption'
-  | 'postsToGroupConversation'
   | 'trackInlineWireAnomalies'
   | 'wireBody'
   | 'attachmentsForPayload'
@@ -37,23 +36,25 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
     return { ...inGroup, inReplyTo, references: [...(references ?? [])], replyToMessageId }
   }
 
+  /** The user then writes as a member of an Outlook group. A post reaches nobody whom the user has added. */
+  const postsToGroupConversation = computed(() =>
+    shouldPostToOutlookGroupConversation({
+      mode: inputs.mode,
+      selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
+      replyToMessageId: inputs.originMail?.replyToMessageId,
+      platform: selectedAccount.value?.platform,
+      groupId: groupIdOfAnswer(state, inputs.originMail),
+      threadId: inputs.originMail?.threadId,
+    }),
+  )
+
   return {
-    /** The user then writes as a member of an Outlook group. A post reaches nobody whom the user has added. */
-    postsToGroupConversation: computed(() =>
-      shouldPostToOutlookGroupConversation({
-        mode: inputs.mode,
-        selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
-        replyToMessageId: inputs.originMail?.replyToMessageId,
-        platform: selectedAccount.value?.platform,
-        groupId: groupIdOfAnswer(state, inputs.originMail),
-        threadId: inputs.originMail?.threadId,
-      }),
-    ),
+    postsToGroupConversation,
 
     buildComposePayload(scheduledTime?: string): ComposeEmailData {
       actions.trackInlineWireAnomalies()
       const option = actions.selectedFromOption.value
-      const postsToGroup = !scheduledTime && actions.postsToGroupConversation.value
+      const postsToGroup = !scheduledTime && postsToGroupConversation.value
       const [body, attachments] = [actions.wireBody('send'), actions.attachmentsForPayload()]
       const placed = describeOrigin()
       return {

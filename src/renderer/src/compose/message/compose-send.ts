@@ -22,21 +22,18 @@ import { createScheduleIntent, mayBeScheduled } from '../schedule-intent.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
 import type { SendCheckIntent } from '../send-check/session-contract.ts'
 import { bodyAlreadyHasPromoSignature } from '../signatures/signature-placement.ts'
-import { addrArraysEqual, bodyHasUserContent } from '../unedited-rule.ts'
 
 type Needed =
   | 'buildComposePayload'
   | 'canSend'
   | 'commitForSend'
-  | 'isUploading'
-  | 'keepGroupInCopy'
   | 'postsToGroupConversation'
   | 'resumeAutosave'
   | 'reviewBeforeSend'
-  | 'send'
   | 'sendCheck'
   | 'sendCheckBusy'
   | 'sendCheckEnabled'
+  | 'stopAtOpenName'
   | 'stopAutosave'
   | 'syncBody'
 
@@ -87,27 +84,6 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     }
   }
 
-  const findOpenRow = () =>
-    RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
-  let openNameError: string | null = null
-  /**
-   * A name for which nobody was picked, or is found yet. The message would leave without that person, and the user believe
-   * otherwise.
-   */
-  const stopAtOpenName = (): boolean => {
-    const row = findOpenRow()
-    openNameError = row ? i18n.global.t('compose.aiRecipientUnresolved', { name: row.openName }) : null
-    state.error = openNameError
-    row?.focusInput()
-    return row !== undefined || state.aiLookupsRunning > 0
-  }
-  watch(
-    () => findOpenRow() === undefined,
-    isSettled => {
-      if (isSettled && state.error === openNameError) state.error = null
-    },
-  )
-
   const consumeAiDraftBaseline = (): AcceptedAiDraft | null => {
     const accepted = state.aiDraftBaseline
     state.aiDraftBaseline = null
@@ -144,9 +120,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
-    actions.sendCheck.cancel()
-    if (stopAtOpenName() || !actions.commitForSend()) return
-    if (requireCurrentCheck && !actions.sendCheck.stillCurrent()) {
+    sendCheck.cancel()
+    if (actions.stopAtOpenName() || !actions.commitForSend()) return
+    if (requireCurrentCheck && !sendCheck.stillCurrent()) {
       showToast({ text: i18n.global.t('sendCheck.stale'), tone: 'warn', logKey: 'sendCheck.stale' })
       return
     }
@@ -174,51 +150,22 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const sendReviewed = async (intent: SendCheckIntent): Promise<void> => {
-    if (!stopAtOpenName() && (await actions.reviewBeforeSend(intent))) await sendNow(true)
+    if (!actions.stopAtOpenName() && (await actions.reviewBeforeSend(intent))) await sendNow(true)
+  }
+
+  const send = async (): Promise<void> => {
+    // A key can ask too early, and would close the assistant with all that was said there.
+    if (aiWrite.isOpen() && !canLeave()) return void actions.stopAtOpenName()
+    if (sendCheckEnabled.value) await sendReviewed('send')
+    else await sendNow(false)
   }
 
   return {
-    canSend: computed(
-      () =>
-        selectedAccount.value !== null &&
-        RECIPIENT_FIELDS.some(field => composer.recipientsOf(field).length > 0) &&
-        (!state.bodyIsEmpty ||
-          // Some write all of a short message there, but not whoever lets the assistant write.
-          (state.subject.trim() !== '' && !composer.aiSession.isOpen) ||
-          // A send accepts what the assistant shows.
-          composer.aiSession.hasContent ||
-          state.attachments.some(({ isInline }) => !isInline)) &&
-        !actions.isUploading.value &&
-        // Whoever is found too late would not get the message.
-        state.aiLookupsRunning === 0 &&
-        // It shows as failed, and the message would leave without it.
-        !state.attachments.some(({ status }) => status === 'failed') &&
-        !state.isSending &&
-        !state.hasLeft,
-    ),
     scheduleAllowed: computed(() => !actions.postsToGroupConversation.value),
 
     /** The text of the assistant that the user has accepted last. */
     peekAiDraftBaseline: (): AcceptedAiDraft | null => state.aiDraftBaseline,
     consumeAiDraftBaseline,
-
-    commitForSend(): boolean {
-      const people = RECIPIENT_FIELDS.map(field => state[field])
-      const wasWriting = aiWrite.commitPending()
-      const hasOthers = RECIPIENT_FIELDS.some(
-        (field, row) => !addrArraysEqual(state[field], people[row] ?? []),
-      )
-      for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
-      // The assistant can have added somebody just now.
-      actions.keepGroupInCopy()
-      const reason = hasOthers
-        ? 'compose.aiChangedRecipients'
-        : wasWriting && !bodyHasUserContent(aiWrite.serializeBody()) && 'compose.aiStillWriting'
-      if (!reason) return true
-      state.headerCollapsed = false
-      state.error = i18n.global.t(reason)
-      return false
-    },
 
     /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
     untilSendEnds: (): Promise<Departure | null> => departure,
@@ -228,22 +175,14 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
     findLateSchedule: scheduleIntent.findLateSchedule,
 
-    /** Says why when it answers true. */
-    stopAtOpenName,
-
-    async send(): Promise<void> {
-      // A key can ask too early, and would close the assistant with all that was said there.
-      if (aiWrite.isOpen() && !canLeave()) return void stopAtOpenName()
-      if (actions.sendCheckEnabled.value) await sendReviewed('send')
-      else await sendNow(false)
-    },
+    send,
 
     /** Shows what a review says of the message, also when that is nothing. The user can send it from there. */
     checkMessage: (): Promise<void> => sendReviewed('check'),
 
     async scheduleSend(targetIso: string): Promise<void> {
-      if (actions.sendCheckBusy.value || stopAtOpenName()) return
-      actions.sendCheck.cancel()
+      if (sendCheckBusy.value || actions.stopAtOpenName()) return
+      sendCheck.cancel()
       if (!actions.commitForSend() || !canLeave()) return
       const target = new Date(targetIso)
       const refusal = actions.postsToGroupConversation.value
@@ -282,7 +221,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       // What the first press has brought to light has not been read yet.
       if (event.repeat) return
       if (inputs.externalSend) emit('sendShortcut')
-      else void actions.send()
+      else void send()
     },
   }
 }

@@ -67,11 +67,12 @@ export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>)
   // The pictures of signature and quote come by themselves. One that the user adds changes the text as well.
   watchFiles(true, () => reportChange(false))
 
+  composer.bodyEdited.on(() => {
+    state.isBodyEdited = true
+    reportEdit()
+  })
+
   return {
-    onBodyEdited(): void {
-      state.isBodyEdited = true
-      reportEdit()
-    },
     stopAutosave(): void {
       isAutosaveHeld = autosave.isPending.value
       stopTimers()

@@ -1,10 +1,6 @@
-// The address that the message is sent from, and its menu.
+// The address that the message is sent from.
 
-import { computed, shallowReactive, watch } from 'vue'
-import { callMain } from '#renderer/core/bridge.ts'
-import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
+import { computed } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
 import {
   buildComposeIdentityContext,
@@ -15,109 +11,45 @@ import {
 } from '../from-identities.ts'
 import { deliveredFromOption, fallbackAccountId, initialAccountId, initialFromAddress } from './from-seed.ts'
 
-type Needed =
-  | 'carryFilesFrom'
-  | 'identityCtx'
-  | 'initAccount'
-  | 'offeredFromOptions'
-  | 'selectedFromOption'
-  | 'signForSender'
-
-export const createFromIdentity = (composer: ComposerContext<Needed>) => {
-  const { inputs, emit, state, selectedAccount, actions } = composer
-  const { track } = useTracking()
-  const menu = shallowReactive({ isOpen: false, isSaving: false, error: '' })
-  const isLocked = computed(() => Boolean(inputs.sending || inputs.senderSwitching || state.isSending))
-
-  // Right after the start, and after the first sign-in, the user can write before the mailboxes are known.
-  watch(
-    () => inputs.accounts.length > 0,
-    hasAccounts => {
-      if (!hasAccounts || state.fromAccountId) return
-      actions.initAccount()
-      actions.signForSender(null)
-    },
-  )
+export const createFromIdentity = ({ inputs, state }: ComposerContext) => {
+  /** All addresses of the user, and those that a reply leaves out. */
+  const identityCtx = computed(() => {
+    const { accounts, originMail } = inputs
+    const origin = accounts.find(({ id }) => id === originMail?.accountId)
+    const options = buildComposeIdentityContext({ accounts }).options
+    const selfAccountId = origin?.id ?? fallbackAccountId(inputs, options)
+    return buildComposeIdentityContext({ accounts, selfAccountId })
+  })
+  /** A reply, a forward and a saved draft keep their account. What the agent has written anew can change it. */
+  const offeredFromOptions = computed(() => {
+    const isNewFromAgent = inputs.initialDraft && !inputs.quoteMode
+    const mode = isNewFromAgent ? 'new' : inputs.mode
+    return scopeFromOptionsForMode(identityCtx.value.options, mode, state.fromAccountId)
+  })
+  const selectedFromOption = computed((): FromIdentityOption | null => {
+    const { options } = identityCtx.value
+    const ownOptions = options.filter(({ ownerAccountId }) => ownerAccountId === state.fromAccountId)
+    // An alias can be taken away while the user writes. A saved draft would still leave from it.
+    return options.find(({ id }) => id === state.fromIdentityKey) ?? resolveDefaultFromOption(ownOptions)
+  })
+  const selectedFromAddress = computed((): string | null => {
+    const option = selectedFromOption.value
+    return option && (!option.isPrimary || state.isFromPicked) ? option.email : null
+  })
 
   return {
-    fromMenu: menu,
-    isFromLocked: isLocked,
-
-    identityCtx: computed(() => {
-      const { accounts, originMail } = inputs
-      const origin = accounts.find(({ id }) => id === originMail?.accountId)
-      const options = buildComposeIdentityContext({ accounts }).options
-      const selfAccountId = origin?.id ?? fallbackAccountId(inputs, options)
-      return buildComposeIdentityContext({ accounts, selfAccountId })
-    }),
-    /** A reply, a forward and a saved draft keep their account. What the agent has written anew can change it. */
-    offeredFromOptions: computed(() => {
-      const isNewFromAgent = inputs.initialDraft && !inputs.quoteMode
-      const mode = isNewFromAgent ? 'new' : inputs.mode
-      return scopeFromOptionsForMode(actions.identityCtx.value.options, mode, state.fromAccountId)
-    }),
-    selectedFromOption: computed((): FromIdentityOption | null => {
-      const { options } = actions.identityCtx.value
-      const ownOptions = options.filter(({ ownerAccountId }) => ownerAccountId === state.fromAccountId)
-      // An alias can be taken away while the user writes. A saved draft would still leave from it.
-      return options.find(({ id }) => id === state.fromIdentityKey) ?? resolveDefaultFromOption(ownOptions)
-    }),
-    selectedFromAddress: computed((): string | null => {
-      const option = actions.selectedFromOption.value
-      return option && (!option.isPrimary || state.isFromPicked) ? option.email : null
-    }),
+    identityCtx,
+    offeredFromOptions,
+    selectedFromOption,
+    selectedFromAddress,
 
     initAccount(): void {
-      const { options } = actions.identityCtx.value
+      const { options } = identityCtx.value
       state.fromAccountId = initialAccountId(inputs, options)
       const hint = { accountId: state.fromAccountId, from_address: initialFromAddress(inputs, options) }
       const option =
-        deliveredFromOption(inputs, options) ??
-        resolveInitialFromOption(actions.offeredFromOptions.value, hint)
+        deliveredFromOption(inputs, options) ?? resolveInitialFromOption(offeredFromOptions.value, hint)
       state.fromIdentityKey = option?.id ?? ''
-    },
-
-    fromOptionLabel(option: FromIdentityOption | null): string {
-      const account = selectedAccount.value
-      if (option) return formatSender(option.displayName, option.email)
-      return account ? formatSender(account.name, accountDisplayEmail(account)) : ''
-    },
-
-    pickFromOption(option: FromIdentityOption): void {
-      if (isLocked.value) return
-      menu.isOpen = false
-      state.fromIdentityKey = option.id
-      state.isFromPicked = true
-      track('compose_from_identity_selected', {
-        source: option.source,
-        is_primary: String(option.isPrimary),
-        mode: inputs.mode,
-      })
-      if (!option.ownerAccountId || option.ownerAccountId === state.fromAccountId) return
-      const previous = selectedAccount.value
-      state.fromAccountId = option.ownerAccountId
-      actions.signForSender(previous)
-      if (previous) void actions.carryFilesFrom(previous.id)
-      emit('sender-change', option.ownerAccountId)
-    },
-
-    /** The new default shows once the main process has published the account. */
-    async togglePreferredFrom({
-      ownerAccountId,
-      isPreferred,
-      email,
-      source,
-    }: FromIdentityOption): Promise<void> {
-      if (menu.isSaving || !ownerAccountId) return
-      menu.isSaving = true
-      menu.error = ''
-      const change = { accountId: ownerAccountId, fromAddress: isPreferred ? null : email }
-      const { success } = await callMain(main => main.mail?.setPreferredFromAddress(change))
-      if (!success) menu.error = i18n.global.t('compose.fromPreferenceSaveFailed')
-      track('compose_from_preference_updated', { source, success: String(success) })
-      menu.isSaving = false
     },
   }
 }
-
-const formatSender = (name: string, address: string): string => (name ? `${name} <${address}>` : address)

@@ -13,7 +13,7 @@ import { serialiseInlineImagesForWire } from '../pictures/image-wire-form.ts'
 
 const LOCAL_SCHEME = /^\s*(?:(blob|file):|(vedovud-attachment):\/\/)/i
 
-export const createWireBody = ({ state, editor, aiWrite, log, actions }: ComposerContext<'syncBody'>) => {
+export const createWireBody = ({ state, editor, aiWrite, log }: ComposerContext) => {
   const { track } = useTracking()
   // Each autosave comes here, and mostly with the body of the last one.
   let converted = { source: '', html: '' }
@@ -21,14 +21,16 @@ export const createWireBody = ({ state, editor, aiWrite, log, actions }: Compose
   const hasInlineEntry = (cid: string) =>
     state.attachments.some(({ isInline, contentId }) => isInline && normaliseCid(contentId) === cid)
 
+  const syncBody = (): void => {
+    if (editor.value) state.body = aiWrite.serializeBody()
+  }
+
   return {
-    syncBody(): void {
-      if (editor.value) state.body = aiWrite.serializeBody()
-    },
+    syncBody,
 
     /** Both paths give the same body, so that a sent draft is what was saved. Only addresses of this device stay behind. */
     wireBody(path: 'send' | 'draft'): string {
-      actions.syncBody()
+      syncBody()
       const source = serialiseInlineImagesForWire(state.body.replaceAll(PLAIN_TEXT_MARK, ''))
       if (source !== converted.source) {
         const { html, nodes, newlines } = materializeStyledPreNewlines(source)

@@ -9,14 +9,21 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import type { StoredPicture } from '../composer-operations.ts'
 import { unwrapBrokenBox } from '../inline-image-marks.ts'
 import { originGroupFields, originGroupUrlParams } from '../origin-group.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, INLINE_IMAGE_CLASS, UPLOADING_CLASS } from './image-marks.ts'
 import { collectCidImagesInDom, findCitingImages } from './inline-images.ts'
 
-export const createImageBinding = (composer: ComposerContext<'createPictureUrl' | 'reloadStoredPicture'>) => {
+type StoredPicture = Readonly<{
+  /** Normalised. */
+  cid: string
+  storageUrl: string
+  filename: string
+  mimeType?: string | null | undefined
+}>
+
+export const createImageBinding = (composer: ComposerContext<'createPictureUrl'>) => {
   const { inputs, state, editor, log, actions } = composer
 
   const citedImages = () =>
@@ -43,7 +50,7 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl' 
     if (isUploadedFileUrl(storageUrl)) {
       image.setAttribute(FILE_URL_ATTRIBUTE, storageUrl)
       image.classList.add(INLINE_IMAGE_CLASS, UPLOADING_CLASS)
-      void actions.reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
+      void reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
     } else if (originMessageId && originAttachmentId && state.fromAccountId) {
       image.classList.add(INLINE_IMAGE_CLASS)
       image.src = buildInlineAttachmentUrl(
@@ -53,6 +60,27 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl' 
         originGroupUrlParams(entry),
       )
     } else wrapImgInBrokenBox(image, filename)
+  }
+
+  const reloadStoredPicture = async (image: HTMLImageElement, picture: StoredPicture): Promise<void> => {
+    const { cid, storageUrl, filename, mimeType } = picture
+    const result = await callMain(main =>
+      main.mail?.fetchAttachmentBytesFromStorageUrl({ storageUrl, filename }),
+    )
+    if (state.composerUnmounted) return
+    // An editing command may have put a copy in its place.
+    const shown = image.isConnected ? image : findCitingImages(editor.value, cid)[0]
+    if (!result.success) {
+      log.warn(`inline rehydrate failed cid:${cid} reason:${result.error.message}`)
+      if (shown) wrapImgInBrokenBox(shown, filename)
+      return
+    }
+    const bytes = new Blob([new Uint8Array(result.data.bytes)], { type: mimeType || 'image/png' })
+    const src = shown && actions.createPictureUrl(bytes)
+    if (!src) return
+    shown.src = src
+    shown.classList.remove(UPLOADING_CLASS)
+    unwrapBrokenBox(shown)
   }
 
   return {
@@ -113,25 +141,6 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl' 
       }
     },
 
-    async reloadStoredPicture(image: HTMLImageElement, picture: StoredPicture): Promise<void> {
-      const { cid, storageUrl, filename, mimeType } = picture
-      const result = await callMain(main =>
-        main.mail?.fetchAttachmentBytesFromStorageUrl({ storageUrl, filename }),
-      )
-      if (state.composerUnmounted) return
-      // An editing command may have put a copy in its place.
-      const shown = image.isConnected ? image : findCitingImages(editor.value, cid)[0]
-      if (!result.success) {
-        log.warn(`inline rehydrate failed cid:${cid} reason:${result.error.message}`)
-        if (shown) wrapImgInBrokenBox(shown, filename)
-        return
-      }
-      const bytes = new Blob([new Uint8Array(result.data.bytes)], { type: mimeType || 'image/png' })
-      const src = shown && actions.createPictureUrl(bytes)
-      if (!src) return
-      shown.src = src
-      shown.classList.remove(UPLOADING_CLASS)
-      unwrapBrokenBox(shown)
-    },
+    reloadStoredPicture,
   }
 }

@@ -10,12 +10,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import {
-  clearUploadMarks,
-  neutralizeImgToBroken,
-  stampImgUploading,
-  unwrapBrokenBox,
-} from '../inline-image-marks.ts'
+import { clearUploadMarks, stampImgUploading, unwrapBrokenBox } from '../inline-image-marks.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import {
   BROKEN_BOX_CLASS,
@@ -36,12 +31,7 @@ import {
 import { isMessagePicture, readMessagePicture } from './message-picture.ts'
 
 type Needed =
-  | 'bodyHasContent'
-  | 'changeAttachment'
-  | 'followSelectedImage'
-  | 'neutralizeAdoptedImg'
-  | 'reloadStoredPicture'
-  | 'uploadOne'
+  'changeAttachment' | 'followSelectedImage' | 'neutralizeAdoptedImg' | 'reloadStoredPicture' | 'uploadOne'
 
 export const createImageWatcher = ({ state, editor, log, actions }: ComposerContext<Needed>) => {
   const { track } = useTracking()
@@ -200,7 +190,7 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
       for (const node of removedNodes) if (node instanceof HTMLElement) pruneInlineRefsForRemovedSubtree(node)
       for (const node of addedNodes) if (node instanceof HTMLElement) adoptInsertedSubtree(node)
     }
-    state.bodyIsEmpty = !actions.bodyHasContent()
+    state.bodyIsEmpty = !composer.bodyHasContent()
     actions.followSelectedImage()
   })
 
@@ -232,13 +222,6 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
     detachInlineImageObserver(): void {
       observer.disconnect()
       for (const name of ['load', 'error']) editor.value?.removeEventListener(name, onImageSettled, true)
-    },
-
-    neutralizeAdoptedImg(entry: ComposeAttachmentRef, reason: 'upload_failed' | 'fetch_failed'): void {
-      for (const image of findPendingImages(editor.value, entry.pendingId))
-        neutralizeImgToBroken(image, entry.filename)
-      state.attachments = state.attachments.filter(({ clientId }) => clientId !== entry.clientId)
-      track('compose_inline_adopt_failed', { reason })
     },
   }
 }

@@ -13,7 +13,7 @@ import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { composerModeToWire } from '#shared/mail/write-mode.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
-export const createTranslateOverlay = (composer: ComposerContext<'readTranslatedBody' | 'syncBody'>) => {
+export const createTranslateOverlay = (composer: ComposerContext<'syncBody'>) => {
   const { inputs, state, root, bodyArea, aiWrite, actions } = composer
   const { locale } = useI18n()
   const pickedLanguage = shallowRef<TranslateLanguage | null>(null)
@@ -51,9 +51,19 @@ export const createTranslateOverlay = (composer: ComposerContext<'readTranslated
   // Its panel opens in the text below.
   watch(aiWrite.isOpen, closeTranslatePreview)
 
+  const readTranslatedBody = (): void => {
+    actions.syncBody()
+    translatedBody.value = state.body
+  }
+
+  // The preview closes when the text changes.
+  composer.bodyEdited.on(() => {
+    if (state.showTranslatePreview) readTranslatedBody()
+  })
+
   const openTranslatePreview = (): void => {
     if (state.showTranslatePreview) return
-    actions.readTranslatedBody()
+    readTranslatedBody()
     state.showTranslatePreview = true
     mailTelemetry.composeTranslatePreviewOpened({ mode: composerModeToWire(inputs.mode) ?? inputs.mode })
     featureFunnel.start('ai_translate', {
@@ -64,10 +74,6 @@ export const createTranslateOverlay = (composer: ComposerContext<'readTranslated
 
   return {
     translatedBody,
-    readTranslatedBody(): void {
-      actions.syncBody()
-      translatedBody.value = state.body
-    },
     translateOverlayTopPx,
     translateOverlayHeightPx,
     translateLangAnchor,

@@ -13,12 +13,7 @@ import { aiWriteBodyTextKey } from '../session/session.ts'
 
 export const createAiWriteParking = (
   composer: ComposerContext<
-    | 'applyWaitingSignature'
-    | 'bodyHasContent'
-    | 'holdPictures'
-    | 'skipAutoReplyOpen'
-    | 'syncBody'
-    | 'waitingSignature'
+    'applyWaitingSignature' | 'holdPictures' | 'skipAutoReplyOpen' | 'syncBody' | 'waitingSignature'
   >,
 ) => {
   const { inputs, state, editor, bodyArea, aiSession, aiPanel, log, actions } = composer
@@ -84,7 +79,7 @@ export const createAiWriteParking = (
         aiSession.open({ trigger, savedRange: null, hasSelection: false })
       }
       actions.syncBody()
-      state.bodyIsEmpty = !actions.bodyHasContent()
+      state.bodyIsEmpty = !composer.bodyHasContent()
 
       const result = isWhole ? 'full' : 'panel_only'
       const age_ms = Math.max(0, Date.now() - parked.capturedAt)

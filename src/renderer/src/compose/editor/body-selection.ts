@@ -1,0 +1,28 @@
+// What the user has selected in the body. A menu, or another field, takes the focus, and the selection is wanted again.
+
+import { useEventListener } from '@vueuse/core'
+import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { captureRangeIn, restoreSelection } from './links.ts'
+
+export const createBodySelection = ({ editor }: ComposerContext) => {
+  let bodyRange: Range | null = null
+
+  const lastBodyRange = (): Range | null =>
+    bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
+
+  const rememberBodyRange = (): void => {
+    const range = editor.value && captureRangeIn(editor.value)
+    if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range
+  }
+
+  const enterBody = (): void => {
+    const body = editor.value
+    if (body && (document.activeElement !== body || !captureRangeIn(body)))
+      restoreSelection(body, lastBodyRange())
+  }
+
+  useEventListener(document, 'selectionchange', rememberBodyRange)
+
+  return { lastBodyRange, rememberBodyRange, enterBody }
+}

@@ -1,0 +1,74 @@
+// Whether the message may leave now. If not, the user is told what is missing.
+
+import { computed, watch } from 'vue'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { ComposerContext } from '../composer-context.ts'
+import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
+import { addrArraysEqual, bodyHasUserContent } from '../unedited-rule.ts'
+
+export const createSendReadiness = (composer: ComposerContext<'isUploading' | 'keepGroupInCopy'>) => {
+  const { state, aiWrite, selectedAccount, actions } = composer
+
+  const findOpenRow = () =>
+    RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
+  let openNameError: string | null = null
+  /**
+   * A name for which nobody was picked, or is found yet. The message would leave without that person, and the user believe
+   * otherwise.
+   */
+  const stopAtOpenName = (): boolean => {
+    const row = findOpenRow()
+    openNameError = row ? i18n.global.t('compose.aiRecipientUnresolved', { name: row.openName }) : null
+    state.error = openNameError
+    row?.focusInput()
+    return row !== undefined || state.aiLookupsRunning > 0
+  }
+  watch(
+    () => findOpenRow() === undefined,
+    isSettled => {
+      if (isSettled && state.error === openNameError) state.error = null
+    },
+  )
+
+  return {
+    canSend: computed(
+      () =>
+        selectedAccount.value !== null &&
+        RECIPIENT_FIELDS.some(field => composer.recipientsOf(field).length > 0) &&
+        (!state.bodyIsEmpty ||
+          // Some write all of a short message there, but not whoever lets the assistant write.
+          (state.subject.trim() !== '' && !composer.aiSession.isOpen) ||
+          // A send accepts what the assistant shows.
+          composer.aiSession.hasContent ||
+          state.attachments.some(({ isInline }) => !isInline)) &&
+        !actions.isUploading.value &&
+        // Whoever is found too late would not get the message.
+        state.aiLookupsRunning === 0 &&
+        // It shows as failed, and the message would leave without it.
+        !state.attachments.some(({ status }) => status === 'failed') &&
+        !state.isSending &&
+        !state.hasLeft,
+    ),
+
+    /** Says why when it answers true. */
+    stopAtOpenName,
+
+    commitForSend(): boolean {
+      const people = RECIPIENT_FIELDS.map(field => state[field])
+      const wasWriting = aiWrite.commitPending()
+      const hasOthers = RECIPIENT_FIELDS.some(
+        (field, row) => !addrArraysEqual(state[field], people[row] ?? []),
+      )
+      for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
+      // The assistant can have added somebody just now.
+      actions.keepGroupInCopy()
+      const reason = hasOthers
+        ? 'compose.aiChangedRecipients'
+        : wasWriting && !bodyHasUserContent(aiWrite.serializeBody()) && 'compose.aiStillWriting'
+      if (!reason) return true
+      state.headerCollapsed = false
+      state.error = i18n.global.t(reason)
+      return false
+    },
+  }
+}
