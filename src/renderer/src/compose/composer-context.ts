@@ -1,9 +1,8 @@
-// What every section of a composer gets: its inputs, its state, its elements, and the operations of the other sections.
-// Sections call each other in circles (a pick in the text adds a recipient, a key formats the text), so they go through
-// `composer.actions` and import no neighbour.
+// What every section of a composer gets: its inputs, its state, its elements, and the changes of the body as events.
 
 import { createEventHook } from '@vueuse/core'
 import { computed, type ShallowRef, shallowReactive, shallowRef } from 'vue'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { ThreadAttachmentEntry } from '#renderer/mail/store/email/state.ts'
@@ -16,18 +15,17 @@ import type { AiWriteAgentHandoff } from './ai-write/panel/agent-handoff.ts'
 import type { AiWritePanelMethods } from './ai-write/panel-contract.ts'
 import type { ParkedAiWriteState } from './ai-write/park-store.ts'
 import { useAiWriteSession } from './ai-write/session/session.ts'
-import type { ComposerOperations } from './composer-operations.ts'
 import { hasBodyContent, hasHtmlContent } from './editor/body-content-test.ts'
 import type { QuoteMode } from './quote-block.ts'
 import type { RecipientField } from './recipients/chip-moves.ts'
 import type { SendCheckDraftReference } from './saved-draft-reference.ts'
 import type { SendCheckAgentHandoff } from './send-check/agent-handoff.ts'
 
-/** `ComposerContext<'onBodyInput'>` may call that operation of another section, once the composer is set up. */
-export type ComposerContext<Needed extends keyof ComposerOperations = never> = ReturnType<
-  typeof createComposerContext
-> &
-  Readonly<{ actions: Pick<ComposerOperations, Needed> }>
+/** `ComposerContext<typeof createBodyInput>` is for a section that builds on that one, and calls its actions. */
+export type ComposerContext<Sections extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createComposerContext>,
+  Sections
+>
 
 /** A draft that the assistant has written into a file of its own. */
 export type AgentDraft = Readonly<{

@@ -6,30 +6,35 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { createAiWriteOpening } from './ai-write/host/open.ts'
+import type { createAiWriteParking } from './ai-write/host/parking.ts'
+import type { createAttachmentList } from './attachments/attachment-list.ts'
+import type { createForwardedFiles } from './attachments/forwarded-files.ts'
+import type { createSavedAttachments } from './attachments/saved-attachments.ts'
 import type { ComposerContext, FocusedPlace } from './composer-context.ts'
+import type { createBodySync } from './editor/body-sync.ts'
+import type { createFromIdentity } from './message/from-identity.ts'
+import type { createInitialFill } from './message/initial-fill.ts'
+import type { createSendReadiness } from './message/send-readiness.ts'
+import type { createImageBinding } from './pictures/image-binding.ts'
+import type { createImageWatcher } from './pictures/image-watcher.ts'
+import type { createPictureUrls } from './pictures/picture-urls.ts'
 import type { QuoteMode } from './quote-block.ts'
 import { useSignatures } from './signature-store.ts'
 
 type Needed =
-  | 'attachInlineImageObserver'
-  | 'collectCitedCidsFromEditor'
-  | 'canSend'
-  | 'closeAiWrite'
-  | 'detachInlineImageObserver'
-  | 'fillEditor'
-  | 'fireAutoReplyOpenOnce'
-  | 'inheritForwardedFiles'
-  | 'inheritInlineImagesFromOrigin'
-  | 'initAccount'
-  | 'isUploading'
-  | 'primeFromMode'
-  | 'referToOriginalFiles'
-  | 'rehydrateStorageBackedInlineImages'
-  | 'resolveInlineCidsInDraft'
-  | 'restoreAiWriteState'
-  | 'leavePictureUrls'
-  | 'signNewMessage'
-  | 'signUntouchedBody'
+  | typeof createImageWatcher
+  | typeof createSavedAttachments
+  | typeof createSendReadiness
+  | typeof createAiWriteOpening
+  | typeof createBodySync
+  | typeof createForwardedFiles
+  | typeof createImageBinding
+  | typeof createFromIdentity
+  | typeof createAttachmentList
+  | typeof createInitialFill
+  | typeof createAiWriteParking
+  | typeof createPictureUrls
 
 export const createLifecycle = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, root, editor, recipientRows, isReply, effectiveQuoteKind, log, actions } =

@@ -1,7 +1,7 @@
 // One message that is being written. A further section is a file with one `createX(composer)` and a line below.
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
 import { createAiWriteAccept } from './ai-write/host/accept.ts'
 import { createAiWriteContext } from './ai-write/host/context.ts'
 import { createAiWriteAgentHandoff } from './ai-write/host/continue-in-agent.ts'
@@ -59,58 +59,63 @@ import { createTranslateOverlay } from './translate/translate-overlay.ts'
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
   const context = createComposerContext(inputs, emit)
-  const actions = joinActions(context, [
+  const actions = stackActions(context, [
     createFromIdentity,
-    createInitialFill,
-    createFromMenu,
+
+    createWireBody,
+    createBodyInput,
+    createBodySync,
+    createCaretPlacement,
+    createBodySelection,
+    createFormatCommands,
+    createBodyMentions,
+    createBodyLinks,
+    createBodyTables,
+
     createAttachmentList,
-    createFileIntake,
     createBrokenPictures,
     createFileUpload,
     createCarriedFiles,
     createLateUploads,
     createForwardedFiles,
-    createCloudAttachments,
     createSavedAttachments,
     createAttachmentPreview,
-    createPasteAndDrop,
     createPictureUrls,
-    createImagePlaceholder,
-    createImageWatcher,
     createImageBinding,
+    createImagePlaceholder,
+    createFileIntake,
+    createCloudAttachments,
     createImageSelection,
-    createRecipientMoves,
-    createRecipientNaming,
-    createBodyInput,
-    createBodySync,
+    createImageWatcher,
+
+    createPasteAndDrop,
     createTemplateInsert,
-    createSignatureChange,
-    createBodyMentions,
-    createBodyLinks,
     createBodyClicks,
-    createBodyTables,
-    createBodySelection,
-    createFormatCommands,
-    createCaretPlacement,
     createTextBelowPanel,
-    createEditingKeys,
+    createInitialFill,
+
     createAiWriteContext,
     createAiWriteOpening,
     createAiWriteAccept,
+    createSignatureChange,
     createAiWriteParking,
     createAiWriteAgentHandoff,
-    createWireBody,
+    createEditingKeys,
+
+    createRecipientMoves,
+    createRecipientNaming,
+    createFromMenu,
+
     createComposePayload,
     createGroupInCopy,
+    createDraftChanges,
+    createTranslateOverlay,
+    createSendReadiness,
     createComposerCheck,
     createSendCheckAgentHandoff,
-    createSendReadiness,
-    createComposeSend,
-    createTranslateOverlay,
     createDraftSnapshot,
     createDiscardQuestion,
-    createDraftChanges,
-    // Last: it reads what the others have computed.
+    createComposeSend,
     createLifecycle,
   ])
   offerComposerShortcuts({ ...context, actions })

@@ -11,15 +11,19 @@ export type BuiltOn<Context, Files extends ActionFile> = Context &
   Readonly<{ actions: Together<ReturnType<Files>> }>
 
 /** For each file of a list, what it may ask for: the context, and the actions of the files before it. */
-type InOrder<Context, Files extends readonly ActionFile[], Before = unknown> = Files extends readonly [
-  infer First extends ActionFile,
-  ...infer Rest extends readonly ActionFile[],
-]
-  ? readonly [
-      (context: Context & Readonly<{ actions: Before }>) => object,
-      ...InOrder<Context, Rest, Before & ReturnType<First>>,
-    ]
-  : readonly []
+type InOrder<
+  Context,
+  Files extends readonly ActionFile[],
+  Before = unknown,
+  Ordered extends readonly unknown[] = readonly [],
+> = Files extends readonly [infer First extends ActionFile, ...infer Rest extends readonly ActionFile[]]
+  ? InOrder<
+      Context,
+      Rest,
+      Before & ReturnType<First>,
+      readonly [...Ordered, (context: Context & Readonly<{ actions: Before }>) => object]
+    >
+  : Ordered
 
 /**
  * Each file finds the actions of those before it as `context.actions`, so the list reads from the state upwards. A file

@@ -7,11 +7,10 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createAttachmentList } from './attachment-list.ts'
 import { buildComposerPreviewEntries } from './preview-entries.ts'
 
-export const createAttachmentPreview = (
-  composer: ComposerContext<'changeAttachment' | 'visibleAttachments'>,
-) => {
+export const createAttachmentPreview = (composer: ComposerContext<typeof createAttachmentList>) => {
   const { inputs, state, log, actions } = composer
   const { track } = useTracking()
   const previewableFiles = () => actions.visibleAttachments.value.filter(isAttachmentPreviewable)

@@ -7,7 +7,10 @@ import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { clearUploadMarks, stampImgUploading } from '../inline-image-marks.ts'
+import type { createBrokenPictures } from '../pictures/broken-pictures.ts'
 import { findCitingImages, findPendingImages, newPendingId } from '../pictures/inline-images.ts'
+import type { createAttachmentList } from './attachment-list.ts'
+import type { createFileUpload } from './file-upload.ts'
 
 const NO_ORIGIN = {
   id: null,
@@ -19,7 +22,7 @@ const NO_ORIGIN = {
   originGroupPostId: null,
 } as const
 
-type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'uploadOne'
+type Needed = typeof createAttachmentList | typeof createBrokenPictures | typeof createFileUpload
 
 export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
   const { inputs, state, editor, actions } = composer
@@ -68,6 +71,7 @@ export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
   }
 
   return {
+    /** The message leaves from another mailbox now. */
     async carryFilesFrom(accountId: string): Promise<void> {
       const files = state.attachments.filter(
         ({ status, storageUrl, pageUrl }) => status !== 'uploading' && !storageUrl && !pageUrl,

@@ -9,10 +9,12 @@ import type { CloudFileEntry, CloudFileSource } from '#shared/types/cloud-files.
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createAttachmentList } from './attachment-list.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
+import type { createFileIntake } from './file-intake.ts'
 import { createSizeLimit } from './size-limit.ts'
 
-type Needed = 'changeAttachment' | 'processFiles' | 'reportAttachmentErrors'
+type Needed = typeof createAttachmentList | typeof createFileIntake
 
 export const createCloudAttachments = ({ state, log, actions }: ComposerContext<Needed>) => {
   const resolveCloudOne = async (entry: ComposeAttachmentRef, row: CloudFileEntry): Promise<void> => {

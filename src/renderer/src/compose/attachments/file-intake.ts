@@ -4,15 +4,18 @@ import { callMain } from '#renderer/core/bridge.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createImagePlaceholder } from '../pictures/image-placeholder.ts'
 import {
   canvasReencodeToJpeg,
   convertImagesForInline,
   type JpegConverter,
 } from '../pictures/image-to-jpeg.ts'
+import type { createAttachmentList } from './attachment-list.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
+import type { createFileUpload } from './file-upload.ts'
 import { createSizeLimit } from './size-limit.ts'
 
-type Needed = 'insertInlineImagePlaceholder' | 'reportAttachmentErrors' | 'uploadOne'
+type Needed = typeof createImagePlaceholder | typeof createAttachmentList | typeof createFileUpload
 
 /** A recipient's mail program may know fewer, but the sender sees what they send. Gmail and Outlook show no drawings (SVG). */
 const SHOWN_IMAGE = /^image\/(?:a?png|p?jpe?g|gif|webp|avif|bmp|(?:x-|vnd\.microsoft\.)icon)$/i

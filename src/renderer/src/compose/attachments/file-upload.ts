@@ -8,9 +8,11 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { mintContentId, stampImgUploaded } from '../inline-image-marks.ts'
+import type { createBrokenPictures } from '../pictures/broken-pictures.ts'
 import { findPendingImages } from '../pictures/inline-images.ts'
+import type { createAttachmentList } from './attachment-list.ts'
 
-type Needed = 'changeAttachment' | 'neutralizeAdoptedImg' | 'reportAttachmentErrors'
+type Needed = typeof createAttachmentList | typeof createBrokenPictures
 
 type UploadOptions = Readonly<{
   /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */

@@ -13,6 +13,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import { forwardedNameOf, selectQuotableFiles } from '../file-identity.ts'
 import { originGroupFields } from '../origin-group.ts'
 import { containsReferenceQuote } from '../quote-block.ts'
+import type { createAttachmentList } from './attachment-list.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
 import { convertSeededOriginCopies } from './attachment-reconcile.ts'
 import { createSizeLimit } from './size-limit.ts'
@@ -20,7 +21,7 @@ import { missingThreadFiles as findMissing, partitionThreadFilesForForward } fro
 
 type Entries = readonly ThreadAttachmentEntry[]
 
-export const createForwardedFiles = (composer: ComposerContext<'reportAttachmentErrors'>) => {
+export const createForwardedFiles = (composer: ComposerContext<typeof createAttachmentList>) => {
   const { inputs, state, log, actions } = composer
   const { track } = useTracking()
   const threadFileCandidates = shallowRef<Entries>([])

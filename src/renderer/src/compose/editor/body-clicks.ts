@@ -3,13 +3,16 @@ import { getLinkAddress } from '#renderer/core/html/dom-access.ts'
 import { openBodyLink } from '#renderer/core/open-link.ts'
 import { parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createImageSelection } from '../pictures/image-selection.ts'
+import type { createBodyInput } from './body-input.ts'
+import type { createBodyLinks } from './body-links.ts'
 import { captureRangeIn, rangeOverAnchor } from './links.ts'
 
 const FOLLOWED_LINK = /^(?:https?:\/\/|mailto:)/i
 
 /** A click selects a picture and edits a link; with Ctrl or Command it opens the link. */
 export const createBodyClicks = (
-  composer: ComposerContext<'onBodyInput' | 'openLinkPopover' | 'selectClickedImage'>,
+  composer: ComposerContext<typeof createBodyInput | typeof createBodyLinks | typeof createImageSelection>,
 ) => {
   const { state, editor, emit, actions } = composer
 

@@ -4,11 +4,13 @@
 import { shallowRef, watch } from 'vue'
 import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createFormatCommands } from '../format/format-commands.ts'
 import { useAddressLinks } from './address-links.ts'
+import type { createBodySelection } from './body-selection.ts'
 import { registerComposeLinkMenuHost } from './link-menu.ts'
 import { captureRangeIn, rangeAtEnd, rangeOverAnchor, removeLinkOverRange } from './links.ts'
 
-type Needed = 'lastBodyRange' | 'refreshActiveState'
+type Needed = typeof createBodySelection | typeof createFormatCommands
 
 export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
   useAddressLinks(editor)
@@ -18,6 +20,7 @@ export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerCon
   /** Also beside an assistant that only waits: on an answer it opens by itself, and the user writes below it. */
   const canEditLinks = (): boolean => !state.isSending && !aiWrite.isWorking()
 
+  /** Without a range at the caret. */
   const openLinkPopover = (wanted?: Range | null): void => {
     const body = editor.value
     if (!body || !canEditLinks()) return

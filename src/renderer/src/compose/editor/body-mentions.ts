@@ -11,6 +11,7 @@ import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { recipientFromSuggestion } from '../recipients/recipient-text.ts'
 import { fitSuggestionWidth, type SuggestionAnchor } from '../recipients/suggestion-placement.ts'
 import type { ContactSuggestion } from '../recipients/suggestion-rows.ts'
+import type { createBodyInput } from './body-input.ts'
 import { restoreSelection } from './links.ts'
 import { type BodyMentionTrigger, findBodyMentionTrigger, mentionTriggerRange } from './mention-trigger.ts'
 
@@ -20,7 +21,7 @@ type MentionList = Readonly<{
   activeRowId: string | undefined
 }>
 
-export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => {
+export const createBodyMentions = (composer: ComposerContext<typeof createBodyInput>) => {
   const { state, editor, aiWrite, recipientsOf, log, actions } = composer
   const { track } = useTracking()
   const trigger = shallowRef<BodyMentionTrigger | null>(null)
@@ -58,6 +59,7 @@ export const createBodyMentions = (composer: ComposerContext<'onBodyInput'>) => 
 
     refreshMentionTrigger,
 
+    /** True when the list of suggestions has used the key. */
     offerKeyToMentions: (event: KeyboardEvent): boolean =>
       trigger.value !== null && mentionList.value?.handleKeydown(event) === true,
 

@@ -8,14 +8,17 @@ import { captureRangeIn, restoreSelection } from './links.ts'
 export const createBodySelection = ({ editor }: ComposerContext) => {
   let bodyRange: Range | null = null
 
+  /** The last selection that lay in the body. */
   const lastBodyRange = (): Range | null =>
     bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
 
+  /** Notes the present selection at once. Its own event comes too late for whoever gives the focus back. */
   const rememberBodyRange = (): void => {
     const range = editor.value && captureRangeIn(editor.value)
     if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range
   }
 
+  /** Gives the text the focus where another field has it, with what was selected there last. */
   const enterBody = (): void => {
     const body = editor.value
     if (body && (document.activeElement !== body || !captureRangeIn(body)))

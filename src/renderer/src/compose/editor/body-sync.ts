@@ -10,12 +10,14 @@ import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { AI_WRITE_ANCHOR_SELECTOR } from '../ai-write/marks.ts'
 import { type ColorScrubCounts, sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createWireBody } from '../message/wire-body.ts'
 import { holdAgentPictures } from '../pictures/agent-pictures.ts'
 import { holdQuotedPictures } from '../pictures/held-pictures.ts'
 import { useSignatures } from '../signature-store.ts'
+import type { createBodyInput } from './body-input.ts'
 import { startsLeftToRight } from './written-direction.ts'
 
-type Needed = 'onBodyInput' | 'syncBody'
+type Needed = typeof createBodyInput | typeof createWireBody
 
 export const createBodySync = (composer: ComposerContext<Needed>) => {
   const { inputs, state, editor, effectiveQuoteKind, aiWrite, actions } = composer
@@ -32,6 +34,7 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
     )
   }
 
+  /** For a parsed body that the editor shows next: its quote loads only what the reader would. */
   const holdPictures = (content: HTMLElement): void => {
     const isWhole = isQuoteShownWhole()
     if (!isWhole) holdQuotedPictures(content)
@@ -47,7 +50,7 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
   return {
     holdPictures,
 
-    /** Not by an editing command: the fill is no step of undo. */
+    /** Shows `state.body`. Only before the user has edited: it ends the editor's undo history. */
     fillEditor(): void {
       if (!editor.value) return
       const { content, colorsStripped: colors, backgroundsStripped: backgrounds } = parseForEditor(state.body)
@@ -60,6 +63,7 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
       state.bodyStartsLeftToRight = startsLeftToRight(editor.value)
     },
 
+    /** Shows a `state.body` that was changed as HTML, and reports it as an edit. */
     showChangedBody(): void {
       if (!editor.value) return
       replaceChangedNodes(editor.value, parseCanonicalInert(normalizeEditorHtml(state.body)))

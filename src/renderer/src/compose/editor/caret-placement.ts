@@ -6,6 +6,7 @@ import { findSignature, listSignatureBlocks } from '../signatures/signature-plac
 import { captureRangeIn, rangeAtEnd, restoreSelection } from './links.ts'
 
 export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>) => {
+  /** Puts a caret at the end of the body if it has the focus without one. */
   const ensureSelectionAnchoredInEditor = (): void => {
     const body = editor.value
     if (body && document.activeElement === body && !captureRangeIn(body))
@@ -15,6 +16,7 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
   return {
     ensureSelectionAnchoredInEditor,
 
+    /** Where the user goes on writing. */
     parkCaretBeforeSignature(): void {
       const end = editor.value && findEndOfOwnWords(editor.value)
       if (!end) {

@@ -3,27 +3,34 @@
 import { parseEvent } from '#renderer/core/keymap/combo.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
+import type { createAiWriteAccept } from '../ai-write/host/accept.ts'
 import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
+import type { createAiWriteOpening } from '../ai-write/host/open.ts'
 import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
 import { isTextDisplaced } from '../ai-write/session/join-halves.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
+import type { createImageSelection } from '../pictures/image-selection.ts'
 import { autolinkBeforeCaret } from './autolink.ts'
+import type { createBodyInput } from './body-input.ts'
+import type { createBodyMentions } from './body-mentions.ts'
+import type { createBodyTables } from './body-tables.ts'
+import type { createCaretPlacement } from './caret-placement.ts'
 import { captureRangeIn } from './links.ts'
 import { dropReturnedNodes } from './removed-nodes.ts'
 import { SeparatorHistory } from './separator-history.ts'
 import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType } from './separators.ts'
+import type { createTextBelowPanel } from './text-below-panel.ts'
 
 type Needed =
-  | 'ensureSelectionAnchoredInEditor'
-  | 'leavePanel'
-  | 'offerKeyToImage'
-  | 'offerKeyToMentions'
-  | 'offerKeyToTables'
-  | 'offerKeyToTextBelowPanel'
-  | 'onBodyInput'
-  | 'openAiWrite'
-  | 'stepThroughAnswers'
+  | typeof createCaretPlacement
+  | typeof createTextBelowPanel
+  | typeof createImageSelection
+  | typeof createBodyMentions
+  | typeof createBodyTables
+  | typeof createBodyInput
+  | typeof createAiWriteOpening
+  | typeof createAiWriteAccept
 type HistoryStep = 'undo' | 'redo'
 
 const HISTORY_INPUTS: Readonly<Record<string, HistoryStep>> = { historyUndo: 'undo', historyRedo: 'redo' }

@@ -16,12 +16,16 @@ import { plainToHtml } from '#shared/mail/plain-html.ts'
 import { isOnEmptyLine } from '../ai-write/host/empty-line-hint.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { removeAiWriteMarks } from '../ai-write/session/join-halves.ts'
+import type { createAttachmentList } from '../attachments/attachment-list.ts'
+import type { createFileIntake } from '../attachments/file-intake.ts'
 import { sanitizePastedColors } from '../color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createFormatCommands } from '../format/format-commands.ts'
 import { dropHeldPictures, holdsPictures } from '../pictures/held-pictures.ts'
 import { insertHtmlAtCaret } from '../pictures/inline-images.ts'
 import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
 import { findSignature, unmarkSignatures } from '../signatures/signature-placement.ts'
+import type { createBodyInput } from './body-input.ts'
 import { removeIdleSpans } from './idle-spans.ts'
 import { nameFontIn } from './inserted-font.ts'
 import { removeLightInk } from './light-ink.ts'
@@ -37,7 +41,8 @@ import { leaveRestOfLink, takeRestOfLink } from './pasted-links.ts'
 import { embedLocalPictures, removeLostPictures } from './pasted-pictures.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
-type Needed = 'onBodyInput' | 'processFiles' | 'refreshActiveState' | 'reportAttachmentErrors'
+type Needed =
+  typeof createBodyInput | typeof createFileIntake | typeof createFormatCommands | typeof createAttachmentList
 
 export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<Needed>) => {
   const { track } = useTracking()
@@ -61,7 +66,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     isDragging.value = dragDepth > 0
   }
 
-  /** By an editing command, so that it is one step of undo. */
+  /** Puts parsed HTML in place of the selection, as one step of undo, and reports it. */
   const insertContent = (content: HTMLElement): void => {
     const body = editor.value
     if (!body) return

@@ -11,6 +11,8 @@ import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { trimTrailingEmptyLines } from '../empty-lines.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
+import type { createWireBody } from '../message/wire-body.ts'
+import type { createImageBinding } from '../pictures/image-binding.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, RELOAD_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
 import { isNestedInQuoteRoot } from '../quote-boundary.ts'
@@ -21,10 +23,18 @@ import {
   stripSignature,
 } from '../signatures/signature-placement.ts'
 import { templateBodyForInsert, templateBodyFromComposerHtml } from '../template-html.ts'
+import type { createBodySelection } from './body-selection.ts'
+import type { createBodySync } from './body-sync.ts'
 import { parseForEditor } from './body-sync.ts'
 import { restoreSelection } from './links.ts'
+import type { createPasteAndDrop } from './paste-and-drop.ts'
 
-type Needed = 'insertContent' | 'lastBodyRange' | 'reloadStoredPicture' | 'showChangedBody' | 'syncBody'
+type Needed =
+  | typeof createPasteAndDrop
+  | typeof createBodySelection
+  | typeof createImageBinding
+  | typeof createBodySync
+  | typeof createWireBody
 
 export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer

@@ -5,12 +5,13 @@ import { useEventListener } from '@vueuse/core'
 import { parseEvent } from '#renderer/core/keymap/combo.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodySelection } from './body-selection.ts'
 import { captureRangeIn, restoreSelection } from './links.ts'
 
 /** The panel is the first child. */
 const TEXT_START = 1
 
-export const createTextBelowPanel = (composer: ComposerContext<'lastBodyRange'>) => {
+export const createTextBelowPanel = (composer: ComposerContext<typeof createBodySelection>) => {
   const { editor, bodyArea, aiSession, actions } = composer
   const findBodyBelowPanel = (): HTMLElement | null =>
     aiSession.anchorEl && editor.value?.firstChild === aiSession.anchorEl ? editor.value : null

@@ -1,9 +1,12 @@
 // The keys of formatting, links and the assistant in this composer.
 
+import type { createAiWriteOpening } from '../ai-write/host/open.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodyLinks } from '../editor/body-links.ts'
 import { offerFormatShortcuts } from '../format-shortcuts.ts'
+import type { createFormatCommands } from './format-commands.ts'
 
-type Needed = 'clearFormatting' | 'exec' | 'openAiWrite' | 'toggleLinkPopover'
+type Needed = typeof createFormatCommands | typeof createAiWriteOpening | typeof createBodyLinks
 
 export const offerComposerShortcuts = ({
   root,

@@ -4,6 +4,8 @@ import { useEventListener } from '@vueuse/core'
 import { computed, shallowReactive } from 'vue'
 import { reachesIntoAiWrite } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodyInput } from '../editor/body-input.ts'
+import type { createBodySelection } from '../editor/body-selection.ts'
 import { FONT_FAMILIES, type FontOption } from '../editor/fonts.ts'
 import { captureRangeIn } from '../editor/links.ts'
 import { clearSelectedText, endHighlightAtCaret, startPlainText } from './clear-formatting.ts'
@@ -11,7 +13,7 @@ import { FORMAT_ITEMS } from './format-items.ts'
 import { isLineCommand, runLineCommand } from './line-commands.ts'
 import { type ColorKind, HIGHLIGHT_COLOR } from './text-colors.ts'
 
-type Needed = 'enterBody' | 'lastBodyRange' | 'onBodyInput' | 'rememberBodyRange'
+type Needed = typeof createBodySelection | typeof createBodyInput
 
 /** The middle one of the browser's seven. */
 const NORMAL_SIZE = '3'
@@ -65,6 +67,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     actions.onBodyInput()
   }
 
+  /** Runs an editing command on the body. The keys of formatting are shortcuts and need nobody's help. */
   const exec = (command: string, value?: string): void =>
     change(`execCommand failed cmd:${command}`, (body, range) => {
       if (isLineCommand(command)) noteSteps(body, runLineCommand(body, range, command))

@@ -2,18 +2,16 @@
 
 import { computed } from 'vue'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
+import type { createAttachmentList } from '../attachments/attachment-list.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { fromAddressForSend } from '../from-identities.ts'
 import { buildRfcReplyHeaders, shouldPostToOutlookGroupConversation } from '../reply-headers.ts'
 import { groupIdOfAnswer } from '../reply-recipients.ts'
 import { withoutGivenPictures } from '../unedited-rule.ts'
+import type { createFromIdentity } from './from-identity.ts'
+import type { createWireBody } from './wire-body.ts'
 
-type Needed =
-  | 'selectedFromAddress'
-  | 'selectedFromOption'
-  | 'trackInlineWireAnomalies'
-  | 'wireBody'
-  | 'attachmentsForPayload'
+type Needed = typeof createFromIdentity | typeof createWireBody | typeof createAttachmentList
 
 export const createComposePayload = (composer: ComposerContext<Needed>) => {
   const { inputs, state, isReply, selectedAccount, actions } = composer

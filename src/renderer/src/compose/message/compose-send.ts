@@ -20,22 +20,20 @@ import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { extractFirstRecipientName } from '../reply-recipients.ts'
 import { createScheduleIntent, mayBeScheduled } from '../schedule-intent.ts'
 import { scheduleSendSlots } from '../schedule-slots.ts'
+import type { createComposerCheck } from '../send-check/composer-check.ts'
 import type { SendCheckIntent } from '../send-check/session-contract.ts'
 import { bodyAlreadyHasPromoSignature } from '../signatures/signature-placement.ts'
+import type { createComposePayload } from './compose-payload.ts'
+import type { createDraftChanges } from './draft-changes.ts'
+import type { createSendReadiness } from './send-readiness.ts'
+import type { createWireBody } from './wire-body.ts'
 
 type Needed =
-  | 'buildComposePayload'
-  | 'canSend'
-  | 'commitForSend'
-  | 'postsToGroupConversation'
-  | 'resumeAutosave'
-  | 'reviewBeforeSend'
-  | 'sendCheck'
-  | 'sendCheckBusy'
-  | 'sendCheckEnabled'
-  | 'stopAtOpenName'
-  | 'stopAutosave'
-  | 'syncBody'
+  | typeof createComposePayload
+  | typeof createSendReadiness
+  | typeof createDraftChanges
+  | typeof createComposerCheck
+  | typeof createWireBody
 
 export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, mail, log, aiWrite, selectedAccount, actions } = composer
@@ -120,9 +118,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
-    sendCheck.cancel()
+    actions.sendCheck.cancel()
     if (actions.stopAtOpenName() || !actions.commitForSend()) return
-    if (requireCurrentCheck && !sendCheck.stillCurrent()) {
+    if (requireCurrentCheck && !actions.sendCheck.stillCurrent()) {
       showToast({ text: i18n.global.t('sendCheck.stale'), tone: 'warn', logKey: 'sendCheck.stale' })
       return
     }
@@ -156,7 +154,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const send = async (): Promise<void> => {
     // A key can ask too early, and would close the assistant with all that was said there.
     if (aiWrite.isOpen() && !canLeave()) return void actions.stopAtOpenName()
-    if (sendCheckEnabled.value) await sendReviewed('send')
+    if (actions.sendCheckEnabled.value) await sendReviewed('send')
     else await sendNow(false)
   }
 
@@ -181,8 +179,8 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     checkMessage: (): Promise<void> => sendReviewed('check'),
 
     async scheduleSend(targetIso: string): Promise<void> {
-      if (sendCheckBusy.value || actions.stopAtOpenName()) return
-      sendCheck.cancel()
+      if (actions.sendCheckBusy.value || actions.stopAtOpenName()) return
+      actions.sendCheck.cancel()
       if (!actions.commitForSend() || !canLeave()) return
       const target = new Date(targetIso)
       const refusal = actions.postsToGroupConversation.value

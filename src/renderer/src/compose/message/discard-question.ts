@@ -2,11 +2,15 @@
 
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodySelection } from '../editor/body-selection.ts'
 import { hasQuoteAnchor } from '../quote-boundary.ts'
 import { useSignatures } from '../signature-store.ts'
 import { composerIsUnedited } from '../unedited-rule.ts'
+import type { createDraftSnapshot } from './draft-snapshot.ts'
 
-export const createDiscardQuestion = (composer: ComposerContext<'enterBody' | 'snapshot'>) => {
+export const createDiscardQuestion = (
+  composer: ComposerContext<typeof createBodySelection | typeof createDraftSnapshot>,
+) => {
   const { inputs, emit, state, selectedAccount, actions } = composer
   const signatureStore = useSignatures()
   /** Waits for the user's answer. */

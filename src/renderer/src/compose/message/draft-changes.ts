@@ -5,12 +5,13 @@ import { watch } from 'vue'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
+import type { createGroupInCopy } from '../recipients/group-in-copy.ts'
 
 const AUTOSAVE_DELAY_MS = 2000
 /** Whoever writes without a pause must not lose all of it when the computer fails. */
 const LONGEST_UNSAVED_MS = 10_000
 
-export const createDraftChanges = (composer: ComposerContext<'keepGroupInCopy'>) => {
+export const createDraftChanges = (composer: ComposerContext<typeof createGroupInCopy>) => {
   const { inputs, emit, state, recipientRows, recipientsOf, actions } = composer
 
   const save = (): void => {

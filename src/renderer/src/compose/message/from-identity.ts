@@ -32,6 +32,7 @@ export const createFromIdentity = ({ inputs, state }: ComposerContext) => {
     // An alias can be taken away while the user writes. A saved draft would still leave from it.
     return options.find(({ id }) => id === state.fromIdentityKey) ?? resolveDefaultFromOption(ownOptions)
   })
+  /** What the draft records as its sender. Null for the account's own address that nobody has picked. */
   const selectedFromAddress = computed((): string | null => {
     const option = selectedFromOption.value
     return option && (!option.isPrimary || state.isFromPicked) ? option.email : null

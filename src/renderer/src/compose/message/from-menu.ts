@@ -5,10 +5,13 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
+import type { createCarriedFiles } from '../attachments/carried-files.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { FromIdentityOption } from '../from-identities.ts'
+import type { createSignatureChange } from '../signatures/signature-change.ts'
+import type { createFromIdentity } from './from-identity.ts'
 
-type Needed = 'carryFilesFrom' | 'initAccount' | 'signForSender'
+type Needed = typeof createCarriedFiles | typeof createFromIdentity | typeof createSignatureChange
 
 export const createFromMenu = (composer: ComposerContext<Needed>) => {
   const { inputs, emit, state, selectedAccount, actions } = composer

@@ -11,6 +11,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-list.ts'
 import type { AgentDraft, ComposerContext } from '../composer-context.ts'
 import { hasHtmlContent } from '../editor/body-content-test.ts'
+import type { createBodySync } from '../editor/body-sync.ts'
 import { unwrapBodyFontFamily } from '../editor/fonts.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
 import { classifyQuoteBoundary } from '../quote-boundary.ts'
@@ -26,10 +27,14 @@ import {
   stripSignature,
   wrapSignature,
 } from '../signatures/signature-placement.ts'
+import type { createFromIdentity } from './from-identity.ts'
+import type { createWireBody } from './wire-body.ts'
 
 const PROMO_SIGNATURE_HTML = `<div data-vdv-sig="1" style="font-size:12px;color:#767676">${PROMO_LINE_TEXT}</div>`
 
-export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fillEditor' | 'syncBody'>) => {
+export const createInitialFill = (
+  composer: ComposerContext<typeof createFromIdentity | typeof createBodySync | typeof createWireBody>,
+) => {
   const { inputs, state, recipientRows, selectedAccount, isReply, aiWrite, actions } = composer
   const { track } = useTracking()
   const signatures = useSignatures()
@@ -38,6 +43,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
   const isSavedDraft = () =>
     inputs.mode === 'draft' && (!inputs.initialDraft || inputs.initialDraft.isEdited === true)
 
+  /** How this message is signed: "draft" for one that was saved. */
   const signatureMode = (): ComposerMode => {
     if (inputs.mode === 'draft' && !isSavedDraft()) return inputs.quoteMode ?? 'new'
     const quotesAlready = inputs.mode === 'new' && containsReferenceQuote(inputs.prefillBody ?? '')
@@ -49,6 +55,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
     return injectSignatureForMode(signatureMode(), body, wrapSignature(signature?.content ?? ''))
   }
 
+  /** If the account has one. */
   const addPromoLine = (mode: ComposerMode, body: string): string => {
     if (!selectedAccount.value?.promoSignatureEnabled) return body
     const signed = injectPromoSignatureForMode(mode, body, PROMO_SIGNATURE_HTML)
@@ -147,6 +154,7 @@ export const createInitialFill = (composer: ComposerContext<'identityCtx' | 'fil
       else if (originMail) fillAnswer(originMail)
     },
 
+    /** For a message that answers nothing. */
     signNewMessage(): void {
       if (!inputs.originMail && inputs.mode !== 'draft') signBody()
     },

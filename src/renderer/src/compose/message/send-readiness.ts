@@ -2,11 +2,15 @@
 
 import { computed, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { createAttachmentList } from '../attachments/attachment-list.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
+import type { createGroupInCopy } from '../recipients/group-in-copy.ts'
 import { addrArraysEqual, bodyHasUserContent } from '../unedited-rule.ts'
 
-export const createSendReadiness = (composer: ComposerContext<'isUploading' | 'keepGroupInCopy'>) => {
+export const createSendReadiness = (
+  composer: ComposerContext<typeof createAttachmentList | typeof createGroupInCopy>,
+) => {
   const { state, aiWrite, selectedAccount, actions } = composer
 
   const findOpenRow = () =>
@@ -53,6 +57,7 @@ export const createSendReadiness = (composer: ComposerContext<'isUploading' | 'k
     /** Says why when it answers true. */
     stopAtOpenName,
 
+    /** Answers whether the message may leave now. If not, the user is told why. */
     commitForSend(): boolean {
       const people = RECIPIENT_FIELDS.map(field => state[field])
       const wasWriting = aiWrite.commitPending()

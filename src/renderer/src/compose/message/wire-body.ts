@@ -21,6 +21,7 @@ export const createWireBody = ({ state, editor, aiWrite, log }: ComposerContext)
   const hasInlineEntry = (cid: string) =>
     state.attachments.some(({ isInline, contentId }) => isInline && normaliseCid(contentId) === cid)
 
+  /** Brings `state.body` in step with the editor. A long quote takes time, so no key press waits for it. */
   const syncBody = (): void => {
     if (editor.value) state.body = aiWrite.serializeBody()
   }

@@ -14,6 +14,7 @@ import { originGroupFields, originGroupUrlParams } from '../origin-group.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, INLINE_IMAGE_CLASS, UPLOADING_CLASS } from './image-marks.ts'
 import { collectCidImagesInDom, findCitingImages } from './inline-images.ts'
+import type { createPictureUrls } from './picture-urls.ts'
 
 type StoredPicture = Readonly<{
   /** Normalised. */
@@ -23,7 +24,7 @@ type StoredPicture = Readonly<{
   mimeType?: string | null | undefined
 }>
 
-export const createImageBinding = (composer: ComposerContext<'createPictureUrl'>) => {
+export const createImageBinding = (composer: ComposerContext<typeof createPictureUrls>) => {
   const { inputs, state, editor, log, actions } = composer
 
   const citedImages = () =>
@@ -62,6 +63,7 @@ export const createImageBinding = (composer: ComposerContext<'createPictureUrl'>
     } else wrapImgInBrokenBox(image, filename)
   }
 
+  /** Shows a picture that the backend keeps. `image` cites it already. */
   const reloadStoredPicture = async (image: HTMLImageElement, picture: StoredPicture): Promise<void> => {
     const { cid, storageUrl, filename, mimeType } = picture
     const result = await callMain(main =>

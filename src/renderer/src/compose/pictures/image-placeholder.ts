@@ -4,12 +4,16 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { AI_WRITE_GENERATED_SELECTOR, isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodyInput } from '../editor/body-input.ts'
+import type { createBodySelection } from '../editor/body-selection.ts'
+import type { createCaretPlacement } from '../editor/caret-placement.ts'
 import { captureRangeIn, restoreSelection } from '../editor/links.ts'
 import { readImageDimensions, readTextWidth } from './image-sizes.ts'
 import { buildPlaceholderImgHtml, insertHtmlAtCaret, newPendingId } from './inline-images.ts'
+import type { createPictureUrls } from './picture-urls.ts'
 
-type CaretNeeded = 'lastBodyRange' | 'parkCaretBeforeSignature' | 'rememberBodyRange'
-type Needed = CaretNeeded | 'createPictureUrl' | 'onBodyInput'
+type CaretNeeded = typeof createBodySelection | typeof createCaretPlacement
+type Needed = CaretNeeded | typeof createBodyInput | typeof createPictureUrls
 
 export const createImagePlaceholder = ({ state, editor, actions }: ComposerContext<Needed>) => ({
   /** Null without an editor. In a composer that has left, nobody needs to see the picture. */

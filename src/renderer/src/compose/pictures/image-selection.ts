@@ -7,6 +7,8 @@ import { parseEvent, stringifyParsed } from '#renderer/core/keymap/combo.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodyInput } from '../editor/body-input.ts'
+import type { createCaretPlacement } from '../editor/caret-placement.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -39,7 +41,7 @@ const LEAVING_KEYS = new Set([
 const CLIPBOARD_COMMANDS: Readonly<Record<string, string>> = { 'mod+c': 'copy', 'mod+x': 'cut' }
 
 export const createImageSelection = (
-  composer: ComposerContext<'ensureSelectionAnchoredInEditor' | 'onBodyInput'>,
+  composer: ComposerContext<typeof createCaretPlacement | typeof createBodyInput>,
 ) => {
   const { state, editor, bodyArea, actions } = composer
   const selectedImage = shallowRef<HTMLImageElement | null>(null)
@@ -67,6 +69,7 @@ export const createImageSelection = (
     return copies.find(isSelectable) ?? null
   }
 
+  /** The selected picture, or its frame, may have changed. */
   const followSelectedImage = (): void => {
     const image = selectedImage.value
     if (image) selectImage(isSelectable(image) ? image : findSuccessor(image))

@@ -8,10 +8,14 @@ import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
+import type { createAttachmentList } from '../attachments/attachment-list.ts'
+import type { createFileUpload } from '../attachments/file-upload.ts'
 import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { clearUploadMarks, stampImgUploading, unwrapBrokenBox } from '../inline-image-marks.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
+import type { createBrokenPictures } from './broken-pictures.ts'
+import type { createImageBinding } from './image-binding.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -20,6 +24,7 @@ import {
   PENDING_ID_ATTRIBUTE,
   UPLOADING_CLASS,
 } from './image-marks.ts'
+import type { createImageSelection } from './image-selection.ts'
 import {
   adoptionPlanForImg,
   filenameFromDescription,
@@ -31,9 +36,19 @@ import {
 import { isMessagePicture, readMessagePicture } from './message-picture.ts'
 
 type Needed =
-  'changeAttachment' | 'followSelectedImage' | 'neutralizeAdoptedImg' | 'reloadStoredPicture' | 'uploadOne'
+  | typeof createAttachmentList
+  | typeof createImageSelection
+  | typeof createBrokenPictures
+  | typeof createImageBinding
+  | typeof createFileUpload
 
-export const createImageWatcher = ({ state, editor, log, actions }: ComposerContext<Needed>) => {
+export const createImageWatcher = ({
+  state,
+  editor,
+  log,
+  bodyHasContent,
+  actions,
+}: ComposerContext<Needed>) => {
   const { track } = useTracking()
 
   const findInlineEntry = (cid: string): ComposeAttachmentRef | undefined =>
@@ -190,7 +205,7 @@ export const createImageWatcher = ({ state, editor, log, actions }: ComposerCont
       for (const node of removedNodes) if (node instanceof HTMLElement) pruneInlineRefsForRemovedSubtree(node)
       for (const node of addedNodes) if (node instanceof HTMLElement) adoptInsertedSubtree(node)
     }
-    state.bodyIsEmpty = !composer.bodyHasContent()
+    state.bodyIsEmpty = !bodyHasContent()
     actions.followSelectedImage()
   })
 

@@ -22,6 +22,7 @@ export const createPictureUrls = ({ state }: ComposerContext) => {
   const storedUrls: string[] = []
   const lastComposer = useUrlsOfLastComposer()
   return {
+    /** Valid until the composer closes. Null when it has closed already. */
     createPictureUrl(bytes: Blob): string | null {
       if (state.composerUnmounted) return null
       const url = URL.createObjectURL(bytes)

@@ -3,9 +3,10 @@
 
 import { watch } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createComposePayload } from '../message/compose-payload.ts'
 import { hasAddedPeople, resolveGroupReplyCcTopUp } from '../reply-recipients.ts'
 
-export const createGroupInCopy = (composer: ComposerContext<'postsToGroupConversation'>) => {
+export const createGroupInCopy = (composer: ComposerContext<typeof createComposePayload>) => {
   const { inputs, state, isReply, selectedAccount, recipientsOf, actions } = composer
   // Also when the default sender is an alias, and it never was one.
   let wasPost = isReply.value && Boolean(inputs.originMail?.groupId)
@@ -15,6 +16,7 @@ export const createGroupInCopy = (composer: ComposerContext<'postsToGroupConvers
   const isPost = (): boolean =>
     actions.postsToGroupConversation.value && !hasAddedPeople(listPeople(), inputs.originMail ?? {})
 
+  /** Once the answer to a group no longer is a post. */
   const keepGroupInCopy = (): void => {
     const hasBecomeMail = wasPost && !isPost()
     wasPost = isPost()

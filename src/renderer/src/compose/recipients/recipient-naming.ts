@@ -17,5 +17,8 @@ export const createRecipientNaming = ({ state, inputs }: ComposerContext) => {
     },
     paused: () => state.isSending || state.holdRecipientNames,
   })
-  return { settleRecipientNames: settle }
+  return {
+    /** Waits for the names of recipients that are still looked up, at most this long. */
+    settleRecipientNames: settle,
+  }
 }

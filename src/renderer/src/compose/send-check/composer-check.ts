@@ -6,7 +6,12 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { RECIPIENT_NAMES_WAIT_MS } from '#shared/mail/limits.ts'
 import type { SendCheckInput } from '#shared/send-check/draft.ts'
+import type { createCloudAttachments } from '../attachments/cloud-attachments.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createFromIdentity } from '../message/from-identity.ts'
+import type { createSendReadiness } from '../message/send-readiness.ts'
+import type { createWireBody } from '../message/wire-body.ts'
+import type { createRecipientNaming } from '../recipients/recipient-naming.ts'
 import { useSignatures } from '../signature-store.ts'
 import { releaseWrittenLines } from '../signatures/signature-placement.ts'
 import { useSendCheckFeature } from './feature.ts'
@@ -19,13 +24,11 @@ import { sendCheckThreadUpdate } from './thread-update.ts'
 import { sendCheckLocalVersion } from './version.ts'
 
 type Needed =
-  | 'attachFromSource'
-  | 'canSend'
-  | 'commitForSend'
-  | 'identityCtx'
-  | 'selectedFromAddress'
-  | 'settleRecipientNames'
-  | 'wireBody'
+  | typeof createCloudAttachments
+  | typeof createSendReadiness
+  | typeof createFromIdentity
+  | typeof createRecipientNaming
+  | typeof createWireBody
 
 export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   const { inputs, state, root, editor, recipientRows, recipientsOf, selectedAccount, actions } = composer

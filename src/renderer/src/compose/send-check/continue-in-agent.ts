@@ -7,13 +7,14 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { SendCheckDraftReference } from '../saved-draft-reference.ts'
 import { buildSendCheckAgentHandoff } from './agent-handoff.ts'
+import type { createComposerCheck } from './composer-check.ts'
 
 const DRAFT_TIMEOUT_MS = 15_000
 const TIMED_OUT = new Error('Send check handoff timed out')
 
 type PrepareDraft = (signal: AbortSignal) => Promise<SendCheckDraftReference>
 
-export const createSendCheckAgentHandoff = (composer: ComposerContext<'sendCheck' | 'sendCheckEnabled'>) => {
+export const createSendCheckAgentHandoff = (composer: ComposerContext<typeof createComposerCheck>) => {
   const { inputs, emit, log, actions } = composer
   const isBusy = ref(false)
   const hasFailed = ref(false)

@@ -3,8 +3,12 @@
 import { watch } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import type { Account } from '#shared/types/account.ts'
+import type { createAiWriteAccept } from '../ai-write/host/accept.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createBodySync } from '../editor/body-sync.ts'
 import { parseForEditor } from '../editor/body-sync.ts'
+import type { createInitialFill } from '../message/initial-fill.ts'
+import type { createWireBody } from '../message/wire-body.ts'
 import { removeBrokenBoxes } from '../pictures/broken-box.ts'
 import { useSignatures } from '../signature-store.ts'
 import { isSignatureEdited } from '../unedited-rule.ts'
@@ -20,12 +24,7 @@ import {
 } from './signature-placement.ts'
 
 type Needed =
-  | 'addPromoLine'
-  | 'noteReplacedSignature'
-  | 'showChangedBody'
-  | 'signatureMode'
-  | 'signUntouchedBody'
-  | 'syncBody'
+  typeof createInitialFill | typeof createAiWriteAccept | typeof createBodySync | typeof createWireBody
 
 export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   const { state, aiWrite, selectedAccount, actions } = composer
@@ -119,6 +118,7 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
       if (signature) replaceWhenIdle(() => signature.content)
     },
 
+    /** The HTML of the signature that takes its place once the assistant has finished. Null when none waits. */
     waitingSignature: (): string | null => waitingContent?.() ?? null,
     /** Takes up what waited in the composer before this one. */
     applyWaitingSignature: (content: string): void => replaceWhenIdle(() => content),

@@ -12,8 +12,9 @@ import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { composerModeToWire } from '#shared/mail/write-mode.ts'
 import type { ComposerContext } from '../composer-context.ts'
+import type { createWireBody } from '../message/wire-body.ts'
 
-export const createTranslateOverlay = (composer: ComposerContext<'syncBody'>) => {
+export const createTranslateOverlay = (composer: ComposerContext<typeof createWireBody>) => {
   const { inputs, state, root, bodyArea, aiWrite, actions } = composer
   const { locale } = useI18n()
   const pickedLanguage = shallowRef<TranslateLanguage | null>(null)

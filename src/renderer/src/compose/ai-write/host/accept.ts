@@ -8,6 +8,8 @@ import { showToast } from '#renderer/core/toasts.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import type { ComposerContext } from '../../composer-context.ts'
+import type { createBodySync } from '../../editor/body-sync.ts'
+import type { createWireBody } from '../../message/wire-body.ts'
 import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
 import { splitAddressMetadata } from '../../reply-recipients.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
@@ -15,6 +17,7 @@ import type { AiWriteMetadata } from '../panel-state.ts'
 import { createAcceptedTexts } from './accepted-texts.ts'
 import { createProposalApplier, movedSince } from './apply-proposal.ts'
 import { resolveAiWriteMode } from './context.ts'
+import type { createAiWriteOpening } from './open.ts'
 import { resolveAiRecipientName } from './recipient-lookup.ts'
 
 /** "[Subject]", "<subject>" and "Re:" say nothing. */
@@ -31,7 +34,7 @@ const watchTyping = (): (() => boolean) => {
 }
 
 export const createAiWriteAccept = (
-  composer: ComposerContext<'noteAcceptedAiText' | 'showChangedBody' | 'wireBody'>,
+  composer: ComposerContext<typeof createAiWriteOpening | typeof createBodySync | typeof createWireBody>,
 ) => {
   const { inputs, state, recipientRows, actions } = composer
   const { track } = useTracking()
@@ -154,6 +157,7 @@ export const createAiWriteAccept = (
 
   return {
     noteReplacedSignature,
+    /** Takes the last accepted answer of the assistant back, or over again. False when the draft has changed since. */
     stepThroughAnswers: (step: 'undo' | 'redo'): boolean =>
       stepThroughTexts(step) || stepThroughProposal(step),
 

@@ -2,6 +2,7 @@
 // back what was there before.
 
 import type { ComposerContext } from '../../composer-context.ts'
+import type { createBodySync } from '../../editor/body-sync.ts'
 import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
 
 type Change = Readonly<{
@@ -17,7 +18,7 @@ export const createAcceptedTexts = ({
   editor,
   aiSession,
   actions,
-}: ComposerContext<'showChangedBody'>) => {
+}: ComposerContext<typeof createBodySync>) => {
   const undoable: Change[] = []
   const undone: Change[] = []
 
@@ -38,6 +39,7 @@ export const createAcceptedTexts = ({
 
   return {
     noteAcceptedText: (before: string): void => note(before, true),
+    /** When the user had written into the signature, undo brings `before` back, which is the body with it. */
     noteReplacedSignature(before: string, hasOwnWords: boolean): void {
       const last = undoable.at(-1)
       if (last && !last.isAnswer && isSame(last.after, before)) {

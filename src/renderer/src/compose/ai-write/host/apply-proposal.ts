@@ -6,6 +6,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { ComposerContext } from '../../composer-context.ts'
+import type { createBodySync } from '../../editor/body-sync.ts'
 import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
 import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
 import { computeEditorRevision } from '../editor-revision.ts'
@@ -17,7 +18,7 @@ type Draft = Pick<ComposerContext['state'], 'subject' | 'to' | 'cc' | 'bcc' | 'a
   Readonly<{ bodyHtml: string }>
 
 export const createProposalApplier = (
-  composer: ComposerContext<'showChangedBody'>,
+  composer: ComposerContext<typeof createBodySync>,
   showRow: (field: RecipientField) => void,
 ) => {
   const { inputs, state, editor, aiSession, aiPanel, log, actions } = composer

@@ -2,10 +2,11 @@
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ComposerContext } from '../../composer-context.ts'
+import type { createFromIdentity } from '../../message/from-identity.ts'
 import { buildAiWriteAgentHandoff } from '../panel/agent-handoff.ts'
 import type { AiWritePanelState } from '../panel-state.ts'
 
-export const createAiWriteAgentHandoff = (composer: ComposerContext<'selectedFromAddress'>) => {
+export const createAiWriteAgentHandoff = (composer: ComposerContext<typeof createFromIdentity>) => {
   const { inputs, emit, state, editor, aiSession, selectedAccount, recipientsOf, actions } = composer
   return {
     handleAiWriteContinueInAgent(panel: AiWritePanelState): void {

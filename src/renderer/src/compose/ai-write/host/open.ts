@@ -9,6 +9,8 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../../composer-context.ts'
+import type { createBodyInput } from '../../editor/body-input.ts'
+import type { createCaretPlacement } from '../../editor/caret-placement.ts'
 import { captureRangeIn, restoreSelection } from '../../editor/links.ts'
 import { findQuoteBoundary } from '../../quote-boundary.ts'
 import { listSignatureBlocks } from '../../signatures/signature-placement.ts'
@@ -20,7 +22,7 @@ import { resolveAiWriteMode } from './context.ts'
 const OPTOUT_TOAST_MS = 10_000
 
 export const createAiWriteOpening = (
-  composer: ComposerContext<'onBodyInput' | 'parkCaretBeforeSignature'>,
+  composer: ComposerContext<typeof createBodyInput | typeof createCaretPlacement>,
 ) => {
   const { inputs, state, editor, aiSession, aiPanel, actions } = composer
   const { track } = useTracking()
@@ -59,6 +61,7 @@ export const createAiWriteOpening = (
     if (!caret || isInsideAiWriteAnchor(caret.startContainer)) keepWritingBelow()
   })
 
+  /** Does nothing while it is closed. */
   const closeAiWrite = (intent: AiWriteCommitIntent): void => {
     if (!aiSession.isOpen) return
     aiSession.commit(intent)
@@ -128,12 +131,14 @@ export const createAiWriteOpening = (
       await nextTick()
       aiPanel.value?.prefillPrompt(prompt)
     },
+    /** For a parked assistant that is back instead. */
     skipAutoReplyOpen(): void {
       hasOpenedByItself = true
     },
 
     closeAiWrite,
 
+    /** It decides where the caret is, and makes the message a changed one. */
     noteAcceptedAiText(): void {
       hasAccepted = true
     },

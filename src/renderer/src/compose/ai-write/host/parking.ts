@@ -4,16 +4,20 @@ import { nextTick } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ComposerContext } from '../../composer-context.ts'
+import type { createBodySync } from '../../editor/body-sync.ts'
 import { serializeEditorRange } from '../../editor/editor-ranges.ts'
+import type { createWireBody } from '../../message/wire-body.ts'
 import { serialiseInlineImagesForWire } from '../../pictures/image-wire-form.ts'
+import type { createSignatureChange } from '../../signatures/signature-change.ts'
 import { AI_WRITE_ANCHOR_SELECTOR } from '../marks.ts'
 import { type AiWriteParkedState, type ParkedAiWriteState, promptOnlyPanelState } from '../park-store.ts'
 import { findPreviewElement } from '../session/clean-body.ts'
 import { aiWriteBodyTextKey } from '../session/session.ts'
+import type { createAiWriteOpening } from './open.ts'
 
 export const createAiWriteParking = (
   composer: ComposerContext<
-    'applyWaitingSignature' | 'holdPictures' | 'skipAutoReplyOpen' | 'syncBody' | 'waitingSignature'
+    typeof createSignatureChange | typeof createBodySync | typeof createAiWriteOpening | typeof createWireBody
   >,
 ) => {
   const { inputs, state, editor, bodyArea, aiSession, aiPanel, log, actions } = composer
