@@ -36,7 +36,6 @@ export type BrainEvents = {
   refreshState: [BrainRefreshState]
   rebuildState: [BrainRebuildState]
   learningToast: [LearningToastEvent]
-  /** Holds mail, so it is not for windows. */
 }
 
 export type BrainTiming = Readonly<{
