@@ -106,6 +106,19 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   expect(status()).toBe('dismissed')
 })
 
+test('a to-do that the user dismisses before its server can be told to open it again stays dismissed', async () => {
+  const clock = manualClock()
+  const { home, todos, todo, backend } = await openTodoFeed({ clock })
+  todos.answer(todo.id, 'completed')
+  backend.faults.plan(UPDATE, { answer: json({}, 500) })
+  const reopened = home.reopenTodo(todo.id, 10)
+  await waitFor('the next try', () => clock.armedDelays().length > 0)
+  await home.updateTodo(todo.id, 'dismissed')
+  await clock.advance(2000)
+  await reopened
+  expect(todos.get(todo.id)?.status).toBe('dismissed')
+})
+
 test('a to-do whose mail stayed opens again however long the server could not be reached', async () => {
   const clock = manualClock()
   const { home, todos, todo, backend } = await openTodoFeed({ clock })

@@ -51,11 +51,12 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
     const user = context.user()
     if (!user) return
     user.refusedChanges.set(todoId, mailChangedAtMs)
-    // The user has given it another status since.
-    if ((user.savedStatuses.get(todoId) ?? 'completed') !== 'completed') return
+    // The user can give it another status, also between two tries.
+    const isCompleted = () => (user.savedStatuses.get(todoId) ?? 'completed') === 'completed'
+    if (!isCompleted()) return
     void context.todosToReopen.add([todoId, mailChangedAtMs])
     let waitMs = FIRST_REOPEN_WAIT_MS
-    while (!(await reopen(todoId))) {
+    while (isCompleted() && !(await reopen(todoId))) {
       await new Promise<void>(resolve => context.clock.startTimer(waitMs, resolve))
       if (user.over.aborted) return
       waitMs = Math.min(2 * waitMs, LONGEST_REOPEN_WAIT_MS)
