@@ -1,7 +1,7 @@
 import type { Clock } from '#main/foundation/clock.ts'
 import { createOpQueueStorageProxy, type OpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'
 import type { OpsStartOptions } from '#main/mail/ops/ops-context.ts'
-import { OpsService } from '#main/mail/ops/ops-service.ts'
+import { createOpsService } from '#main/mail/ops/ops-service.ts'
 import { RETRY_DELAYS, type RetryDelays } from '#main/mail/ops/worker/retry-delays.ts'
 import { createMailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
@@ -49,7 +49,7 @@ export const openOps = async ({ delays, clock, database: openDatabase, ...option
     (name, properties) => usageEvents.push({ name, ...properties }),
     logger,
   )
-  const ops = new OpsService({ logger, clock, telemetry, delays: { ...RETRY_DELAYS, ...delays } })
+  const ops = createOpsService({ logger, clock, telemetry, delays: { ...RETRY_DELAYS, ...delays } })
   const heard = {
     failures: [] as OpsDrainSummary[],
     successes: [] as OpsDrainSuccess[],

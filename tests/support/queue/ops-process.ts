@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { fileURLToPath } from 'node:url'
 import { createOpQueueStorageProxy, createSqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
-import { OpsService } from '#main/mail/ops/ops-service.ts'
+import { createOpsService } from '#main/mail/ops/ops-service.ts'
 import { NativeMailRuntime } from '#main/mail-api/direct/runtime/mail-runtime.ts'
 import { createEmailApiService } from '#main/mail-api/email-api-service.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
@@ -50,7 +50,7 @@ const serve = async ({ baseDir, user, origin, sessionId, changes }: Setup): Prom
     createRuntime: start => new NativeMailRuntime(start),
   })
   api.startNativeMail(user, baseDir)
-  const ops = new OpsService()
+  const ops = createOpsService()
   await ops.start({ opQueueStorage, api })
   ops.reportNetSignal({ kind: 'ok' })
   for (const change of changes) await opQueueStorage.enqueue(change)

@@ -17,7 +17,7 @@ import {
 } from '../database/store-proxies.ts'
 import { DbWorkerClient } from '../database/worker-client.ts'
 import { findTargetKey } from '../ops/commit/commit-targets.ts'
-import { OpsService } from '../ops/ops-service.ts'
+import { createOpsService } from '../ops/ops-service.ts'
 import { createEmailCache } from '../sync/cache/email-cache.ts'
 import { LongPollService } from '../sync/live/long-poll.ts'
 import { MailScheduler } from '../sync/live/mail-scheduler.ts'
@@ -214,7 +214,7 @@ const startQueue = (
   syncManager: SyncManager,
 ): Promise<void> => {
   const { api, rateLimitGate, bootProbe, onBootTransportStall, isSendByDraftRevisionEnabled } = mailbox
-  const queue = new OpsService()
+  const queue = createOpsService()
   mailbox.opsService = queue
   // A dispatch can outlast the stop of its queue, and another user may be signed in by then.
   const push: MailboxContext['sendToRenderers'] = (namespace, name, payload) => {
