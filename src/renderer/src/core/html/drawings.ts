@@ -19,8 +19,9 @@ const REPEATED = 'pattern, mask, marker, clipPath'
 /** The browser draws them within a second. */
 const MOST_SHAPES = 100_000
 
-/** Blanks count nowhere in what stands before the data. */
-const DRAWING = new RegExp(`^[\\0- ]*${[...'data:image/svg'].join('[\\0- ]*')}`, 'i')
+const spaced = (text: string): string => [...text].join('[\\0- ]*')
+/** Blanks count nowhere in what stands before the data, and "data://image/x/../svg" is one too. */
+const DRAWING = new RegExp(`^[\\0- ]*${spaced('data:')}[\\0- ]*(?:/|${spaced('image/svg')})`, 'i')
 /** Without blanks. Only a picture of plain shapes holds none of these, whatever its entities and prefixes. */
 const REPEATING = /[<:](?:use|pattern|mask|marker|clipPath|image|feImage|foreignObject)|<!E|&#|\\|data:/i
 
@@ -59,9 +60,14 @@ const limitRepeatedParts = (root: Element): void => {
 
 /** Many drawing programs write a shape once, and let it show and cut out others. */
 const writeOutCopies = (root: Element): void => {
+  // The first of an id counts.
+  const shapes = new Map(
+    selectAll(root, 'svg [id]:not(:has(use))')
+      .reverse()
+      .map(shape => [`#${getAttribute(shape, 'id')}`, shape]),
+  )
   const copies = selectAll(root, `:is(${REPEATED}) use`).map(copy => {
-    const address = getAttribute(copy, 'href') ?? getAttribute(copy, 'xlink:href') ?? ''
-    const [shape] = selectAll(root, `[id="${CSS.escape(address.slice(1))}"]:not(:has(use))`)
+    const shape = shapes.get(getAttribute(copy, 'href') ?? getAttribute(copy, 'xlink:href') ?? '')
     return { copy, written: shape?.cloneNode(true) as Element | undefined }
   })
   // Only now: a shape could have got copies meanwhile.
@@ -73,7 +79,7 @@ const writeOutCopies = (root: Element): void => {
 }
 
 const isPlainDrawing = (address: string): boolean => {
-  const [, type, data] = /^([^,\\]*),([^\\]*)$/.exec(address) ?? []
+  const [, type, data] = /^([^,/\\]*\/?[^,/\\]*),([^\\]*)$/.exec(address) ?? []
   if (type === undefined || data === undefined) return false
   const text = data.replace(/%([\da-f]{2})/gi, (_, code: string) =>
     String.fromCharCode(Number.parseInt(code, 16)),
