@@ -169,18 +169,3 @@ export const undoReview = (card: Card): void => {
   trackCard('calendar_ai_draft_undone', { provider: platformOf(card), applied: changes.length })
   dismissReview(card.state)
 }
-
-const FIELD_LABELS: { readonly [Field in ReviewField]: string } = {
-  summary: 'agent.qorcal.aiReview.summary',
-  description: 'agent.qorcal.aiReview.description',
-  location: 'agent.qorcal.aiReview.location',
-  attendees: 'agent.qorcal.aiReview.attendees',
-  when: 'agent.qorcal.startTime',
-  onlineMeeting: 'agent.qorcal.onlineMeeting',
-  scope: 'agent.qorcal.scope',
-}
-
-/** In the order in which the form is read. */
-export const REVIEW_FIELDS = Object.keys(FIELD_LABELS) as readonly ReviewField[]
-
-export const reviewFieldLabel = (field: ReviewField): string => i18n.global.t(FIELD_LABELS[field])

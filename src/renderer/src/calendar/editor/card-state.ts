@@ -49,21 +49,10 @@ export type EditedEvent = {
 }
 
 /** What was there before the user changed anything. */
-export type CardBaseline = Pick<
-  EditedEvent,
-  | 'startLocal'
-  | 'endLocal'
-  | 'allDay'
-  | 'timeZone'
-  | 'description'
-  | 'addOnlineMeeting'
-  | 'eventColorId'
-  | 'recurrence'
-  | 'location'
-  | 'meetingLink'
-> & {
+type CardBaseline = EditedEvent & {
   /** As it came, with a link in it. */
   wholeLocation: string
+  optionalAttendees: ReadonlySet<string>
   guestPermissions: GuestPermissions
 }
 
@@ -79,7 +68,7 @@ type ReminderState = {
 }
 
 export type CardState = {
-  /** Null for a file that holds no action. Guests who were invited since the file was written have joined its own. */
+  /** Null for a file that holds no action. */
   action: QorcalAction | null
   /** Opened on an event or a free time of the calendar, and not on a file. */
   readonly isForm: boolean
@@ -185,17 +174,9 @@ export const createCardState = (
   draftId,
   edited: createEditedEvent(),
   baseline: {
-    startLocal: '',
-    endLocal: '',
-    allDay: false,
-    timeZone: '',
-    description: '',
-    addOnlineMeeting: false,
-    eventColorId: null,
-    recurrence: undefined,
-    location: '',
-    meetingLink: '',
+    ...createEditedEvent(),
     wholeLocation: '',
+    optionalAttendees: new Set(),
     guestPermissions: GUEST_PERMISSION_DEFAULTS,
   },
   isTimeZoneAssumed: false,

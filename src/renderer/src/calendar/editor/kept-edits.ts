@@ -4,36 +4,25 @@
 import type { CardState, EditedEvent } from './card-state.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
 import { hasSameDescription } from './host/event-fingerprints.ts'
-import type { ReviewValues } from './review-change.ts'
+import type { ReviewField, ReviewValues } from './review-change.ts'
 import {
   isChangedByUser,
   isFilledIn,
+  isProposable,
   isSameValue,
+  REVIEW_FIELDS,
   readBaseline,
   readValue,
   setValue,
 } from './review-fields.ts'
-import { untouchedState } from './rules/seeding.ts'
 
 /** The scope first: it says what the switch for the meeting stands for. */
-const FIELDS = ['scope', 'summary', 'description', 'location', 'attendees', 'when', 'onlineMeeting'] as const
-
-/** These the assistant does not propose. */
-const OWN_FIELDS = [
-  'recurrence',
-  'eventColorId',
-  'oooDeclineOn',
-  'oooMode',
-  'oooDeclineMessage',
-] as const satisfies readonly (keyof EditedEvent)[]
-
-type Field = (typeof FIELDS)[number]
-type OwnField = (typeof OWN_FIELDS)[number]
+const FIELDS: readonly ReviewField[] = ['scope', ...REVIEW_FIELDS.filter(field => field !== 'scope')]
 
 export type KeptEdits = Readonly<{
   /** The card in which they were made, as it was left. */
   from: CardState
-  fields: readonly Field[]
+  fields: readonly ReviewField[]
 }>
 
 export const keepEdits = (from: CardState): KeptEdits => {
@@ -46,7 +35,7 @@ export const keepEdits = (from: CardState): KeptEdits => {
 
 export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): void => {
   if (from.phase === 'done') return
-  const take = <Name extends Field>(field: Name): void => {
+  const take = <Name extends ReviewField>(field: Name): void => {
     const mine: ReviewValues[Name] = readValue(from, field)
     if (isUnchangedElsewhere(from, state, field)) setValue(state, field, mine)
   }
@@ -54,13 +43,14 @@ export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): v
     if (field === 'attendees') setValue(state, field, joinGuests(from, state))
     else take(field)
 
-  const [before, now] = [untouchedState(from), untouchedState(state)]
-  const takeOwn = <Name extends OwnField>(field: Name): void => {
-    const mine: EditedEvent[Name] = from.edited[field]
-    const isMine = !isSameValue(mine, before.edited[field])
-    if (isMine && isSameValue(before.edited[field], now.edited[field])) state.edited[field] = mine
+  const [before, now] = [from.baseline, state.baseline]
+  const takeOwn = <Name extends keyof EditedEvent>(name: Name): void => {
+    const mine: EditedEvent[Name] = from.edited[name]
+    const isMine = !isSameValue(mine, before[name])
+    if (isMine && isSameValue(before[name], now[name])) state.edited[name] = mine
   }
-  for (const field of OWN_FIELDS) takeOwn(field)
+  const names = Object.keys(from.edited) as (keyof EditedEvent)[]
+  for (const name of names) if (!isProposable(name)) takeOwn(name)
   const { reminder, guestPermissions, areGuestPermissionsTouched } = from
   if (reminder.isTouched) Object.assign(state.reminder, { choice: reminder.choice, isTouched: true })
   if (areGuestPermissionsTouched && isSameValue(before.guestPermissions, now.guestPermissions))
@@ -94,7 +84,7 @@ const listGuests = ({ attendees, optional }: Guests) =>
     }),
   )
 
-const isUnchangedElsewhere = (one: CardState, other: CardState, field: Field): boolean =>
+const isUnchangedElsewhere = (one: CardState, other: CardState, field: ReviewField): boolean =>
   field === 'description'
     ? // Its formatting may not have been read yet.
       hasSameDescription(one.action ?? {}, other.action ?? {})

@@ -1,41 +1,50 @@
-// Where the values stand that a proposal of the assistant can change.
+// What a proposal of the assistant can change, and where that stands in the card.
 
-import type { CardState } from './card-state.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import type { CardState, EditedEvent } from './card-state.ts'
 import type { ReviewChange, ReviewField, ReviewValues } from './review-change.ts'
 import { setScope } from './rules/scopes.ts'
-import { optionalGuestsOf } from './rules/seeding.ts'
+import { untouchedState } from './rules/seeding.ts'
+
+type FormValue = keyof EditedEvent
 
 type FieldAccess<Value> = Readonly<{
+  /** Of the form's values, those that belong to the field. */
+  inForm: readonly FormValue[]
   read(state: CardState): Value
-  /** As it was before the user changed anything. */
-  readBaseline(state: CardState): Value
   write(state: CardState, value: Value): void
 }>
 
-const ACCESS: { readonly [Field in ReviewField]: FieldAccess<ReviewValues[Field]> } = {
-  summary: {
-    read: ({ edited }) => edited.summary,
-    readBaseline: ({ action }) => action?.summary ?? '',
-    write: ({ edited }, summary) => void Object.assign(edited, { summary }),
-  },
-  description: {
-    read: ({ edited }) => edited.description,
-    readBaseline: ({ baseline }) => baseline.description,
-    write: ({ edited }, description) => void Object.assign(edited, { description }),
-  },
-  location: {
-    read: ({ edited: { location, meetingLink } }) => ({ location, meetingLink }),
-    readBaseline: ({ baseline: { location, meetingLink } }) => ({ location, meetingLink }),
-    write: ({ edited }, value) => void Object.assign(edited, value),
-  },
+const oneValue = <Name extends FormValue>(name: Name): FieldAccess<EditedEvent[Name]> => ({
+  inForm: [name],
+  read: ({ edited }) => edited[name],
+  write: ({ edited }, value) => void Object.assign(edited, { [name]: value }),
+})
+
+const valuesTogether = <Name extends FormValue>(
+  ...names: readonly Name[]
+): FieldAccess<Pick<EditedEvent, Name>> => ({
+  inForm: names,
+  read: ({ edited }) =>
+    Object.fromEntries(names.map(name => [name, edited[name]])) as Pick<EditedEvent, Name>,
+  write: ({ edited }, values) => void Object.assign(edited, values),
+})
+
+type Fields = {
+  readonly [Field in ReviewField]: FieldAccess<ReviewValues[Field]> & Readonly<{ label: string }>
+}
+
+/** In the order in which the form is read. */
+const FIELDS: Fields = {
+  summary: { label: 'agent.qorcal.aiReview.summary', ...oneValue('summary') },
+  description: { label: 'agent.qorcal.aiReview.description', ...oneValue('description') },
+  location: { label: 'agent.qorcal.aiReview.location', ...valuesTogether('location', 'meetingLink') },
   attendees: {
+    label: 'agent.qorcal.aiReview.attendees',
+    inForm: ['attendees'],
     read: ({ edited, optionalAttendees }) => ({
       attendees: edited.attendees,
       optional: [...optionalAttendees].sort(),
-    }),
-    readBaseline: ({ action }) => ({
-      attendees: action?.attendees.join(', ') ?? '',
-      optional: action ? [...optionalGuestsOf(action)].sort() : [],
     }),
     write(state, { attendees, optional }) {
       state.edited.attendees = attendees
@@ -43,51 +52,49 @@ const ACCESS: { readonly [Field in ReviewField]: FieldAccess<ReviewValues[Field]
     },
   },
   when: {
-    read: ({ edited }) => timesOf(edited),
-    readBaseline: ({ baseline }) => timesOf(baseline),
-    write: ({ edited }, times) => void Object.assign(edited, times),
+    label: 'agent.qorcal.startTime',
+    ...valuesTogether('startLocal', 'endLocal', 'allDay', 'timeZone'),
   },
   onlineMeeting: {
+    label: 'agent.qorcal.onlineMeeting',
+    inForm: ['addOnlineMeeting'],
     read: ({ edited }) => edited.addOnlineMeeting,
-    readBaseline: ({ baseline }) => baseline.addOnlineMeeting,
     write(state, addOnlineMeeting) {
       state.edited.addOnlineMeeting = addOnlineMeeting
       state.isMeetingTouched = true
     },
   },
-  scope: {
-    read: ({ scope }) => scope,
-    readBaseline: ({ action }) => action?.scope ?? 'single',
-    write: setScope,
-  },
+  scope: { label: 'agent.qorcal.scope', inForm: [], read: ({ scope }) => scope, write: setScope },
 }
 
-const timesOf = ({ startLocal, endLocal, allDay, timeZone }: ReviewValues['when']): ReviewValues['when'] => ({
-  startLocal,
-  endLocal,
-  allDay,
-  timeZone,
-})
+export const REVIEW_FIELDS = Object.keys(FIELDS) as readonly ReviewField[]
+
+export const reviewFieldLabel = (field: ReviewField): string => i18n.global.t(FIELDS[field].label)
+
+/** Whether the assistant can propose another one. */
+export const isProposable = (name: FormValue): boolean =>
+  Object.values(FIELDS).some(({ inForm }) => inForm.includes(name))
 
 export const isSameValue = (one: unknown, other: unknown): boolean =>
   JSON.stringify(one) === JSON.stringify(other)
 
 export const readValue = <Field extends ReviewField>(state: CardState, field: Field): ReviewValues[Field] =>
-  ACCESS[field].read(state)
+  FIELDS[field].read(state)
 
+/** As it was before the user changed anything. */
 export const readBaseline = <Field extends ReviewField>(
   state: CardState,
   field: Field,
-): ReviewValues[Field] => ACCESS[field].readBaseline(state)
+): ReviewValues[Field] => readValue(untouchedState(state), field)
 
 export const setValue = <Field extends ReviewField>(
   state: CardState,
   field: Field,
   value: ReviewValues[Field],
-): void => ACCESS[field].write(state, value)
+): void => FIELDS[field].write(state, value)
 
 export const isChangedByUser = (state: CardState, field: ReviewField): boolean =>
-  !isSameValue(ACCESS[field].read(state), ACCESS[field].readBaseline(state))
+  !isSameValue(readValue(state, field), readBaseline(state, field))
 
 export const writeValue = <Field extends ReviewField>(
   state: CardState,
@@ -96,7 +103,7 @@ export const writeValue = <Field extends ReviewField>(
 ): void => {
   // What a scope does to the switch for the meeting is part of the change.
   if (field === 'scope') setScope(state, value as ReviewValues['scope'], { keepsMeeting: preserveMeeting })
-  else ACCESS[field].write(state, value)
+  else setValue(state, field, value)
 }
 
 /** Until the user edits it away, or undoes the review. */

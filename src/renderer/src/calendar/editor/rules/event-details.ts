@@ -279,25 +279,26 @@ const completeDeletion = ({ state }: Card, event: CalendarEvent): void => {
  * that the card shows. Whoever was invited since must not lose the invitation to a list that lacks them, so they join it.
  */
 const takeNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
-  const { action, edited, etag } = state
+  const { action, edited, baseline, etag } = state
   if (!event.etag || event.etag === etag) return
   state.etag = event.etag
   // Without a version, the proposal does not tell who was invited when it was made.
   if (!etag || action?.action !== 'modify' || action.attendees.length === 0) return
-  const listed = [...splitGuests(edited.attendees), ...action.attendees, event.organizerEmail ?? '']
-  const known = new Set(listed.map(normalizeAttendeeEmail))
+  const listed = [edited, baseline].flatMap(({ attendees }) => splitGuests(attendees))
+  const known = new Set([...listed, event.organizerEmail ?? ''].map(normalizeAttendeeEmail))
   const others = (event.attendees ?? []).filter(guest => !known.has(normalizeAttendeeEmail(guest)))
   // The proposal may have left them out to take them off the list. The user sees that they are still on it.
   if (others.length > 0) state.errorText = i18n.global.t('agent.qorcal.newerVersion')
   const addresses = others.map(({ email }) => email)
-  const optional = others.filter(guest => guest.optional).map(normalizeAttendeeEmail)
-  state.action = {
-    ...action,
-    attendees: [...action.attendees, ...addresses],
-    optionalAttendees: [...(action.optionalAttendees ?? []), ...optional],
+  const optional = new Set(others.filter(guest => guest.optional).map(normalizeAttendeeEmail))
+  const join = (attendees: string): string => [...splitGuests(attendees), ...addresses].join(', ')
+  edited.attendees = join(edited.attendees)
+  state.optionalAttendees = state.optionalAttendees.union(optional)
+  state.baseline = {
+    ...baseline,
+    attendees: join(baseline.attendees),
+    optionalAttendees: baseline.optionalAttendees.union(optional),
   }
-  edited.attendees = [...splitGuests(edited.attendees), ...addresses].join(', ')
-  state.optionalAttendees = state.optionalAttendees.union(new Set(optional))
 }
 
 /** Only the calendar knows which dates of a subscribed series can be changed. */

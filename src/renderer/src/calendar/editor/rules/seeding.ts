@@ -34,22 +34,15 @@ export const seedCard = (card: Card): void => {
 
   const { edited } = state
   const guestPermissions = seedGuestPermissions(isEditForm(state) ? action.guestPermissions : undefined)
+  const optionalAttendees = optionalGuestsOf(action)
   state.baseline = {
-    startLocal: edited.startLocal,
-    endLocal: edited.endLocal,
-    allDay: edited.allDay,
-    timeZone: edited.timeZone,
-    description: edited.description,
-    addOnlineMeeting: edited.addOnlineMeeting,
-    eventColorId: edited.eventColorId,
+    ...edited,
     recurrence: edited.recurrence && normalizeRule(edited.recurrence),
-    location: edited.location,
-    meetingLink: edited.meetingLink,
     wholeLocation: action.location ?? '',
+    optionalAttendees,
     guestPermissions,
   }
-  state.guestPermissions = guestPermissions
-  state.optionalAttendees = optionalGuestsOf(action)
+  Object.assign(state, { optionalAttendees, guestPermissions })
   state.response = wordOf(ANSWERS, action.response) ?? null
   const { calendarId } = action
   if (isCreate(card) && calendarId && !isPrimaryCalendarAlias(calendarId)) state.targetCalendarId = calendarId
@@ -139,30 +132,15 @@ export const editorTextOf = (
 
 /** The card as it was before the user changed anything, with what was read since. */
 export const untouchedState = (state: CardState): CardState => {
-  const { action, baseline, edited } = state
-  if (!action) return state
-  const { wholeLocation: _, guestPermissions, ...fields } = baseline
-  return {
-    ...state,
-    edited: { ...edited, ...fields, ...textsOf(action), ...outOfOfficeFields(action) },
-    guestPermissions,
-    optionalAttendees: optionalGuestsOf(action),
-    explicitRoles: new Set(),
-  }
+  const { wholeLocation: _, optionalAttendees, guestPermissions, ...edited } = state.baseline
+  const scope = state.action?.scope ?? 'single'
+  return { ...state, edited, scope, optionalAttendees, explicitRoles: new Set(), guestPermissions }
 }
 
-export const optionalGuestsOf = ({
-  attendees,
-  optionalAttendees = [],
-}: QorcalAction): ReadonlySet<string> => {
+const optionalGuestsOf = ({ attendees, optionalAttendees = [] }: QorcalAction): ReadonlySet<string> => {
   const invited = new Set(attendees.map(normalizeAttendeeEmail))
   return new Set(optionalAttendees.map(normalizeAttendeeEmail).filter(address => invited.has(address)))
 }
-
-const textsOf = ({ summary, attendees }: QorcalAction): Pick<EditedEvent, 'summary' | 'attendees'> => ({
-  summary,
-  attendees: attendees.join(', '),
-})
 
 const seededFields = (card: Card, action: QorcalAction, timeZone: string): Partial<EditedEvent> => {
   const { isForm } = card.state
@@ -170,7 +148,8 @@ const seededFields = (card: Card, action: QorcalAction, timeZone: string): Parti
   const hasMeeting = (isCreate(card) || isForm) && action.onlineMeeting === true
   const { description, descriptionHtml, descriptionFormat } = action
   return {
-    ...textsOf(action),
+    summary: action.summary,
+    attendees: action.attendees.join(', '),
     ...timesOf(card, action, timeZone),
     ...(hasMeeting ? { location: inOneLine(wholeLocation), meetingLink: '' } : splitLocation(wholeLocation)),
     description:
