@@ -5,23 +5,23 @@ import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { AttendeeInput } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from './guests.ts'
 
-const CONTENT_FIELDS = [
-  'title',
-  'description',
-  'location',
-  'startTime',
-  'endTime',
-  'timezone',
-  'isAllDay',
-  'recurrence',
-  'addOnlineMeeting',
-  'onlineMeetingProvider',
-  'colorId',
-  'guestPermissions',
-  'oooAutoDecline',
-  'oooDeclineMessage',
-  'oooAllDay',
-] as const satisfies readonly (keyof QorcalConfirmPayload)[]
+/** They change nothing: they say which event is meant, and how to read the others. */
+const NO_CHANGES: readonly string[] = [
+  'action',
+  'platform',
+  'eventId',
+  'etag',
+  'account',
+  'calendarId',
+  'scope',
+  'response',
+  'descriptionContentType',
+] satisfies readonly (keyof QorcalConfirmPayload)[]
+
+type Change = Exclude<keyof QorcalConfirmPayload, 'action' | 'platform'>
+
+const changesIn = (request: QorcalConfirmPayload): readonly Change[] =>
+  (Object.keys(request) as Change[]).filter(field => !NO_CHANGES.includes(field))
 
 type Draft = { -readonly [Field in keyof QorcalConfirmPayload]: QorcalConfirmPayload[Field] }
 
@@ -34,10 +34,10 @@ export const calendarEditIntent = (
   baseline: QorcalConfirmPayload,
   explicitRoles: ReadonlySet<string>,
 ): QorcalConfirmPayload => {
-  const { attendees, ...intent }: Draft = { ...request }
-  const isChanged = (field: keyof QorcalConfirmPayload): boolean =>
-    JSON.stringify(request[field]) !== JSON.stringify(baseline[field])
-  for (const field of CONTENT_FIELDS) if (!isChanged(field)) delete intent[field]
+  const intent: Draft = { ...request }
+  for (const field of changesIn(request))
+    if (JSON.stringify(request[field]) === JSON.stringify(baseline[field])) delete intent[field]
+  delete intent.attendees
 
   // Absent leaves the location as it is, and empty clears it.
   if (intent.location === null) intent.location = ''
@@ -54,10 +54,7 @@ export const calendarEditIntent = (
   return omitUndefined({ ...intent, ...attendeeIntent(request, baseline, explicitRoles) })
 }
 
-export const hasCalendarChanges = (intent: QorcalConfirmPayload): boolean =>
-  [...CONTENT_FIELDS, 'attendees' as const, 'attendeeChanges' as const].some(
-    field => intent[field] !== undefined,
-  )
+export const hasCalendarChanges = (intent: QorcalConfirmPayload): boolean => changesIn(intent).length > 0
 
 /** Only a CalDAV server takes the whole list: with others, guests who joined in the meantime would be lost. */
 const attendeeIntent = (

@@ -11,8 +11,7 @@ import type { CalendarEvent, InvitationAnswer, RecurringScope } from '#shared/ty
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { findLoadedEvent } from '../../store/loaded-event.ts'
 import { selectConfirmFailureMessage } from '../confirm-errors.ts'
-import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
-import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
+import { isEditForm } from '../confirm-request.ts'
 import { type Card, isCreate, isModify, platformOf, verbOf } from '../rules/card-mode.ts'
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
@@ -22,7 +21,7 @@ import { sendForNewest } from '../rules/newest-version.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { recurrenceProblem } from '../rules/recurrence-rules.ts'
 import { asksScope, chosenScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
-import { untouchedState } from '../rules/seeding.ts'
+import { createRequest } from '../rules/unsaved-changes.ts'
 import { confirmTelemetry } from './confirm-telemetry.ts'
 import { isReminderChanged, sendReminderOnly } from './reminder-save.ts'
 
@@ -117,21 +116,6 @@ export const confirmCard = async (
   const request = createRequest(card)
   if (!request) return finish(card, { eventId: state.action.eventId ?? '', htmlLink: '' }, null)
   return send(card, request)
-}
-
-/** Null when nothing has changed. */
-const createRequest = (card: Card): QorcalConfirmPayload | null => {
-  const { state } = card
-  const rules = confirmRulesOf(card)
-  if (!rules) return null
-  const request = buildConfirmPayload(state, rules)
-  if (!isEditForm(state)) return request
-  const untouched = buildConfirmPayload(untouchedState(state), {
-    ...rules,
-    location: state.baseline.wholeLocation,
-  })
-  const intent = calendarEditIntent(request, untouched, state.explicitRoles)
-  return hasCalendarChanges(intent) ? intent : null
 }
 
 const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSuccess | null> => {

@@ -1,40 +1,38 @@
+import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { CardState } from '../card-state.ts'
 import { isReminderChanged } from '../confirm/reminder-save.ts'
-import { areTimesChanged, isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
+import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
+import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
 import type { Card } from './card-mode.ts'
-import { effectiveLocation } from './location-field.ts'
+import { confirmRulesOf } from './confirm-rules.ts'
 import { hasTitleOfItsType } from './out-of-office.ts'
 import { untouchedState } from './seeding.ts'
+
+/** What a confirm sends. Null when nothing has changed. */
+export const createRequest = (card: Card): QorcalConfirmPayload | null => {
+  const { state } = card
+  const rules = confirmRulesOf(card)
+  if (!rules) return null
+  const request = buildConfirmPayload(state, rules)
+  if (!isEditForm(state)) return request
+  const untouched = buildConfirmPayload(untouchedState(state), {
+    ...rules,
+    location: state.baseline.wholeLocation,
+  })
+  const intent = calendarEditIntent(request, untouched, state.explicitRoles)
+  return hasCalendarChanges(intent) ? intent : null
+}
 
 /** Only an event that is being edited can lose something when a newer version takes its place. */
 export const hasUnsavedChanges = (card: Card, isHalfTyped: boolean): boolean => {
   const { state } = card
   if (state.phase === 'done' || !isEditForm(state)) return false
-  if (state.review || state.pendingDraft) return true
-  const { edited, baseline, response, action, optionalAttendees } = state
-  const { edited: untouched, optionalAttendees: untouchedOptional } = untouchedState(state)
-  const isFieldChanged = (
-    [
-      'summary',
-      'attendees',
-      'description',
-      'addOnlineMeeting',
-      'eventColorId',
-      'oooDeclineOn',
-      'oooMode',
-      'oooDeclineMessage',
-    ] as const
-  ).some(field => edited[field] !== untouched[field])
   return (
-    isFieldChanged ||
     isHalfTyped ||
-    effectiveLocation(state) !== baseline.wholeLocation ||
-    optionalAttendees.symmetricDifference(untouchedOptional).size > 0 ||
-    JSON.stringify(state.guestPermissions) !== JSON.stringify(baseline.guestPermissions) ||
-    areTimesChanged(state) ||
-    isRecurrenceChanged(state) ||
-    isReminderChanged(card) ||
-    (response !== null && response !== action?.response)
+    state.review !== null ||
+    state.pendingDraft !== null ||
+    createRequest(card) !== null ||
+    isReminderChanged(card)
   )
 }
 
