@@ -30,6 +30,14 @@ test('a log line tells folders apart, and no name that the user has given one', 
   expect(withoutPrivateWords(lineOf('My divorce: costs'))).toBe(lineOf(shortHash('My divorce: costs') ?? ''))
 })
 
+test.each([
+  'history_expired folder_id:INBOX → resetting cursors',
+  'Outlook deltaLink expired folder_id:inbox recovering_in_tick',
+  'hasMore rearm failed folder_id:INBOX TypeError: cursor is not a function',
+])('a log line keeps what it says behind a folder: %s', line => {
+  expect(withoutPrivateWords(line)).toBe(line)
+})
+
 test('a refusal that repeats the request tells its reason, and nothing of what the user has written', () => {
   const request = {
     subject: 'Ann "A" Lee',

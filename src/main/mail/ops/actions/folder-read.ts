@@ -2,6 +2,7 @@
 // watermark reads as read while the row lives, and there is nothing to roll back when it goes.
 
 import { messageOf } from '#shared/outside-values.ts'
+import { folderForLog } from '#shared/telemetry/values.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext } from '../ops-context.ts'
@@ -36,7 +37,7 @@ export const markFolderRead = async (context: OpsContext, input: FolderReadInput
   await readMarkedUnread(action, folderId, watermarkDateTs)
   const apply = { folderId, watermarkDateTs, clickedAt, scope }
   const result = await action.enqueue({ accountId, emailId: null, opType, apply })
-  _logEnqueueResult(context, opType, accountId, folderId, result)
+  _logEnqueueResult(context, opType, accountId, folderForLog(folderId), result)
   context.telemetry.markAllReadStarted({ folder: folderId, provider, accountId, scope })
   refreshAndWake(action, [folderId])
 }
