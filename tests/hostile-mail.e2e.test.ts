@@ -119,6 +119,8 @@ test('names and invitations of a stranger are mere text, and a file is named as 
     [`${'x'.repeat(1000)}.pdf`]: ['xxxx', `${'x'.repeat(196)}.pdf`],
   }
   const markup = `<img src=x onerror=${RUN}>`
+  // No well-behaved program writes such an address.
+  const sender = 'support@bank.example\u202e@mail.test'
   const event = [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
@@ -133,6 +135,7 @@ test('names and invitations of a stranger are mere text, and a file is named as 
     `DESCRIPTION:${markup}Bring the plans`,
     `ORGANIZER;CN="${markup}":mailto:jo@mail.test`,
     `ATTENDEE:mailto:${address}`,
+    `ATTENDEE:mailto:${sender}`,
     'END:VEVENT',
     'END:VCALENDAR',
   ]
@@ -145,8 +148,6 @@ test('names and invitations of a stranger are mere text, and a file is named as 
     attachments: Object.keys(files).map(filename => ({ filename, content: 'bytes' })),
   })
   const source = String(await mail.compile().build())
-  // No well-behaved program writes such an address.
-  const sender = 'support@bank.example\u202e@mail.test'
   await otherClient.append('INBOX', Buffer.from(source.replace('jo@mail.test', sender)))
   await screen.signIn()
   await screen.folder('Inbox', address).click()
@@ -154,6 +155,8 @@ test('names and invitations of a stranger are mere text, and a file is named as 
   const card = screen.readingPane().getByTestId('mail-invite-card')
   await card.getByText(`${markup}Review`).waitFor()
   expect(await card.getByRole('button', { name: 'Join' }).count()).toBe(0)
+  await card.getByRole('button', { name: /3 invited/ }).click()
+  await card.getByText('support@bank.example@mail.test').waitFor()
 
   const strip = screen.readingPane().getByRole('region', { name: 'Attachments' })
   await strip.getByRole('button', { name: /Show all/ }).click()

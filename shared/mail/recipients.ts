@@ -60,6 +60,10 @@ export const parseContact = (recipient: string | null | undefined): ParsedContac
   }
 }
 
+/** What to show of somebody whose name and address come apart. */
+export const personLabel = (name: string | null | undefined, address: string | null | undefined): string =>
+  withoutTurningMarks(name?.trim() || address?.trim() || '')
+
 /** What a list shows of a sender. */
 export const senderLabel = (from: string | null | undefined): string => readContact(from).name
 

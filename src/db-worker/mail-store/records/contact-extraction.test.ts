@@ -53,6 +53,7 @@ test.each([
   [`"'Ann Lee'" <ann@example.org>`, 'Ann Lee'],
   [`"'ann@example.org'" <ann@example.org>`, 'ann@example.org'],
   ['"ann@old.example.org" <ann@example.org>', 'ann@example.org'],
+  ['ann\u202e@example.org', 'ann@example.org'],
 ])('%s is known as %s', (from, displayName) => {
   const found: ContactMention[] = []
   addContactsFromRecord(found, { from }, 5)

@@ -32,7 +32,7 @@ test('contacts are searched at Gmail and Outlook only, one row an address', asyn
       displayName: 'Ann',
       emails: [{ value: 'old@x.example' }, { email: 'ann@x.example', is_primary: true }],
     },
-    { emails: [{ value: 'ANN@x.example' }, { value: '' }, { value: 'ben@x.example' }] },
+    { emails: [{ value: 'ANN@x.example' }, { value: '' }, { value: 'ben\u202e@x.example' }] },
     null,
   ]
   backend.faults.plan(SEARCH, { answer: ok({ contacts }) })

@@ -3,6 +3,7 @@
 import type { AttendeeProposal, AttendeeStanding } from '#shared/agent/calendar-action-file.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { isSameMailbox, sameEmail } from '#shared/mail/addresses.ts'
+import { personLabel } from '#shared/mail/recipients.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from './guests.ts'
 
@@ -33,6 +34,6 @@ export const openAttendeeProposals = (
     if (startMs === null || endMs === null || endMs <= startMs) return []
     const isPresentTime = startMs === readMs(startTime) && endMs === readMs(endTime)
     if (isPresentTime || !email.trim() || isSameMailbox(email, accountEmail)) return []
-    return [{ email, name: name?.trim() || email, proposedStart, proposedEnd }]
+    return [{ email, name: personLabel(name, email), proposedStart, proposedEnd }]
   })
 }

@@ -3,6 +3,7 @@
 import { inDigits } from '#renderer/core/formats/digits.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
+import { personLabel } from '#shared/mail/recipients.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveEventRole } from '../event/event-permissions.ts'
 import { clockLabel } from './clock-label.ts'
@@ -28,7 +29,7 @@ export const isCancelled = ({ status, title }: CalendarEvent): boolean =>
 export const organiserLabel = (event: CalendarEvent): string =>
   ['organizer', 'personal'].includes(resolveEventRole(event))
     ? ''
-    : event.organizerName?.trim() || event.organizerEmail?.trim() || ''
+    : personLabel(event.organizerName, event.organizerEmail)
 
 /** "Planning, 9 AM – 10:30 AM", for whoever does not see where the chip stands. */
 export const describeTimed = ({

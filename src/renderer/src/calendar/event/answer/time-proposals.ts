@@ -10,6 +10,7 @@ import { isCalendarWriteSource, isOAuthCalendarSource } from '#shared/calendar/c
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { isSameMailbox } from '#shared/mail/addresses.ts'
+import { personLabel } from '#shared/mail/recipients.ts'
 import type { CalendarEvent, CalendarProposal } from '#shared/types/calendar-event.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { useEventNotices } from '../event-notices.ts'
@@ -82,7 +83,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
       const isMet = readMs(proposedStart) === readMs(startTime) && readMs(proposedEnd) === readMs(endTime)
       return appliedKeys.value.has(key) || (isMet && accepting.value !== key)
         ? []
-        : [{ key, email, name: name?.trim() || email, proposedStart, proposedEnd }]
+        : [{ key, email, name: personLabel(name, email), proposedStart, proposedEnd }]
     })
   })
   const canAccept = computed(() => resolveEventPermissions(event()).canEdit)

@@ -1,6 +1,7 @@
 // What an invitation's card says, apart from how it looks.
 
 import { bareAddressOf } from '#shared/mail/addresses.ts'
+import { personLabel } from '#shared/mail/recipients.ts'
 import type { AttendeeStatus, CalendarAttendee, CalendarInvitation } from '#shared/types/email.ts'
 
 export type InviteChoice = 'ACCEPTED' | 'TENTATIVE' | 'DECLINED'
@@ -120,7 +121,7 @@ const RESPONDER_KEYS: Readonly<Partial<Record<string, Partial<Record<AttendeeSta
   },
 }
 
-export const attendeeName = ({ name, email }: CalendarAttendee): string => name?.trim() || email
+export const attendeeName = ({ name, email }: CalendarAttendee): string => personLabel(name, email)
 
 /** The organizer first, and nobody twice. */
 export const listPeople = ({ organizer, attendees }: CalendarInvitation): readonly CalendarAttendee[] => {
