@@ -1,16 +1,18 @@
-// What every section of a draft's card gets: the file that the agent has written, what has become of it so far, the
-// composer, and the operations of the other sections.
+// What every section of a draft's card gets: the file that the agent has written, what has become of it so far, and the
+// composer.
 
 import { computed, shallowReactive, shallowRef } from 'vue'
 import type { AcceptedAiDraft } from '#renderer/compose/composer-context.ts'
 import type { QuoteMode } from '#renderer/compose/quote-block.ts'
-import type { SendCheckDraftReference } from '#renderer/compose/saved-draft-reference.ts'
 import { readFromMain } from '#renderer/core/bridge.ts'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { getLocalFileOrigins } from '#renderer/core/uploaded-files.ts'
+import { resolveAccountForEmailContext } from '#renderer/mail/account-for-email.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseVedovudFile, type VedovudDraft } from '#shared/agent/email-draft-file.ts'
+import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { VedovudDraftParams } from '#shared/types/agent-mail.ts'
 import type {
@@ -25,7 +27,6 @@ import {
   type VedovudDraftBinding,
   type VedovudFileScope,
 } from './draft-binding.ts'
-import type { VedovudDraftPersistence } from './draft-persistence.ts'
 import { type DraftEnd, useOpenDrafts } from './open-drafts.ts'
 
 export type DraftCardInputs = Readonly<{
@@ -70,6 +71,8 @@ export type DraftComposer = Readonly<{
 /** Each field is a shallow ref: a list is replaced, never changed in place. */
 const createCardState = () => ({
   accounts: [] as readonly Account[],
+  /** The draft that an earlier card of the file has saved. */
+  storedDraft: null as VedovudDraftBinding | null,
   /** Where the composer starts. */
   activeAccountId: null as string | null,
   /** The message that is answered or forwarded. */
@@ -174,6 +177,14 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
       state.end = reached
       openDrafts.tellEnd(scope, reached)
     },
+    /** For usage events. */
+    platformOf(email: string): string {
+      const { accounts, activeAccountId } = state
+      const active = accounts.find(({ id }) => id === activeAccountId)
+      if (active && sameEmail(active.email, email)) return active.platform || 'unknown'
+      const resolution = resolveAccountForEmailContext({ accounts, email })
+      return (resolution.status === 'resolved' && resolution.account.platform) || 'unknown'
+    },
     showMailboxDraft(draft: EmailRow, isFileBehind: boolean): void {
       // The quote is in it.
       const unchanged = { serverQuoteFallback: false, isEdited: false, saveBaseline: null }
@@ -186,11 +197,11 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
   }
 }
 
-/** `DraftCardContext<'saveDraft'>` may call that operation of another section, once the card is set up. */
-export type DraftCardContext<Needed extends keyof DraftCardOperations = never> = ReturnType<
-  typeof createDraftCardContext
-> &
-  Readonly<{ actions: Pick<DraftCardOperations, Needed> }>
+/** `DraftCardContext<typeof createDraftSaving>` is for a section that builds on that one, and calls its actions. */
+export type DraftCardContext<Files extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createDraftCardContext>,
+  Files
+>
 
 export type WriteBack =
   | Readonly<{ sent: true; sentAt: string; sentMessageId: string | null }>
@@ -200,58 +211,3 @@ export type WriteBack =
       scheduledActionId?: string | null
       discardedAt?: string
     }>
-
-/** What one section offers to the others. */
-export type DraftCardOperations = Readonly<{
-  /** The draft of the mailbox that holds what was saved. */
-  draftPersistence: VedovudDraftPersistence<AgentDraftParams>
-  /** From the server, or as it waits here. Null when it is gone. Rejects when nobody can tell. */
-  readStoredDraft(binding: VedovudDraftBinding): Promise<EmailRow | null>
-  /** The next save makes another one. */
-  forgetStoredDraft(): void
-  /** Whether its text is none that a card of this file has saved. The next time it is known. */
-  noticeWords(draft: EmailRow): boolean
-  /** Whether the composer holds just this text. */
-  showsWords(draft: EmailRow): boolean
-  /** Only in the agent's file: the mailbox has the text. */
-  recordText(params: AgentDraftParams): Promise<void>
-  hasUnsavedWords(): boolean
-  /** The file says that another device has sent the draft, or thrown it away. */
-  hasEndInFile(): Promise<boolean>
-  /** Takes up what the user has written in Drafts. The next save replaces none of it. */
-  followServer(): Promise<void>
-  /** True once: the user can look whether the message was sent from there, and try again. */
-  noticeLeaving(): Promise<boolean>
-  /** Before anything is done with that draft: it may be gone. Rejects when that cannot be found out. */
-  verifyIdentity(): Promise<void>
-  /** `manual` is true when absent. `force` also saves what has not changed. Never rejects. */
-  saveDraft(options?: Readonly<{ manual?: boolean; force?: boolean }>): Promise<void>
-  /** Settles when every save started so far has. Never rejects. */
-  waitForSaves(): Promise<void>
-  /** For usage events. */
-  platformOf(email: string): string
-
-  /**
-   * None without a composer, or when its mailbox is gone. `commitAi` first accepts what the assistant shows, and answers none
-   * when the message has to wait.
-   */
-  buildParams(commitAi?: boolean): AgentDraftParams | null
-  /** The user's send button. */
-  send(): Promise<void>
-  /** With `requireCurrentCheck` only the text that was reviewed. */
-  sendNow(requireCurrentCheck: boolean): Promise<void>
-  scheduleSend(targetIso: string): Promise<void>
-  /** To the user, who may have to look whether the message has left. */
-  tellOfCutOffSend(): Promise<void>
-  /** Only on this device: a save can fail or be cut off, and after a sign-out nothing is written any more. */
-  keepWords(params: AgentDraftParams, outcome?: WriteBack): void
-  /** Rejects only with `throwOnError`. */
-  writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError?: boolean): Promise<void>
-  recordCommittedAgentDraftEdit(
-    params: AgentDraftParams,
-    commit: 'save' | 'send',
-    /** As they were before a save. */
-    before?: Readonly<{ baseline: string | null; accepted: AcceptedAiDraft | null }>,
-  ): void
-  prepareSendCheckDraft(signal: AbortSignal): Promise<SendCheckDraftReference>
-}>

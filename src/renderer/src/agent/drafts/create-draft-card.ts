@@ -1,7 +1,8 @@
-// One draft of the agent that is open. A further section is a file with one `createX(card)` and a line below.
+// One draft of the agent that is open, section by section: each builds on those above it.
 
 import { proxyRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
+import { createAutomaticSaves } from './automatic-saves.ts'
 import { createDraftCardContext, type DraftCardInputs } from './card-context.ts'
 import { createDraftElsewhere } from './draft-elsewhere.ts'
 import { createDraftParams } from './draft-params.ts'
@@ -12,22 +13,25 @@ import { createEditLearning } from './edit-learning.ts'
 import { createFileWriteBack } from './file-write-back.ts'
 import { createRealDraft } from './real-draft.ts'
 import { createSendCheckDraft } from './send-check-draft.ts'
+import { createStoredDraft } from './stored-draft.ts'
 import { createViewSent } from './view-sent.ts'
 
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createDraftCard = (inputs: DraftCardInputs) => {
   const context = createDraftCardContext(inputs)
-  const actions = joinActions(context, [
-    createDraftSetup,
-    createDraftParams,
-    createRealDraft,
-    createDraftSaving,
-    createDraftElsewhere,
+  const actions = stackActions(context, [
     createFileWriteBack,
     createEditLearning,
+    createRealDraft,
+    createDraftParams,
+    createStoredDraft,
+    createDraftSaving,
+    createDraftElsewhere,
+    createAutomaticSaves,
     createSendCheckDraft,
     createDraftSending,
     createViewSent,
+    createDraftSetup,
   ])
   return proxyRefs({ ...context, ...actions })
 }

@@ -7,17 +7,19 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftCardContext } from './card-context.ts'
 import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
+import type { createDraftParams } from './draft-params.ts'
+import type { createDraftSaving } from './draft-saving.ts'
+import { digestSaved, digestStored } from './draft-words.ts'
+import type { createFileWriteBack } from './file-write-back.ts'
+import type { createRealDraft } from './real-draft.ts'
+import type { createStoredDraft } from './stored-draft.ts'
 
 type Needed =
-  | 'draftPersistence'
-  | 'forgetStoredDraft'
-  | 'hasEndInFile'
-  | 'hasUnsavedWords'
-  | 'noticeWords'
-  | 'readStoredDraft'
-  | 'showsWords'
-  | 'verifyIdentity'
-  | 'waitForSaves'
+  | typeof createDraftParams
+  | typeof createRealDraft
+  | typeof createFileWriteBack
+  | typeof createDraftSaving
+  | typeof createStoredDraft
 
 const MIN_PAUSE_MS = 60_000
 /** A storage that does not answer holds up no send. */
@@ -46,10 +48,16 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     return isMeant && !isBusy() ? identity : null
   }
 
+  /** Whether the composer holds just this text. */
+  const showsWords = (draft: EmailRow): boolean => {
+    const params = actions.buildParams()
+    return params !== null && digestSaved(params) === digestStored(draft)
+  }
+
   const follow = (identity: VedovudDraftBinding, draft: EmailRow | null, isWrittenHere = false): void => {
     if (!draft?.isDraft || draft.draftState === 'sending' || !(draft.htmlBody || draft.textBody)) return
     if (actions.draftPersistence.identity() !== identity || isBusy()) return
-    const isShown = actions.showsWords(draft)
+    const isShown = showsWords(draft)
     const isNew = actions.noticeWords(draft)
     if (isShown || !(isNew || isWrittenHere)) return
     // Neither text may replace the other, so this one gets a draft of its own.
@@ -70,7 +78,10 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     if (identity) follow(identity, await readCached(identity), !isOwnSave && (await waiting) !== null)
   }
 
-  /** Gmail gives a draft another message when another device saves it. */
+  /**
+   * Takes up what the user has written in Drafts, so that the next save replaces none of it. Gmail gives a draft another
+   * message when another device saves it.
+   */
   const followServer = async (emailId?: string): Promise<void> => {
     const identity = await findResting(emailId)
     if (!identity) return
@@ -121,6 +132,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   return {
     followServer,
 
+    /** True once: the user can look whether the message was sent from there, and try again. */
     async noticeLeaving(): Promise<boolean> {
       await actions.verifyIdentity()
       await actions.waitForSaves()

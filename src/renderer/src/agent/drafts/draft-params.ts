@@ -1,11 +1,16 @@
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
+import type { createRealDraft } from './real-draft.ts'
 
 export const createDraftParams = ({
   parsed,
   state,
   composer,
   actions,
-}: DraftCardContext<'draftPersistence'>) => ({
+}: DraftCardContext<typeof createRealDraft>) => ({
+  /**
+   * None without a composer, or when its mailbox is gone. `commitAi` first accepts what the assistant shows, and answers none
+   * when the message has to wait.
+   */
   buildParams(commitAi = false): AgentDraftParams | null {
     if (commitAi && !composer.value?.commitForSend()) return null
     const snapshot = composer.value?.snapshot()

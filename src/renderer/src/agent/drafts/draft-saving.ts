@@ -1,31 +1,21 @@
 // Saves the draft of the card in the mailbox and in the agent's file, and throws it away.
 
 import { nextTick } from 'vue'
-import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
-import { listenToMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { resolveAccountForEmailContext } from '#renderer/mail/account-for-email.ts'
-import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
-import { readVedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
+import type { createDraftParams } from './draft-params.ts'
 import { trackDraftSave } from './draft-saves.ts'
+import type { createEditLearning } from './edit-learning.ts'
 import { clearDraftTerminal, markDraftTerminal } from './end-states.ts'
+import type { createFileWriteBack } from './file-write-back.ts'
 import { useOpenDrafts } from './open-drafts.ts'
-
-type Needed =
-  | 'buildParams'
-  | 'draftPersistence'
-  | 'followServer'
-  | 'keepWords'
-  | 'recordCommittedAgentDraftEdit'
-  | 'recordText'
-  | 'verifyIdentity'
-  | 'writeBackFile'
+import type { createRealDraft } from './real-draft.ts'
+import type { createStoredDraft } from './stored-draft.ts'
 
 type SaveOptions = Readonly<{
   manual?: boolean
@@ -34,9 +24,12 @@ type SaveOptions = Readonly<{
   isRetry?: boolean
 }>
 
-const FIRST_RETRY_MS = 15_000
-/** Some saves fail for good, for example when the mailbox is gone. */
-const MAX_RETRY_MS = 600_000
+type Needed =
+  | typeof createDraftParams
+  | typeof createRealDraft
+  | typeof createFileWriteBack
+  | typeof createEditLearning
+  | typeof createStoredDraft
 
 export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const { scope, state, isClosed, composer, log, actions } = card
@@ -55,14 +48,6 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     openDrafts.showFailure(scope, 'save', text, 'compose.errSaveFailed')
   }
 
-  const platformOf = (email: string): string => {
-    const { accounts, activeAccountId } = state
-    const active = accounts.find(({ id }) => id === activeAccountId)
-    if (active && sameEmail(active.email, email)) return active.platform || 'unknown'
-    const resolution = resolveAccountForEmailContext({ accounts, email })
-    return (resolution.status === 'resolved' && resolution.account.platform) || 'unknown'
-  }
-
   const isUnchanged = (params: AgentDraftParams): boolean =>
     // A signature that comes late, or the name of a recipient, is no edit.
     !state.isEdited || (state.saveRequests === 0 && saveKeyOf(params) === state.saveBaseline)
@@ -76,7 +61,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   const reportManualSave = (params: AgentDraftParams): void => {
-    track('compose_draft_saved', { surface: 'agent', platform: platformOf(params.email) })
+    track('compose_draft_saved', { surface: 'agent', platform: card.platformOf(params.email) })
     const logKey = 'composer.draftSaved'
     openDrafts.showToast({ tone: 'success', text: t('composer.draftSaved'), duration: 4000, logKey })
   }
@@ -98,7 +83,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   /** Rejects when the save has failed, which the user has been told by then. */
-  const save = async (
+  const saveParams = async (
     params: AgentDraftParams,
     { manual = true, isRetry = false }: SaveOptions,
   ): Promise<void> => {
@@ -127,17 +112,18 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   /** A message to the agent waits for it too, and is held back when it fails. */
-  const follow = (saving: Promise<unknown>): Promise<unknown> => {
+  const followSave = (saving: Promise<unknown>): Promise<unknown> => {
     saveBarrier = Promise.allSettled([saveBarrier, saving])
     trackDraftSave(scope.projectId, scope.path, saving)
     return saveBarrier
   }
 
+  /** `manual` is true when absent. `force` also saves what has not changed. Never rejects. */
   const saveDraft = async (options: SaveOptions = {}): Promise<void> => {
     const params = readUnsaved(options)
     if (!params) return
-    const saving = save(params, options)
-    void follow(saving)
+    const saving = saveParams(params, options)
+    void followSave(saving)
     await saving.catch(() => undefined)
   }
 
@@ -153,70 +139,13 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     }
   }
 
+  /** Settles when every save started so far has. Never rejects. */
   const waitForSaves = async (): Promise<void> => void (await saveBarrier)
 
-  const saveLastWords = async (): Promise<void> => {
-    if (!state.ready) return
-    composer.value?.flushPendingForClose()
-    await saveDraft({ manual: false })
-    await waitForSaves()
-  }
-  listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
-  // By itself, because a save can take longer than a quit waits for the answer.
-  listenToMain(main =>
-    main.app?.registerQuitDraftFlush(() => (state.uploading && !isClosed.value ? 'draft' : undefined)),
-  )
-  const saveUnsaved = () => saveDraft({ manual: false })
-  const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
-
-  const saveAgain = async (): Promise<void> => {
-    const options = { manual: false, isRetry: true }
-    if (openDrafts.isLatest(scope, saveUnsaved)) return saveDraft(options)
-    // The card of a newer text goes on with the present draft, and these words get one of their own.
-    const present = readVedovudDraftBinding(scope)
-    actions.draftPersistence.restore(null)
-    await saveDraft(options)
-    writeVedovudDraftBinding(scope, present)
-  }
-
-  const retrySave = async (): Promise<void> => {
-    // The user may have gone on in Drafts since.
-    if (openDrafts.isLatest(scope, saveUnsaved)) await actions.followServer()
-    if (isSameUser() && !openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
-  }
-  // Without another change the words would stay on this device for as long as the card is open.
-  whenServersAnswerAgain(() => void (state.saveState === 'error' && retrySave()))
-
-  /** The agent may write the file anew, and then nothing else has the user's words. */
-  const saveLater = (pauseMs = FIRST_RETRY_MS): void => {
-    // The next user has no such draft, and it may have been sent or thrown away since.
-    if (!isSameUser() || !readUnsaved({ manual: false })) return
-    const tryAgain = async (): Promise<void> => {
-      await retrySave()
-      if (state.saveState === 'error') saveLater(Math.min(2 * pauseMs, MAX_RETRY_MS))
-    }
-    openDrafts.tryLater(scope, tryAgain, pauseMs)
-  }
-
-  /** Reads the composer before it returns. Null when there is nothing to save. */
-  const startLastSave = (): Promise<void> | null => {
-    if (!state.ready || !isSameUser()) return null
-    composer.value?.flushPendingForClose()
-    const params = readUnsaved({ manual: false })
-    const uploads = isClosed.value ? null : composer.value?.untilUploadsEnd()
-    if (!params && !uploads) return null
-    if (uploads) openDrafts.followUploads(uploads)
-    const finish = async () => {
-      if (params) await save(params, { manual: false })
-      const files = await uploads
-      const complete = files?.length ? readUnsaved({ manual: false }) : null
-      if (complete && isSameUser()) await save(complete, { manual: false })
-    }
-    return finish()
-  }
-
   return {
-    platformOf,
+    readUnsaved,
+    saveParams,
+    followSave,
     saveDraft,
     waitForSaves,
 
@@ -235,7 +164,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         log.warn(`[EmailBrain] baseline snapshot threw err:${messageOf(error)}`)
       }
       if (state.mailboxDraft) {
-        if (params && state.isFileBehind) void follow(recordMailboxText(params))
+        if (params && state.isFileBehind) void followSave(recordMailboxText(params))
         return
       }
       if (!card.isUnsavedText) return
@@ -264,9 +193,9 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         // The composer has signed for the new sender by then.
         await nextTick()
         const params = readUnsaved({ manual: false, force: true })
-        if (params) await save(params, { manual: false })
+        if (params) await saveParams(params, { manual: false })
       }
-      await follow(switchMailbox())
+      await followSave(switchMailbox())
       state.senderSwitching = false
     },
 
@@ -289,15 +218,6 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       } finally {
         state.discarding = false
       }
-    },
-
-    /** The card goes. */
-    saveBeforeLeaving(): void {
-      const saving = startLastSave()
-      if (!saving) return void leave()
-      saving.catch(() => saveLater())
-      // What could not be saved is tried again before the next message to the agent.
-      void openDrafts.finishBeforeQuit(follow(saving.then(leave)))
     },
   }
 }

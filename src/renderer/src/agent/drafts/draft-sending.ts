@@ -24,21 +24,25 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { type BegunSend, markBeingSent, readCutOffSend } from './draft-binding.ts'
+import type { createDraftElsewhere } from './draft-elsewhere.ts'
+import type { createDraftParams } from './draft-params.ts'
 import { trackDraftSave } from './draft-saves.ts'
+import type { createDraftSaving } from './draft-saving.ts'
+import type { createEditLearning } from './edit-learning.ts'
 import { markDraftTerminal } from './end-states.ts'
+import type { createFileWriteBack } from './file-write-back.ts'
 import { useOpenDrafts } from './open-drafts.ts'
+import type { createRealDraft } from './real-draft.ts'
+import type { createStoredDraft } from './stored-draft.ts'
 
 type Needed =
-  | 'buildParams'
-  | 'draftPersistence'
-  | 'noticeLeaving'
-  | 'keepWords'
-  | 'platformOf'
-  | 'recordCommittedAgentDraftEdit'
-  | 'saveDraft'
-  | 'verifyIdentity'
-  | 'waitForSaves'
-  | 'writeBackFile'
+  | typeof createDraftParams
+  | typeof createRealDraft
+  | typeof createDraftElsewhere
+  | typeof createFileWriteBack
+  | typeof createEditLearning
+  | typeof createDraftSaving
+  | typeof createStoredDraft
 
 type ErrorKey =
   'compose.errNoAccount' | 'compose.errNoRecipient' | 'compose.scheduleTimePassed' | 'sendCheck.stale'
@@ -180,7 +184,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     const writing = actions.writeBackFile(params, { sent: true, sentAt, sentMessageId })
     markDraftTerminal(scope.projectId, scope.path, 'sent')
     actions.recordCommittedAgentDraftEdit(params, 'send')
-    track('mail_message_sent', { surface: 'agent', platform: actions.platformOf(email) })
+    track('mail_message_sent', { surface: 'agent', platform: card.platformOf(email) })
     reportSent(params, missingFiles)
     await writing
   }
@@ -215,6 +219,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     await finishing
   }
 
+  /** With `requireCurrentCheck` only the text that was reviewed. */
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
     composer.value?.cancelSendCheck()
     if (isRefused() || state.uploading) return
@@ -320,6 +325,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       tellOutcome(uncertainSendKey(begun.accountId), begun.subject)
     },
 
+    /** The user's send button. */
     async send(): Promise<void> {
       if (composer.value?.sendCheckEnabled) await sendReviewed('send')
       else await sendNow(false)

@@ -1,40 +1,25 @@
 // Prepares the card: its mailbox, the quoted message, and the draft that an earlier card of this file has saved.
 
-import { forwardedNameOf } from '#renderer/compose/file-identity.ts'
 import { containsReferenceQuote, type QuoteMode } from '#renderer/compose/quote-block.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
-import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { lacksFiles, readFilesOf } from '#renderer/mail/quoted-files.ts'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
-import { isShownInDraft } from '#renderer/mail/thread-files.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ReadEmailQuery } from '#shared/types/reading.ts'
 import type { DraftCardContext } from './card-context.ts'
-import {
-  digestText,
-  isUnquoted,
-  readVedovudDraftBinding,
-  type VedovudDraftBinding,
-  writeVedovudDraftBinding,
-} from './draft-binding.ts'
+import { digestText, isUnquoted, readVedovudDraftBinding } from './draft-binding.ts'
+import type { createDraftSending } from './draft-sending.ts'
 import { useOpenDrafts } from './open-drafts.ts'
+import type { createStoredDraft } from './stored-draft.ts'
 import { awaitWriteBack } from './write-backs.ts'
 
-/** The second one: only this device had the draft, and it is no longer here. */
-const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-synced']
-
-type Needed = 'draftPersistence' | 'noticeWords' | 'tellOfCutOffSend'
+type Needed = typeof createStoredDraft | typeof createDraftSending
 
 export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const { inputs, scope, parsed, quoteIntent, state, mail, log, actions } = card
-  let stored: VedovudDraftBinding | null = null
-  let verification: Promise<void> | null = null
-
-  const isStoredIn = ({ id, platform }: Account): boolean =>
-    id === stored?.accountId && platform === stored.platform
 
   const resolveAccount = (accounts: readonly Account[]) =>
     resolveEmailAccount({
@@ -46,7 +31,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
 
   const chooseAccount = async (accounts: readonly Account[]): Promise<Account | undefined> => {
     const isSaved = (account: Account): boolean =>
-      isStoredIn(account) && sameEmail(account.email, parsed?.account)
+      actions.isStoredIn(account) && sameEmail(account.email, parsed?.account)
     const saved = quoteIntent ? undefined : accounts.find(isSaved)
     if (saved) return saved
     const resolution = await resolveAccount(accounts)
@@ -70,8 +55,6 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     if (state.accounts.length > 0) return
     state.activeAccountId = chosen?.id ?? null
     state.accounts = accounts
-    // Without mailboxes the stored draft could not be looked for.
-    verification = null
   }
 
   listenToMain(main =>
@@ -98,76 +81,6 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     else state.serverQuoteFallback = !containsReferenceQuote(parsed?.html ?? '')
   }
 
-  const readStoredDraft = async ({
-    accountId,
-    messageId,
-    draftId,
-  }: VedovudDraftBinding): Promise<EmailRow | null> => {
-    const query = { emailId: messageId ?? '', accountId, folderWellKnownName: 'drafts' }
-    try {
-      // What was written in Drafts without a connection is on no server.
-      const waiting = await mail.getPendingDraft(query.emailId).catch(() => null)
-      if (waiting) return await mail.readEmail({ ...query, cacheOnly: true })
-      return await mail.readEmail({ ...query, draftId: draftId ?? undefined, forceRemote: true })
-    } catch (error) {
-      if (error instanceof MailIpcError && GONE_CODES.includes(error.code)) return null
-      throw new Error(messageOf(error) || 'Could not verify saved draft', { cause: error })
-    }
-  }
-
-  /** Whether it has files that the card has never shown. */
-  const holdsMore = ({ attachments, htmlBody }: EmailRow): boolean => {
-    const shown = [
-      ...(state.originMail?.attachments ?? []),
-      ...(card.composer.value?.snapshot().attachments ?? []),
-    ]
-    // The project's text can still name a file that the user has taken out since.
-    const listed = [parsed, card.parse(inputs.content)].flatMap(text => text?.attachments ?? [])
-    const names = [...shown.map(forwardedNameOf), ...listed.map(({ name }) => name)]
-    return (attachments ?? []).some(file => !isShownInDraft(file, htmlBody) && !names.includes(file.filename))
-  }
-
-  /** Whether the card goes on with it. */
-  const isSameDraft = (draft: EmailRow): boolean => {
-    const isNew = actions.noticeWords(draft)
-    // When the user has gone on in Drafts, neither that nor a newer text of the file may replace the other.
-    const isFileKnown = !card.isUnsavedText && stored?.textDigest === digestText(inputs.content)
-    if (state.ready || !isFileKnown)
-      return !isNew && !stored?.isUnseen && !(state.isOwnText && holdsMore(draft))
-    // The file cannot name what was attached there, and the next save would take it away.
-    if (isNew || draft.attachments?.length)
-      card.showMailboxDraft({ ...draft, accountId: stored?.accountId ?? draft.accountId }, isNew)
-    return true
-  }
-
-  const restoreStoredDraft = async (): Promise<void> => {
-    if (!stored?.messageId || !state.accounts.some(isStoredIn)) return
-    const draft = await readStoredDraft(stored)
-    const { accountId, draftId, messageId, hasLeft = false } = stored
-    state.hasLeftDrafts = hasLeft
-    if (draft?.isDraft && (draft.accountId ?? accountId) === accountId && isSameDraft(draft))
-      actions.draftPersistence.restore({
-        ...stored,
-        draftId: draft.draftId || draftId,
-        messageId: draft.id || messageId,
-      })
-    else if (!actions.draftPersistence.identity()) {
-      state.hasLeftDrafts ||= !draft?.isDraft
-      // Until it is saved anew, each card of the file finds out that it has left.
-      if (draft?.isDraft) writeVedovudDraftBinding(scope, null)
-    }
-  }
-
-  const verifyIdentity = async (): Promise<void> => {
-    verification ??= restoreStoredDraft()
-    try {
-      await verification
-    } catch (error) {
-      verification = null
-      throw error
-    }
-  }
-
   const readScheduleGate = async (): Promise<void> => {
     const session = await callMainPlain(main => main.auth?.getSession())
     state.canScheduleSend = session.success && session.data?.gkAiInboxScheduleSend === true
@@ -189,20 +102,17 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     if (card.isClosed.value) return
     // An earlier card of the same file may be saving its last words.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
-    stored = readVedovudDraftBinding(scope)
-    state.isOwnText = card.isUnsavedText || stored?.textDigest === digestText(inputs.content)
+    state.storedDraft = readVedovudDraftBinding(scope)
+    state.isOwnText = card.isUnsavedText || state.storedDraft?.textDigest === digestText(inputs.content)
     state.isUnquoted = isUnquoted(scope)
     await resolveAccounts()
     await resolveOriginMail()
     await readScheduleGate()
     // Last, because it fails while the draft's server does not answer.
-    await verifyIdentity()
+    await actions.verifyIdentity()
   }
 
   return {
-    readStoredDraft,
-    verifyIdentity,
-
     async setUp(): Promise<void> {
       try {
         await prepare()

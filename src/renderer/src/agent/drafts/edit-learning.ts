@@ -1,10 +1,12 @@
 // Tells the assistant how the user has changed the agent's text.
 
 import { recordAiDraftEditFireAndForget } from '#renderer/compose/ai-draft-edits.ts'
+import type { AcceptedAiDraft } from '#renderer/compose/composer-context.ts'
 import { extractFirstRecipientName } from '#renderer/compose/reply-recipients.ts'
-import type { AgentDraftParams, DraftCardContext, DraftCardOperations } from './card-context.ts'
+import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 
-type Before = Parameters<DraftCardOperations['recordCommittedAgentDraftEdit']>[2]
+/** As they were before a save. */
+type Before = Readonly<{ baseline: string | null; accepted: AcceptedAiDraft | null }>
 
 export const createEditLearning = ({ quoteIntent, state, composer, log }: DraftCardContext) => ({
   recordCommittedAgentDraftEdit(params: AgentDraftParams, commit: 'save' | 'send', before?: Before): void {

@@ -102,16 +102,19 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   }
 
   return {
+    /** The file says that another device has sent the draft, or thrown it away. */
     async hasEndInFile(): Promise<boolean> {
       if (!scope.projectId || !scope.path) return false
       const present = parseVedovudFile((await readPresentText()) ?? '')
       return Boolean(present?.sentAt || present?.scheduledAt || present?.discardedAt)
     },
 
+    /** Only on this device: a save can fail or be cut off, and after a sign-out nothing is written any more. */
     keepWords(params: AgentDraftParams, outcome: WriteBack = { sent: false }): void {
       if (parsed) keepText(describeDraft(params, outcome, parsed))
     },
 
+    /** Rejects only with `throwOnError`. */
     async writeBackFile(params: AgentDraftParams, outcome: WriteBack, throwOnError = false): Promise<void> {
       const { projectId, path } = scope
       if (!projectId || !path || !parsed) return

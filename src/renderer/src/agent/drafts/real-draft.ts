@@ -18,10 +18,11 @@ import {
 } from './draft-binding.ts'
 import { createVedovudDraftPersistence } from './draft-persistence.ts'
 import { digestSaved, digestStored } from './draft-words.ts'
+import type { createFileWriteBack } from './file-write-back.ts'
 
 const KNOWN_TEXTS = 20
 
-export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWords' | 'writeBackFile'>) => {
+export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBack>) => {
   const { scope, state, composer, mail, actions } = card
   const ownWords = new Set<string>()
 
@@ -95,6 +96,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       remember(present, state.superseded ? earlierDigest : digestText(state.lastWrittenContent ?? ''))
   }
 
+  /** The draft of the mailbox that holds what was saved. */
   const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
     async upsert(draft) {
       const { projectId, path } = scope
@@ -131,11 +133,13 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
   return {
     draftPersistence,
 
+    /** The next save makes another one. */
     forgetStoredDraft(): void {
       draftPersistence.restore(null)
       writeVedovudDraftBinding(scope, null)
     },
 
+    /** Whether its text is none that a card of this file has saved. The next time it is known. */
     noticeWords(draft: EmailRow): boolean {
       const [words, digest] = [listWords(), digestStored(draft)]
       ownWords.add(digest)
@@ -143,11 +147,7 @@ export const createRealDraft = (card: DraftCardContext<'buildParams' | 'keepWord
       return words.length > 0 && !words.includes(digest)
     },
 
-    showsWords(draft: EmailRow): boolean {
-      const params = actions.buildParams()
-      return params !== null && digestSaved(params) === digestStored(draft)
-    },
-
+    /** Only in the agent's file: the mailbox has the text. */
     async recordText(params: AgentDraftParams): Promise<void> {
       const binding = draftPersistence.identity()
       if (!binding) return

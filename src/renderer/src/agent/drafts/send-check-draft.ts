@@ -11,9 +11,12 @@ import {
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import { type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
+import type { createDraftParams } from './draft-params.ts'
+import type { createDraftSaving } from './draft-saving.ts'
+import type { createRealDraft } from './real-draft.ts'
 
 export const createSendCheckDraft = (
-  card: DraftCardContext<'buildParams' | 'draftPersistence' | 'saveDraft'>,
+  card: DraftCardContext<typeof createDraftParams | typeof createRealDraft | typeof createDraftSaving>,
 ) => {
   const { scope, state, isClosed, mail, actions } = card
 

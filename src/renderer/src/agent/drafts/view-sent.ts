@@ -3,7 +3,7 @@ import { useEmailReaderModalStore } from '#renderer/mail/store/reader-modal.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import type { DraftCardContext } from './card-context.ts'
 
-export const createViewSent = ({ end, actions }: DraftCardContext<'platformOf'>) => {
+export const createViewSent = ({ end, platformOf }: DraftCardContext) => {
   const { track } = useTracking()
   const [reader, modal] = [useEmailReaderModalStore(), useAgentFileModalStore()]
   return {
@@ -12,7 +12,7 @@ export const createViewSent = ({ end, actions }: DraftCardContext<'platformOf'>)
       if (end.value?.kind !== 'sent') return
       const { messageId, accountId, email } = end.value
       if (!messageId || !accountId) return
-      const platform = actions.platformOf(email ?? '')
+      const platform = platformOf(email ?? '')
       track('compose_view_sent_from_overlay', { surface: 'agent', platform })
       modal.close()
       void reader.open({ emailId: messageId, accountId })
