@@ -1,24 +1,6 @@
 import type { AuthBlockReason, SendAsIdentity } from './account.ts'
-import type { ComposeEmailData, UnresolvedRecipient, UnsavedVersions } from './compose.ts'
-
-/** Every change of mail that can wait in the queue. */
-export type OpType =
-  | 'mark-read'
-  | 'star'
-  | 'draft-upsert'
-  | 'archive'
-  | 'delete-soft'
-  | 'delete-permanent'
-  | 'move'
-  | 'mark-spam'
-  | 'not-spam'
-  | 'report-phishing'
-  | 'thread-move'
-  | 'thread-archive'
-  | 'thread-trash'
-  | 'send'
-  | 'delete-server-draft'
-  | 'mark-folder-read'
+import type { ComposeEmailData, UnresolvedRecipient } from './compose.ts'
+import type { OpApply, OpType } from './op-kinds.ts'
 
 /** What a change feed has named. The folder is given where the news can be older than the server's last answer. */
 export type MailNews = Readonly<{ emailId: string; folderId?: string }>
@@ -28,58 +10,6 @@ export type OpStatus = 'queued' | 'running' | 'confirmed' | 'dead'
 
 /** The id of an IMAP message names its place, so each move gives it a new one. */
 export type ImapMessageMove = Readonly<{ oldId: string; newId: string }>
-
-/** Undoes an earlier removal: the folder into which the message goes back, and shows at once. */
-type PutBack = Readonly<{
-  restoreFolderId?: string
-  /** The removal may never have reached the server. */
-  originUncertain?: true
-}>
-
-type Removal = Readonly<{
-  /** Taken from another folder of a mailbox with labels, the message was in the inbox too. */
-  wasInInbox?: boolean
-  /** The real folder of a message that was removed in a view of several. */
-  physicalSourceFolder?: string
-}>
-
-type ThreadRemoval = PutBack &
-  Readonly<{
-    threadId: string
-    platform?: string
-    undoMemberIds?: readonly string[]
-    undoMembers?: readonly Readonly<{ id: string; wasInInbox: boolean }>[]
-    undoThreadInInbox?: boolean
-    /** At Gmail: what lay neither in the folder nor in the inbox. An undo brings the whole conversation to the inbox. */
-    undoOthers?: readonly Readonly<{ id: string; place?: 'trash' | 'spam' }>[]
-  }>
-
-/** What each kind of change wants. */
-export type OpApply = Readonly<{
-  'mark-read': Readonly<{ isRead: boolean }>
-  star: Readonly<{ isStarred: boolean }>
-  /** While these two wait, they hold the only copy of the message. */
-  'draft-upsert': Readonly<{ composeData: ComposeEmailData }>
-  send: Readonly<{ composeData: ComposeEmailData; unsaved?: UnsavedVersions | null }>
-  archive: Removal & PutBack
-  'delete-soft': Removal & Readonly<{ folderWellKnownName: string | null }>
-  'delete-permanent': Readonly<{ folderWellKnownName: string | null }>
-  move: PutBack & Readonly<{ targetFolderId: string }>
-  'mark-spam': Readonly<Record<never, never>>
-  'not-spam': PutBack
-  'report-phishing': Readonly<Record<never, never>>
-  'thread-move': PutBack & Readonly<{ threadId: string; targetFolderId: string; platform?: string }>
-  'thread-archive': ThreadRemoval
-  'thread-trash': ThreadRemoval
-  'delete-server-draft': Readonly<{ draftId: string | null; unsaved?: UnsavedVersions | null }>
-  'mark-folder-read': Readonly<{
-    folderId: string
-    /** The newest message that counts as read, in epoch milliseconds. */
-    watermarkDateTs: number
-    clickedAt: number
-    scope?: string
-  }>
-}>
 
 /**
  * Where a server moves by copying and deleting: the folder of the copy, and its end from before. What an interrupted
@@ -136,54 +66,6 @@ export type QueuedOp = Readonly<{
   createdAt: number
   nextRetryAt: number | null
 }>
-
-/** The changes that move unread counts: their success is held against the counts that the server still reports. */
-export const UNREAD_DEBT_OP_TYPES: ReadonlySet<OpType> = new Set([
-  'mark-read',
-  'archive',
-  'delete-soft',
-  'delete-permanent',
-  'move',
-  'mark-spam',
-  'not-spam',
-  'report-phishing',
-  'thread-move',
-  'thread-archive',
-  'thread-trash',
-])
-
-const FOLDER_MOVES: readonly OpType[] = [
-  'archive',
-  'delete-soft',
-  'delete-permanent',
-  'move',
-  'mark-spam',
-  'not-spam',
-  'report-phishing',
-]
-
-/**
- * Which waiting changes of the same message a new one replaces. Whatever puts a message into another folder replaces all
- * that would do so. Changes that name no message stay side by side: folded, the reads of two folders would become one.
- */
-export const MERGE_GROUPS: Readonly<Record<OpType, readonly OpType[]>> = {
-  'mark-read': ['mark-read'],
-  star: ['star'],
-  'draft-upsert': ['draft-upsert'],
-  archive: FOLDER_MOVES,
-  'delete-soft': FOLDER_MOVES,
-  'delete-permanent': FOLDER_MOVES,
-  move: FOLDER_MOVES,
-  'mark-spam': FOLDER_MOVES,
-  'not-spam': FOLDER_MOVES,
-  'report-phishing': FOLDER_MOVES,
-  'thread-move': [],
-  'thread-archive': [],
-  'thread-trash': [],
-  send: [],
-  'delete-server-draft': [],
-  'mark-folder-read': [],
-}
 
 type NewOp<Type extends OpType> = Readonly<{
   accountId: string

@@ -1,6 +1,8 @@
 // What leaves the queue without having been sent, or after it has had its effect.
 
-import { ACCOUNT_DISCONNECTED, type MailNews, NEVER_TRIED, type OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import { ACCOUNT_DISCONNECTED, type MailNews, NEVER_TRIED } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import { OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
@@ -56,7 +58,7 @@ const OUTDATED_SQL = `
   SELECT DISTINCT live.id FROM op_queue live CROSS JOIN told
     ON live.email_id = told.email_id OR live.thread_id = (SELECT thread_id FROM emails WHERE id = told.email_id)
   WHERE live.account_id = :account AND live.status = 'confirmed' AND live.confirmed_at < :askedAt
-    AND (live.source_folder IS NOT NULL OR live.op_type IN ('mark-read', 'star'))
+    AND (live.source_folder IS NOT NULL OR live.op_type IN (${OP_TYPES.marks}))
     AND (told.folder_id IS NULL OR live.source_folder <> told.folder_id)
     AND NOT ${IS_MARK_IN_READ_FOLDER} AND NOT ${IS_MOVE_OF_UNSENT} AND NOT (${HAS_WAITING_CHANGE})`
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { OpType } from '#shared/types/op-queue.ts'
-import { MERGE_GROUPS } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import { MERGE_GROUPS } from '#shared/types/op-kinds.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 

@@ -1,7 +1,9 @@
 // Settles what was on its way when the process, or the database's thread, died. Most changes can be sent once more without
 // harm. A message cannot: it may have been delivered, and the user decides.
 
-import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import { payloadValue, THREAD_LEFT_UP_TO } from '../mail-store/core/overlay-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inTransaction } from '../transaction.ts'
@@ -28,7 +30,7 @@ const DROP_REVERSED_SQL = `
 const RENEW_RETIRED_SQL = `
   UPDATE op_queue AS live
   SET payload_json = json_remove(payload_json, '$.retired'),
-    source_folder = iif(account_id GLOB 'gmail-*' AND op_type IN ('archive', 'thread-archive'),
+    source_folder = iif(account_id GLOB 'gmail-*' AND op_type IN (${OP_TYPES.archives}),
       'INBOX', json_extract(payload_json, '$.sourceFolder'))
   WHERE live.status = 'running' AND ${IS_RETIRED_SQL}`
 

@@ -11,13 +11,8 @@ import {
 } from '#shared/mail/folder-ids.ts'
 import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { filledText } from '#shared/read-fields.ts'
-import {
-  type EnqueueInput,
-  type EnqueueResult,
-  MERGE_GROUPS,
-  type OpPayload,
-  type OpType,
-} from '#shared/types/op-queue.ts'
+import { MERGE_GROUPS, OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
+import type { EnqueueInput, EnqueueResult, OpPayload } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
 import { countedWrite, inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
@@ -188,7 +183,7 @@ const folderLeftBy = (input: EnqueueInput): string | null => {
   // Still a move, which takes the place of earlier ones, but out of no folder.
   if (providerKindFromAccountId(accountId) !== 'gmail')
     return (target || input.impliedTarget) === sourceFolder ? '' : sourceFolder
-  const isArchive = opType === 'archive' || opType === 'thread-archive'
+  const isArchive = OP_KINDS[opType].target === 'archive'
   const staysListed = target === sourceFolder || staysOnMovedGmailMail(sourceFolder)
   const keepsPlace = staysListed || sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID
   const keepsLabel = staysListed || (opType === 'thread-move' && isGmailUserLabel(sourceFolder))

@@ -5,6 +5,7 @@ import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedValue } from '../mail-store/core/stored-json.ts'
 import { inTransaction } from '../transaction.ts'
@@ -61,15 +62,11 @@ export const heldRows = (store: StoreContext) => {
 
     /** Not those that have failed: they would all run into the provider that has just refused them. */
     releaseHeldRemovals: (accountId: string | null = null): number =>
-      release(
-        `op_type IN ('archive', 'delete-soft', 'move', 'thread-archive', 'thread-trash', 'thread-move')
-          AND attempt_count = 0`,
-        accountId,
-      ),
+      release(`op_type IN (${OP_TYPES.held}) AND attempt_count = 0`, accountId),
 
     releaseHeldMoves: (accountId: string, targetFolderId: string): number =>
       release(
-        `op_type IN ('move', 'thread-move') AND attempt_count = 0
+        `op_type IN (${OP_TYPES.moves}) AND attempt_count = 0
           AND iif(json_valid(payload_json), payload_json ->> '$.apply.targetFolderId', NULL) = ?`,
         accountId,
         targetFolderId,

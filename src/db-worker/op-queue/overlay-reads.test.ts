@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 

@@ -4,6 +4,7 @@
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import type { MetadataOverlay } from '../mail-store/core/overlay-rows.ts'
 import {
   bClassFolderOverlay,
@@ -21,7 +22,7 @@ import { IN_ORDER_OF_WRITING } from './queue-conditions.ts'
 const OVERLAY_SQL = `
   SELECT live.email_id, live.op_type, live.payload_json FROM json_each(?) asked
   CROSS JOIN op_queue live ON live.account_id = ? AND live.email_id = asked.value
-  WHERE live.op_type IN ('mark-read', 'star') AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+  WHERE live.op_type IN (${OP_TYPES.marks}) AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
   ${IN_ORDER_OF_WRITING}`
 
 const IN_GROUP_FOLDER = `substr(held.folder_id, 1, ${GROUP_FOLDER_PREFIX.length}) = '${GROUP_FOLDER_PREFIX}'`

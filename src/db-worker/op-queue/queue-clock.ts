@@ -1,6 +1,7 @@
 // The queue stores times of the system's clock. When that is set back, they follow it: else a message held for Undo would
 // leave that much later, and a change would count as newer than what the user does next.
 
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 
 /** How far the system's clock was ahead of the running time. Undefined until it is read for the first time. */
@@ -16,7 +17,7 @@ const LONGEST_HELD_MS = 30_000
 const LONGEST_WAIT_MS = 15 * 60_000
 
 /** A draft's own times stay, and tell whether it was edited after its message was sent. */
-const IS_CHANGE_OF_MAIL = `op_type NOT IN ('draft-upsert', 'send', 'delete-server-draft')`
+const IS_CHANGE_OF_MAIL = `op_type NOT IN (${OP_TYPES.ofText})`
 
 /** The time now, once the queue's times have followed the clock. */
 export const readQueueClock = (store: StoreContext): number => {

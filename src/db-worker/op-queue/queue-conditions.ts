@@ -1,6 +1,6 @@
 // Conditions that several statements on the queue share. The change is `live` in all of them.
 
-import { MERGE_GROUPS } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 
 /** Steps of one undo are written in the same millisecond. */
@@ -44,13 +44,9 @@ export const listWaysToShareMail = (later: string): readonly string[] => [
   `earlier.email_id IN (SELECT id FROM emails WHERE thread_id = ${later}.thread_id)`,
 ]
 
-const MOVES = [...MERGE_GROUPS.move, 'thread-move', 'thread-archive', 'thread-trash']
-  .map(type => `'${type}'`)
-  .join(', ')
-
 /** A save belongs to the moves: it would bring back a draft that has been thrown away or filed after it. */
-const ARE_OF_ONE_KIND = `(earlier.op_type IN (${MOVES}, 'draft-upsert') AND live.op_type IN (${MOVES})
-  OR earlier.op_type = live.op_type AND live.op_type IN ('mark-read', 'star'))`
+const ARE_OF_ONE_KIND = `(earlier.op_type IN (${OP_TYPES.leaving}, 'draft-upsert') AND live.op_type IN (${OP_TYPES.leaving})
+  OR earlier.op_type = live.op_type AND live.op_type IN (${OP_TYPES.marks}))`
 
 const FOLDER_TO_READ = `iif(json_valid(earlier.payload_json), earlier.payload_json ->> '$.apply.folderId', NULL)`
 
@@ -73,7 +69,7 @@ const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM 
  * No server knows the id of a draft before its first save, and would refuse the change for good. Whoever writes on gives
  * that save a later place in the queue.
  */
-const IS_OF_UNSAVED_DRAFT = `live.op_type IN (${MOVES}, 'mark-read', 'star')
+const IS_OF_UNSAVED_DRAFT = `live.op_type IN (${OP_TYPES.leaving}, ${OP_TYPES.marks})
   AND EXISTS (SELECT 1 FROM op_queue save
     WHERE save.account_id = live.account_id AND save.email_id = live.email_id AND save.op_type = 'draft-upsert'
       AND +save.status = 'queued'

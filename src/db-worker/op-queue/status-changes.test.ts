@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
-import { isMaybeApplied, type OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import { isMaybeApplied } from '#shared/types/op-queue.ts'
 import { queuedChange } from '#tests/support/open-mail-store.ts'
 import { type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 

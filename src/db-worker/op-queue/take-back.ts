@@ -9,6 +9,7 @@ import {
   type UndoTarget,
   type UnreadChange,
 } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import {
   bClassFolderOverlay,
   OVERLAY_ACTIVE_STATUSES,
@@ -37,7 +38,7 @@ const PLACES = `
     FROM json_each(:places))`
 
 /** By itself or with its conversation, which at Gmail moves wherever its messages lie. */
-const IS_MOVED_TO_PLACE = `live.op_type IN ('move', 'thread-move')
+const IS_MOVED_TO_PLACE = `live.op_type IN (${OP_TYPES.moves})
     AND place.account_id = live.account_id AND place.folder_id = ${payloadValue('apply.targetFolderId')}
     AND (place.email_id = live.email_id
       OR live.thread_id = (SELECT thread_id FROM emails WHERE id = place.email_id))`

@@ -18,7 +18,7 @@ import { deriveSelfAddresses, identityDisplayName, selfIdentityAddresses } from 
 import { IMAP_PROFILES, imapProfileLabel, isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
 import { isCategoryNotificationMode, isMailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type { SendAsIdentity } from '#shared/types/account.ts'
-import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-queue.ts'
+import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-kinds.ts'
 import type { Cases } from './cases.ts'
 
 const identity = (address: string, more: Partial<SendAsIdentity> = {}): SendAsIdentity => ({

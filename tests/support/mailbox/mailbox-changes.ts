@@ -1,5 +1,6 @@
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
-import type { EnqueueInput, OpApply, OpType } from '#shared/types/op-queue.ts'
+import type { OpApply, OpType } from '#shared/types/op-kinds.ts'
+import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { composeData } from '../compose-data.ts'
 import { change } from '../queue/open-op-queue.ts'
 

@@ -1,5 +1,6 @@
 import { createOpQueueStorage } from '#db-worker/op-queue/op-queue-storage.ts'
-import type { EnqueueInput, OpApply, OpType } from '#shared/types/op-queue.ts'
+import type { OpApply, OpType } from '#shared/types/op-kinds.ts'
+import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import { openStore } from '../open-mail-store.ts'
 
 /** The queue on a real file, in this thread, with a clock that stands still. `setBackMs`: how far it has been set back. */

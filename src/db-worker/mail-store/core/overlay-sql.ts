@@ -5,7 +5,8 @@
 // The account is that of the folder membership, wherever a read goes through one: two accounts may share a message, and
 // each sees only its own changes.
 
-import type { OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import { OP_TYPES } from './op-types-sql.ts'
 
 /** A confirmed change still covers a stale answer of the server. */
 export const OVERLAY_ACTIVE_STATUSES = `'queued', 'running', 'confirmed'`
@@ -18,7 +19,7 @@ export const OVERLAY_PENDING_STATUSES = `'queued', 'running'`
  * the whole statement, and a message on its way is too long to look into.
  */
 export const payloadValue = (path: string): string =>
-  `CASE WHEN live.op_type NOT IN ('send', 'draft-upsert') AND json_valid(live.payload_json)
+  `CASE WHEN live.op_type NOT IN (${OP_TYPES.withMessage}) AND json_valid(live.payload_json)
     THEN json_extract(live.payload_json, '$.${path}') END`
 
 const threadOf = (messageId: string): string =>
@@ -45,8 +46,8 @@ const isInThreadOf = (messageId: string, accountId: string): string =>
  */
 const IS_THROWN_AWAY = `(live.account_id GLOB 'gmail-*' AND live.source_folder IS NOT NULL
   AND live.status IN (${OVERLAY_PENDING_STATUSES})
-  AND (live.op_type IN ('delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
-    OR (live.op_type IN ('move', 'thread-move') AND ${payloadValue('apply.targetFolderId')} IN ('TRASH', 'SPAM'))))`
+  AND (live.op_type IN (${OP_TYPES.thrownAway})
+    OR (live.op_type IN (${OP_TYPES.moves}) AND ${payloadValue('apply.targetFolderId')} IN ('TRASH', 'SPAM'))))`
 
 /**
  * Whether the change `live` takes its mail out of the folder. An unsent answer in the conversation stays in Drafts for as
@@ -92,7 +93,7 @@ export const threadDeleteOverlay = (messageId: string, accountId: string, folder
     NOT EXISTS (
       SELECT 1 FROM op_queue live
       WHERE ${deletes} AND live.email_id = ${messageId}
-        AND (live.op_type IN ('delete-server-draft', 'delete-permanent')
+        AND (live.op_type IN (${OP_TYPES.final})
           OR (live.op_type = 'delete-soft' ${isFromThere})))
     AND NOT EXISTS (
       SELECT 1 FROM op_queue live
@@ -103,7 +104,7 @@ export const threadDeleteOverlay = (messageId: string, accountId: string, folder
 const isMovedAgain = (messageId: string): string =>
   `EXISTS (SELECT 1 FROM op_queue later
     WHERE later.account_id = live.account_id AND later.rowid > live.rowid AND later.status IN (${OVERLAY_ACTIVE_STATUSES})
-      AND later.op_type IN ('move', 'thread-move', 'delete-soft', 'thread-trash', 'mark-spam', 'report-phishing')
+      AND later.op_type IN (${OP_TYPES.filedOrThrownAway})
       AND (later.email_id = ${messageId} OR later.thread_id = ${threadOf(messageId)})
       AND json_valid(later.payload_json) AND json_extract(later.payload_json, '$.undoOf') IS NULL)`
 

@@ -1,6 +1,8 @@
 // The tables of a user's file. The text runs at every open and creates only what is missing: a new table or index
 // needs nothing more. A new column, key or constraint also needs a step in the migrations and a higher version.
 
+import { OP_TYPES } from '../core/op-types-sql.ts'
+
 export const SCHEMA_VERSION = 53
 
 /** Tables of long gone versions. */
@@ -232,11 +234,7 @@ CREATE TABLE IF NOT EXISTS op_queue (
   id TEXT PRIMARY KEY NOT NULL,
   email_id TEXT,
   account_id TEXT NOT NULL,
-  op_type TEXT NOT NULL CHECK (op_type IN (
-    'mark-read', 'star', 'draft-upsert', 'archive', 'delete-soft', 'delete-permanent', 'move', 'mark-spam',
-    'not-spam', 'report-phishing', 'thread-move', 'thread-archive', 'thread-trash', 'send', 'delete-server-draft',
-    'mark-folder-read'
-  )),
+  op_type TEXT NOT NULL CHECK (op_type IN (${OP_TYPES.all})),
   payload_json TEXT NOT NULL,
   status TEXT NOT NULL DEFAULT 'queued',
   attempt_count INTEGER NOT NULL DEFAULT 0,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
 import { type OpenedStore, openStore, queuedChange } from '#tests/support/open-mail-store.ts'
 import { rowToEmail } from '../core/email-record.ts'
 import { _applyOverlayBatch, _applyOverlaySingle, type MetadataOverlay } from '../core/overlay-rows.ts'

@@ -4,6 +4,7 @@
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isUniqueConstraintError, mergeExtrasJson, rowToEmail } from '../core/email-record.ts'
+import { OP_TYPES } from '../core/op-types-sql.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
 import { _writeFolderMembership } from '../folders/folder-membership.ts'
@@ -201,7 +202,7 @@ const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string,
   )
   store.run(
     `UPDATE op_queue SET payload_json = replace(payload_json, :old, :new)
-    WHERE account_id = :account AND op_type IN ('send', 'draft-upsert') AND instr(payload_json, :old) > 0`,
+    WHERE account_id = :account AND op_type IN (${OP_TYPES.withMessage}) AND instr(payload_json, :old) > 0`,
     ids,
   )
 }
@@ -234,7 +235,7 @@ export const _renamePhysicalImapThreadId = (
   const isOld = 'account_id = :account AND thread_id = :old'
   store.run(
     `UPDATE op_queue SET payload_json = json_set(payload_json, '$.apply.threadId', :new)
-    WHERE account_id = :account AND op_type IN ('thread-move', 'thread-archive', 'thread-trash')
+    WHERE account_id = :account AND op_type IN (${OP_TYPES.ofThreads})
       AND CASE WHEN json_valid(payload_json) THEN json_extract(payload_json, '$.apply.threadId') = :old END`,
     values,
   )

@@ -1,6 +1,7 @@
 // A server may number an IMAP folder anew. It then lists each message under another id, and the former ones go. Ids of one
 // folder begin alike: "imap:v2:FOLDER:UIDVALIDITY:UID".
 
+import { OP_TYPES } from '../core/op-types-sql.ts'
 import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
 import { SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -10,7 +11,7 @@ import { _confirmImapMoveInCurrentTransaction, removeEmailRow } from './key-rena
 /** What the user has written waits apart from the server's record of it. */
 const HAS_CHANGE_SQL = `
   SELECT 1 FROM op_queue live WHERE live.email_id = ? AND live.status IN (${OVERLAY_PENDING_STATUSES})
-    AND live.op_type NOT IN ('send', 'draft-upsert')`
+    AND live.op_type NOT IN (${OP_TYPES.withMessage})`
 
 /** ";" follows ":" in the order of the ids. */
 const RENUMBERED_SQL = `

@@ -8,6 +8,7 @@ import type { CorpusRow, MailSearchFilters } from '#shared/types/mail-search.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { recipientParticipantClause, senderIs } from '../core/address-matching.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
+import { OP_TYPES } from '../core/op-types-sql.ts'
 import { _applyOverlayBatch } from '../core/overlay-rows.ts'
 import { OVERLAY_ACTIVE_STATUSES } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
@@ -196,7 +197,7 @@ const RECENT_IDS = `
 const NOT_DELETED: Condition = {
   sql: `e.id NOT IN (
     SELECT live.email_id FROM op_queue live
-    WHERE live.op_type IN ('delete-permanent', 'delete-server-draft') AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
+    WHERE live.op_type IN (${OP_TYPES.final}) AND live.status IN (${OVERLAY_ACTIVE_STATUSES})
       AND live.email_id IS NOT NULL)`,
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
 import { change, type OpenedQueue, openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 let opened: OpenedQueue

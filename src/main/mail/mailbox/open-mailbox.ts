@@ -6,6 +6,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
+import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import type { OpsDrainSuccess, OpsDrainSummary } from '#shared/types/op-queue.ts'
 import {
   createCalendarStorageProxy,
@@ -304,7 +305,7 @@ const createRefusalWatch = (mailbox: MailboxContext): (() => void) => {
 
 /** Perhaps because another device has renamed or deleted the folder. It would go on offering itself. */
 const hasRefusedImapMove = ({ accountId, groups }: OpsDrainSummary): boolean =>
-  isImapAccountId(accountId) && groups.some(({ opType }) => opType === 'move' || opType === 'thread-move')
+  isImapAccountId(accountId) && groups.some(({ opType }) => OP_KINDS[opType].target === 'chosen')
 
 /** The first archived or reported message would lie in a folder that nobody sees. */
 const hasMadeImapFolder = (mailbox: MailboxContext, { accountId, groups }: OpsDrainSuccess): boolean => {

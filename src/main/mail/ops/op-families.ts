@@ -1,20 +1,25 @@
 // Which kinds of change, and which accounts, are treated alike.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { MERGE_GROUPS, type OpType } from '#shared/types/op-queue.ts'
+import { listOpTypes, movesMail, type OpType } from '#shared/types/op-kinds.ts'
 
-export const THREAD_OP_TYPES: ReadonlySet<OpType> = new Set(['thread-move', 'thread-archive', 'thread-trash'])
+export const THREAD_OP_TYPES: ReadonlySet<OpType> = new Set(
+  listOpTypes(({ ofMessage }) => ofMessage !== undefined),
+)
 
 /** These take one message out of its folder. */
-export const FOLDER_OP_TYPES: ReadonlySet<OpType> = new Set(MERGE_GROUPS.move)
+export const FOLDER_OP_TYPES: ReadonlySet<OpType> = new Set(listOpTypes(({ sets }) => sets === 'folder'))
+
+/** These take a message or a conversation out of its folder. */
+export const MOVING_OP_TYPES: ReadonlySet<OpType> = new Set(listOpTypes(movesMail))
+
+/** These can bring mail into the inbox, as an undo does. */
+export const RETURN_OP_TYPES: ReadonlySet<OpType> = new Set(
+  listOpTypes(({ target }) => target === 'chosen' || target === 'inbox'),
+)
 
 /** These can be undone by their ids. */
-export const REMOVAL_OP_TYPES: ReadonlySet<OpType> = new Set([
-  'archive',
-  'delete-soft',
-  'thread-archive',
-  'thread-trash',
-])
+export const REMOVAL_OP_TYPES: ReadonlySet<OpType> = new Set(listOpTypes(({ canUndo }) => canUndo === true))
 
 /** Whether mail lies in one folder and keeps its id when it moves. Gmail has labels, and IMAP gives a new id. */
 export const hasStableMoveIds = (accountId: string): boolean =>

@@ -6,13 +6,13 @@ import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { Semaphore } from '#shared/semaphore.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
 import type {
   MailNews,
   NetworkState,
   OpsQueueSummary,
   OpsReauthNotice,
   OpsReductionHint,
-  OpType,
 } from '#shared/types/op-queue.ts'
 import type { OpQueueStorageProxy } from '../database/store-proxies.ts'
 import type { RateLimitGate } from '../sync/rate-limit-gate.ts'

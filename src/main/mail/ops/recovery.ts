@@ -2,10 +2,10 @@
 
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import { ACCOUNT_DISCONNECTED, isMaybeApplied, NEVER_TRIED, type QueuedOp } from '#shared/types/op-queue.ts'
 import { rollBack } from './commit/side-effects.ts'
 import { rejection } from './dispatch/dispatch-result.ts'
-import { MESSAGE_OP_TYPES } from './dispatch/unseen-mail.ts'
 import { parsePayload } from './op-payload.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
@@ -46,7 +46,7 @@ const giveUpExpiredChanges = async (
     const report = new DrainReport({ accountId, onDrainSummary }, log)
     const lease = captureLease(run, accountId)
     for (const op of ops) {
-      report.addFailure({ ...op, opType: MESSAGE_OP_TYPES[op.opType] ?? op.opType }, rejection(NEVER_TRIED))
+      report.addFailure({ ...op, opType: OP_KINDS[op.opType].ofMessage ?? op.opType }, rejection(NEVER_TRIED))
       const payload = parsePayload(op)
       if (cache && payload)
         await tryOrWarn(log, `rollback of expired change failed op_id:${op.id} msg:`, () =>

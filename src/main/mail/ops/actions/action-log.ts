@@ -3,7 +3,8 @@
 
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { EnqueueResult, OpsReductionHint, OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
+import type { EnqueueResult, OpsReductionHint, QueuedOp } from '#shared/types/op-queue.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
 import type { OpSettledEvent, OpSettledListener, OpsContext } from '../ops-context.ts'
 import { callListener } from '../queue-log.ts'
@@ -12,20 +13,9 @@ export type TrackedAction = Omit<Parameters<typeof MailTelemetry.action>[0], 'so
   Readonly<{ source?: string }>
 
 /** The name under which a change is reported, both when it is asked for and when it ends. */
-export const OP_TYPE_TO_ACTION: Readonly<Partial<Record<OpType, string>>> = {
-  'mark-read': 'mark_read',
-  star: 'star',
-  archive: 'archive',
-  'delete-soft': 'delete',
-  'delete-permanent': 'delete_permanent',
-  move: 'move',
-  'mark-spam': 'mark_spam',
-  'not-spam': 'not_spam',
-  'report-phishing': 'report_phishing',
-  'thread-move': 'thread_move',
-  'thread-archive': 'thread_archive',
-  'thread-trash': 'thread_trash',
-}
+export const OP_TYPE_TO_ACTION: Readonly<Partial<Record<OpType, string | undefined>>> = Object.fromEntries(
+  Object.entries(OP_KINDS).map(([opType, { reportedAs }]) => [opType, reportedAs]),
+)
 
 export const _trackAction = ({ run, telemetry }: OpsContext, action: TrackedAction): void =>
   telemetry.action({

@@ -3,7 +3,8 @@
 
 import { folderForLog } from '#shared/telemetry/values.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
-import type { EnqueueInput, EnqueueResult, OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _assertStarted } from '../queue-access.ts'
 import { _removalUndoContexts } from '../undo/undo-context.ts'

@@ -6,7 +6,7 @@ import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { isSnoozeEnabled, isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { OpType } from '#shared/types/op-queue.ts'
+import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _trackAction, type TrackedAction } from './action-log.ts'
 
@@ -23,10 +23,8 @@ type GuardedOp = Readonly<{
 
 type MailReference = Readonly<{ emailId: string }> | Readonly<{ threadId: string }>
 
-const COMPOSING_OP_TYPES: ReadonlySet<OpType> = new Set(['draft-upsert', 'send', 'delete-server-draft'])
-
 /** A group post can be answered, and nothing else. */
-export const isGroupUnsupportedOp = (opType: OpType): boolean => !COMPOSING_OP_TYPES.has(opType)
+export const isGroupUnsupportedOp = (opType: OpType): boolean => !OP_KINDS[opType].isOfText
 
 export const _assertGroupOpSupported = async (context: OpsContext, op: GuardedOp): Promise<void> => {
   if (!isGroupUnsupportedOp(op.opType)) return

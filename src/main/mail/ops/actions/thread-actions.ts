@@ -3,7 +3,7 @@
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
-import type { OpApply } from '#shared/types/op-queue.ts'
+import type { OpApply } from '#shared/types/op-kinds.ts'
 import { hasStableMoveIds, removalReversible } from '../op-families.ts'
 import type { OpsContext } from '../ops-context.ts'
 import {

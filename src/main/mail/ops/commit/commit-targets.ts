@@ -4,7 +4,8 @@ import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { filledText } from '#shared/read-fields.ts'
-import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_KINDS } from '#shared/types/op-kinds.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
 import { THREAD_OP_TYPES } from '../op-families.ts'
 import type { StoredPayload } from '../op-payload.ts'
@@ -12,19 +13,11 @@ import type { StoredPayload } from '../op-payload.ts'
 type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
 type Change = Pick<QueuedOp, 'accountId' | 'opType'>
 
-const WELL_KNOWN_TARGETS: Readonly<Partial<Record<OpType, FolderKey>>> = {
-  archive: 'archive',
-  'thread-archive': 'archive',
-  'delete-soft': 'trash',
-  'thread-trash': 'trash',
-  'mark-spam': 'spam',
-  'not-spam': 'inbox',
-}
-
 /** Of a change that needs no folder named. An IMAP server gets the folder with the first such change. */
 export const findTargetKey = ({ accountId, opType }: Change): FolderKey | undefined => {
-  if (opType !== 'report-phishing') return WELL_KNOWN_TARGETS[opType]
-  return providerKindFromAccountId(accountId) === 'outlook' ? 'trash' : 'spam'
+  if (opType === 'report-phishing' && providerKindFromAccountId(accountId) === 'outlook') return 'trash'
+  const { target } = OP_KINDS[opType]
+  return target === 'chosen' ? undefined : target
 }
 
 /** Null for a change that moves nothing, and when the account has no such folder. */
@@ -34,7 +27,7 @@ export const _resolvePhysicalTargetFolder = (
   { apply, destinationFolderId }: StoredPayload,
 ): string | null => {
   const { accountId, opType } = change
-  if (opType === 'move' || opType === 'thread-move') {
+  if (OP_KINDS[opType].target === 'chosen') {
     const target = filledText(apply.targetFolderId)
     return target && !isGroupFolderId(target, accountId) ? target : null
   }
@@ -92,4 +85,4 @@ export const isGmailLabelLeft = (label: string, change: Change, source: string, 
 }
 
 export const isGmailArchive = ({ accountId, opType }: Change): boolean =>
-  providerKindFromAccountId(accountId) === 'gmail' && (opType === 'archive' || opType === 'thread-archive')
+  providerKindFromAccountId(accountId) === 'gmail' && OP_KINDS[opType].target === 'archive'

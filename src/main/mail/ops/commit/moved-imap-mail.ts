@@ -5,7 +5,7 @@ import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
-import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
+import { MOVING_OP_TYPES } from '../op-families.ts'
 import type { OpsRun } from '../ops-context.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 
@@ -19,7 +19,7 @@ export const dropMovedImapMail = async ({ api }: OpsRun, writer: CacheWriter): P
   const { context, cache, op, payload } = writer
   const { sourceFolder, apply } = payload
   const { accountId, emailId } = op
-  const isMove = FOLDER_OP_TYPES.has(op.opType) || THREAD_OP_TYPES.has(op.opType)
+  const isMove = MOVING_OP_TYPES.has(op.opType)
   if (!api || !sourceFolder || !isMove || !isImapAccountId(accountId)) return true
   try {
     const threadId = filledText(apply.threadId) ?? ''

@@ -2,14 +2,14 @@
 
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
-import { hasStableMoveIds } from '../op-families.ts'
+import { hasStableMoveIds, RETURN_OP_TYPES } from '../op-families.ts'
 import { parsePayload } from '../op-payload.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 
 export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
   const { context, op, payload } = writer
-  if (['thread-move', 'not-spam', 'move'].includes(op.opType)) await hideRestored(writer)
+  if (RETURN_OP_TYPES.has(op.opType)) await hideRestored(writer)
   const { undoOf: removalId, undoAfter } = payload
   // What cannot get its label back still returns to the inbox.
   if (!removalId || undoAfter || op.opType === 'move') return

@@ -5,7 +5,7 @@ import type { QueuedOp } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../../sync/cache/account-leases.ts'
 import { _emitOpSettled } from '../actions/action-log.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
-import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
+import { MOVING_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
 import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { tryOrWarn } from '../queue-log.ts'
@@ -39,7 +39,7 @@ export const dropFiberResult = (source: ResultSource, op: QueuedOp): void => {
 
 /** The windows read again what the change touches: its source folder, or all folders of the account. */
 export const refreshAfter = ({ cache, op, payload, lease }: CacheWriter): void => {
-  const leavesFolder = FOLDER_OP_TYPES.has(op.opType) || THREAD_OP_TYPES.has(op.opType)
+  const leavesFolder = MOVING_OP_TYPES.has(op.opType)
   if (!lease()) return
   const folderIds = listFoldersLeft(cache, op, leavesFolder ? payload.sourceFolder : null)
   for (const folderId of new Set(folderIds)) cache.emitFolderRefresh(op.accountId, folderId)

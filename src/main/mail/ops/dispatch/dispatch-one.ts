@@ -10,6 +10,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { composeDataOf, parsePayload } from '../op-payload.ts'
 import { dispatchDraftDeletion, dispatchDraftSave, dispatchSend } from '../sending/dispatch-messages.ts'
@@ -32,13 +33,7 @@ import {
   rejection,
   resultOfRow,
 } from './dispatch-result.ts'
-import {
-  changeSeenMembers,
-  keepUnseenUnread,
-  listSeenMembers,
-  MESSAGE_OP_TYPES,
-  UNSEEN_AFTER_MS,
-} from './unseen-mail.ts'
+import { changeSeenMembers, keepUnseenUnread, listSeenMembers, UNSEEN_AFTER_MS } from './unseen-mail.ts'
 
 export const dispatchAndHold = async (context: DispatchContext, op: QueuedOp): Promise<DispatchResult> => {
   const result = await dispatchOne(context, op)
@@ -169,7 +164,7 @@ const changeThread = async (dispatch: Dispatch, change: ChangeThread): Promise<D
 const changeThreadWithCopies = async (dispatch: Dispatch, change: ChangeThread): Promise<DispatchResult> => {
   const { cache, op, payload } = dispatch
   const { apply, sourceFolder } = payload
-  const opType = MESSAGE_OP_TYPES[op.opType]
+  const opType = OP_KINDS[op.opType].ofMessage
   const threadId = filledText(apply.threadId)
   const isInFolder = isImapAccountId(op.accountId) && threadId && sourceFolder
   const members = isInFolder

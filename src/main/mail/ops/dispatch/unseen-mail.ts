@@ -7,7 +7,8 @@ import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import type { OpPayload, OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_KINDS } from '#shared/types/op-kinds.ts'
+import type { OpPayload, QueuedOp } from '#shared/types/op-queue.ts'
 import { stampedWithFolders } from '../../sync/cache/email-folders.ts'
 import { _resolvePhysicalTargetFolder, resolveFolderLeft } from '../commit/commit-targets.ts'
 import { tryOrWarn } from '../queue-log.ts'
@@ -25,13 +26,6 @@ const STORED_TO_MS = 1000
 
 type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
 
-/** The change of one message for each change of a conversation. */
-export const MESSAGE_OP_TYPES: Readonly<Partial<Record<OpType, OpType>>> = {
-  'thread-move': 'move',
-  'thread-archive': 'archive',
-  'thread-trash': 'delete-soft',
-}
-
 /** Changes the members that the user has seen by themselves. Null when there are no others. */
 export const changeSeenMembers = async (
   dispatch: Dispatch,
@@ -39,7 +33,7 @@ export const changeSeenMembers = async (
 ): Promise<DispatchResult | null> => {
   const { api, cache, op, payload, target } = dispatch
   const { accountId } = op
-  const opType = MESSAGE_OP_TYPES[op.opType]
+  const opType = OP_KINDS[op.opType].ofMessage
   if (!opType || !cache || !payload.sourceFolder || !isServedByBackend(op) || !hasWaited(dispatch))
     return null
   const source = resolveFolderLeft(cache, op, payload.sourceFolder)

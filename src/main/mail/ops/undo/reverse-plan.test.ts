@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID as ARCHIVE } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
-import type { EnqueueInput, OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import type { EnqueueInput, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoredPayload } from '../op-payload.ts'
 import { _planRemovalReverse } from './reverse-plan.ts'
 

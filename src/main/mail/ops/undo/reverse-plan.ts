@@ -2,10 +2,13 @@
 // into a label would replace the other labels, and an archive does not lift a message out of the trash.
 
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isRestorableFolder } from '#shared/mail/folder-ids.ts'
+import type { FolderKey } from '#shared/mail/folders.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, wireBoolean, wireList } from '#shared/read-fields.ts'
-import type { EnqueueInput, OpApply, QueuedOp, UndoRestoreRequest } from '#shared/types/op-queue.ts'
+import type { OpApply } from '#shared/types/op-kinds.ts'
+import type { EnqueueInput, QueuedOp, UndoRestoreRequest } from '#shared/types/op-queue.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
+import { findTargetKey } from '../commit/commit-targets.ts'
 import { hasStableMoveIds, REMOVAL_OP_TYPES, removalReversible, THREAD_OP_TYPES } from '../op-families.ts'
 import { parsePayload, type StoredPayload } from '../op-payload.ts'
 
@@ -48,12 +51,13 @@ export const _planRemovalReverse = (
   const { accountId, opType } = row
   if (!removalReversible(accountId) || !REMOVAL_OP_TYPES.has(opType)) return null
   const payload: StoredPayload = parsePayload(row) ?? { apply: {} }
-  const [inbox = null, listedArchive, trash] = (['inbox', 'archive', 'trash'] as const).map(key =>
-    folders?.resolveWellKnownFolderId(accountId, key),
-  )
+  const folderOf = (key: FolderKey | undefined) =>
+    key ? (folders?.resolveWellKnownFolderId(accountId, key) ?? null) : null
+  const inbox = folderOf('inbox')
   // Gmail's archive is no label, and need not be among the folders of the account.
-  const archive = listedArchive ?? (hasStableMoveIds(accountId) ? null : GMAIL_SYNTHETIC_ARCHIVE_ID)
-  const landing = (opType === 'archive' || opType === 'thread-archive' ? archive : trash) ?? undefined
+  const archive = folderOf('archive') ?? (hasStableMoveIds(accountId) ? null : GMAIL_SYNTHETIC_ARCHIVE_ID)
+  const target = findTargetKey(row)
+  const landing = (target === 'archive' ? archive : folderOf(target)) ?? undefined
   const origins = [filledText(payload.apply.physicalSourceFolder), filledText(payload.sourceFolder), hint]
   const restoreFolderId = origins.find(isRestorableFolder) ?? inbox
   if (!restoreFolderId) return null

@@ -6,9 +6,9 @@ import {
   isGmailUserLabel,
   isRestorableFolder,
 } from '#shared/mail/folder-ids.ts'
-import type { OpApply } from '#shared/types/op-queue.ts'
+import type { OpApply } from '#shared/types/op-kinds.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
-import { hasStableMoveIds, removalReversible } from '../op-families.ts'
+import { hasStableMoveIds, RETURN_OP_TYPES, removalReversible } from '../op-families.ts'
 import type { OpsRun } from '../ops-context.ts'
 
 export type UndoContext = Pick<OpApply['archive'], 'wasInInbox' | 'physicalSourceFolder'>
@@ -44,7 +44,7 @@ export const _removalUndoContexts = async (
   // What is on its way into the inbox is not there yet in the cache.
   const queued = seemOutside.length > 0 ? await opQueueStorage.listOutbox(accountId) : []
   const arrivals = queued.filter(
-    ({ opType, status }) => status !== 'confirmed' && ['move', 'not-spam', 'thread-move'].includes(opType),
+    ({ opType, status }) => status !== 'confirmed' && RETURN_OP_TYPES.has(opType),
   )
   const outside = new Set(
     seemOutside.filter(item => !arrivals.some(({ emailId }) => !emailId || emailId === item.emailId)),

@@ -1,10 +1,9 @@
 import { textOf } from '#shared/outside-values.ts'
-import type { OpType, QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
+import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../op-payload.ts'
 
-const BATCHABLE_TYPES: readonly OpType[] = ['mark-read', 'star', 'archive', 'delete-soft', 'move']
-
-export const isBatchable = (opType: OpType): boolean => BATCHABLE_TYPES.includes(opType)
+export const isBatchable = (opType: OpType): boolean => OP_KINDS[opType].isBatched === true
 
 /** Changes of one account that share this key can travel in one call. */
 export const coalesceKey = (op: QueuedOp): string => {

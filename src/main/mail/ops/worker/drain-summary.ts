@@ -1,12 +1,12 @@
 // Gathers what one pass over the queue has achieved, so that the UI hears of it once and not for each change.
 
 import type { Log } from '#shared/types/log.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
 import type {
   DraftSyncState,
   OpErrorClass,
   OpsDrainSuccess,
   OpsDrainSummary,
-  OpType,
   QueuedOp,
   SendFailure,
   SendSuccess,

@@ -5,6 +5,7 @@ import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
 import { listRefusedRecipients, refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
 import { messageOf } from '#shared/outside-values.ts'
+import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import {
   ACCOUNT_DISCONNECTED,
   isMaybeApplied,
@@ -20,7 +21,7 @@ import {
   type RetryResult,
   rejection,
 } from '../dispatch/dispatch-result.ts'
-import { FOLDER_OP_TYPES, THREAD_OP_TYPES } from '../op-families.ts'
+import { MOVING_OP_TYPES } from '../op-families.ts'
 import { callListener } from '../queue-log.ts'
 import { MAX_ATTEMPTS, providerWaitError, withinProviderRetryWindow } from './retry-delays.ts'
 import type { WorkerState } from './worker-state.ts'
@@ -94,9 +95,9 @@ const acceptEarlierRemoval = (outcome: Outcome): Outcome => {
   const isGone =
     result.kind === 'reject' &&
     (result.errorClass === 'gone' || result.code === 'not_found' || result.code === 'email_not_found')
-  const isMove = THREAD_OP_TYPES.has(op.opType) || FOLDER_OP_TYPES.has(op.opType)
+  const isMove = MOVING_OP_TYPES.has(op.opType)
   const isRepeated = op.attemptCount > 0 || op.lastError !== null || isMaybeApplied(op)
-  const isDeletion = op.opType === 'delete-permanent' || op.opType === 'delete-server-draft'
+  const isDeletion = OP_KINDS[op.opType].isFinal
   const isDone = isImapAccountId(op.accountId) ? isMove && isRepeated : isDeletion
   return isGone && isDone ? { op, result: { kind: 'gone' } } : outcome
 }

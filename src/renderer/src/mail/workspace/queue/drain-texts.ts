@@ -3,7 +3,8 @@
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { DEFAULT_LOCALE } from '#shared/locales/registry.ts'
-import type { OpErrorClass, OpType } from '#shared/types/op-queue.ts'
+import type { OpType } from '#shared/types/op-kinds.ts'
+import type { OpErrorClass } from '#shared/types/op-queue.ts'
 
 /** How much a change matters to the user: a mark, the place of a message, a send. */
 export const feedbackTier = (opType: OpType): 1 | 2 | 3 | 'draft' => {

@@ -4,23 +4,19 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { OpType, SendAsRecoveryAction, SendFailure, SendSuccess } from '#shared/types/op-queue.ts'
+import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
+import type { SendAsRecoveryAction, SendFailure, SendSuccess } from '#shared/types/op-queue.ts'
 import { tellOfDeparture } from '../../draft-saves.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
 
-/** The click itself has brought a toast. */
-const ALREADY_REPORTED: ReadonlySet<OpType> = new Set([
-  'report-phishing',
-  'mark-spam',
-  'archive',
-  'thread-archive',
-  'delete-soft',
-  'thread-trash',
-  'move',
-  'thread-move',
-])
+/** The click itself has brought a toast, unless it took mail back to the inbox. */
+const isReportedAtOnce = (opType: OpType): boolean => {
+  const { target } = OP_KINDS[opType]
+  return target !== undefined && target !== 'inbox'
+}
+
 const MIN_REPORTED_CLICKS = 3
 const MERGED_CLICKS_TOAST_MS = 2500
 const SUCCESS_TOAST_MS = 4000
@@ -135,7 +131,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
 
   queue.onDrainSuccess(({ groups, sendSuccesses }) => {
     for (const { opType, count } of groups)
-      if (feedbackTier(opType) === 2 && !ALREADY_REPORTED.has(opType)) reportSuccess(opType, count)
+      if (feedbackTier(opType) === 2 && !isReportedAtOnce(opType)) reportSuccess(opType, count)
     for (const sent of sendSuccesses) {
       withdrawSendFailure(sent)
       const text = t('mail.toast.sendSucceeded', { subject: sent.subject || t('mail.toast.untitledSubject') })
