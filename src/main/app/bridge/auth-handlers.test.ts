@@ -6,6 +6,7 @@ import { openAuthWorld } from '#tests/support/auth-world.ts'
 import { authHandlers } from './auth-handlers.ts'
 
 const ASKED = {
+  draft: 'Your draft could not be saved.',
   send: 'The message has not been sent yet.',
   unsent: 'Sign out before all mail is sent?',
 }
@@ -15,7 +16,8 @@ test.each<[loss: QuitLoss | null, hasUnsentMail: boolean, asked: readonly string
   [null, true, [ASKED.unsent]],
   ['send', false, [ASKED.send]],
   ['send', true, [ASKED.send]],
-])('a sign-out that leaves %j, and unsent mail %j, asks at most once', async (loss, hasUnsentMail, asked) => {
+  ['draft', true, [ASKED.draft, ASKED.unsent]],
+])('a sign-out that leaves %j, and unsent mail %j, asks first', async (loss, hasUnsentMail, asked) => {
   const { auth, events } = (await openAuthWorld()).start()
   const questions: string[] = []
   let answer = 1
@@ -34,7 +36,7 @@ test.each<[loss: QuitLoss | null, hasUnsentMail: boolean, asked: readonly string
   })
   if (asked.length > 0) {
     expect(await logout()).toMatchObject({ success: false })
-    expect([events, questions.splice(0)]).toEqual([[], asked])
+    expect([events, questions.splice(0)]).toEqual([[], asked.slice(0, 1)])
   }
   answer = 0
   expect(await logout()).toEqual({ success: true, data: true })

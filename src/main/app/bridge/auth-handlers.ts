@@ -32,13 +32,12 @@ export const authHandlers = (services: AuthServices) => {
     logoutReason = null
   })
 
-  /** Asks at most once, whatever would stay behind. */
   const mayLeave = async (): Promise<boolean> => {
     const { showMessageBox } = appWindows
     const { loss } = await appWindows.flushDrafts(QUESTION_FOLLOWS)
-    if (!loss) return mailService.finishForSignOut(() => mayLeaveUnsentMail(showMessageBox))
-    const hasAgreed = await mayLose(loss, showMessageBox, t('nav.signOut'))
-    return hasAgreed && mailService.finishForSignOut(async () => true)
+    if (loss && !(await mayLose(loss, showMessageBox, t('nav.signOut')))) return false
+    // Who leaves a message unsent is not asked again. The loss of a draft says nothing of mail that waits.
+    return mailService.finishForSignOut(async () => loss === 'send' || mayLeaveUnsentMail(showMessageBox))
   }
 
   return {
