@@ -1,6 +1,17 @@
 // What the signed-in frame offers to the screens inside it.
 
-import { type InjectionKey, inject, provide, type Ref, ref, shallowRef, watch } from 'vue'
+import {
+  computed,
+  type InjectionKey,
+  inject,
+  onScopeDispose,
+  provide,
+  type Ref,
+  ref,
+  shallowReactive,
+  shallowRef,
+  watch,
+} from 'vue'
 import { fillDismissSlot } from './dismiss-command.ts'
 
 /** The agent's mode is `catch`. The rail offers the first four; the shell alone enters the others. */
@@ -55,6 +66,22 @@ export const useDialogScreenShown = (): (() => boolean) => {
   const activeMode = inject(SHELL_HOST, null)?.activeMode
   const openedOver = activeMode?.value
   return isScreenShown ?? (() => activeMode?.value === openedOver)
+}
+
+const BUSY_DIALOGS: InjectionKey<Set<() => boolean>> = Symbol('busyDialogs')
+
+/** For what opens dialogs of its own: closed with one that is saving, it would lose the words that a server refuses. */
+export const provideBusyDialogs = (): Readonly<Ref<boolean>> => {
+  const dialogs = shallowReactive(new Set<() => boolean>())
+  provide(BUSY_DIALOGS, dialogs)
+  return computed(() => [...dialogs].some(isBusy => isBusy()))
+}
+
+/** Called by each dialog. */
+export const tellWhetherBusy = (isBusy: () => boolean): void => {
+  const dialogs = inject(BUSY_DIALOGS, null)
+  dialogs?.add(isBusy)
+  onScopeDispose(() => dialogs?.delete(isBusy))
 }
 
 /** A notice or a link has led the user to something else, often on the same screen. */

@@ -8,6 +8,7 @@ import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
 import { BRIDGE_GLOBAL } from '#shared/bridge/vedovud-bridge.ts'
 import { recordOf } from '#shared/outside-values.ts'
+import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { CreditSummary, PublicSession } from '#shared/types/session.ts'
@@ -27,6 +28,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
     { ...exampleAccount('gmail', []), hasCalendarScope: false },
     { ...exampleAccount('outlook', []), hasContactsScope: false },
   ]
+  const refused = Promise.withResolvers<IpcResult<never>>()
   const credits = { displayState: 'amount', displayAmount: 1240 } as CreditSummary
   const { push } = openPageBridge({
     auth: { getSession: () => ({ userName: 'Ada Lindholm', email: 'ada@mail.test' }) as PublicSession },
@@ -42,6 +44,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
       listAccounts: () => ({ success: true, data: accounts }),
       addAccount: added.answer,
       removeAccount: () => ({ success: true, data: true }),
+      createSignature: () => refused.promise,
       listScheduled: ({ accountId }) => ({
         success: true,
         data: [accounts[1]?.id, 'outlook-office'].includes(accountId)
@@ -79,6 +82,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
   return {
     added,
     grants,
+    refuseSignature: () => refused.resolve({ success: false, error: { message: 'refused' } }),
     openNotification: () => frame?.closeOverlays(),
     showBrainBelow: () => {
       if (frame) frame.activeMode.value = 'brain'
@@ -248,6 +252,22 @@ test('a question or a form goes with the settings', async () => {
     await expect.element(dialog).toBeVisible()
     await expect.element(question).not.toBeInTheDocument()
   }
+})
+
+test('a form that is being saved stays when a notification is clicked, and keeps what a refusal leaves unsaved', async () => {
+  const { openNotification, refuseSignature } = showSettings()
+  requestSettings('signatures')
+  await button('New signature').click()
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('At home')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  openNotification()
+  await nextTick()
+  refuseSignature()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(name).toHaveValue('At home')
+  openNotification()
+  await expect.element(dialog).not.toBeInTheDocument()
 })
 
 test('a question stays with the settings when another screen comes below them', async () => {

@@ -26,7 +26,7 @@ import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
 import { loadScreen } from './screens.ts'
 
 /** What the shown dialog tells the frame. */
-type OpenDialog = Readonly<{ isRemovingAccount: boolean }>
+type OpenDialog = Readonly<{ isRemovingAccount: boolean; hasBusyDialog: boolean }>
 
 export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Component }>>) => {
   const dialog = defineAsyncComponent(() => loadScreen(load))
@@ -53,9 +53,9 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
     () => cards.openTarget && requestSettings('accounts', { imapAgentCard: cards.openTarget }),
   )
 
-  /** A mailbox that is just being removed keeps the dialog open. */
+  /** A mailbox that is just being removed keeps the dialog open, and so does a form that is being saved. */
   const close = (): void => {
-    if (openDialog?.isRemovingAccount) return
+    if (openDialog?.isRemovingAccount || openDialog?.hasBusyDialog) return
     isOpen.value = false
     onOpen.value = toOpeningInputs()
   }
