@@ -7,7 +7,7 @@ import { launchIncrementalOauth } from '#main/app/account/incremental-oauth.ts'
 import { buildAddAccountFunnelResult } from '#main/app/telemetry/add-account-events.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
-import { MailService, type MailServiceOptions } from '#main/mail/mailbox/mail-service.ts'
+import { createMailService, type MailServiceOptions } from '#main/mail/mailbox/mail-service.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import { SignatureCacheStore } from '#main/mail/sync/cache/signature-cache.ts'
@@ -66,7 +66,7 @@ const addMailService = <Opened extends Awaited<ReturnType<typeof openMailApi>>>(
   const config = createUserConfigStore(() => folder)
   const pushes: Readonly<{ name: string; payload: unknown }>[] = []
   const pushListeners = new Set<(name: string, payload: unknown) => void>()
-  const service = new MailService({
+  const service = createMailService({
     emailApi: opened.api,
     config,
     signatureCache: new SignatureCacheStore(folder),

@@ -1,6 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { drainDraftWrites } from '#main/mail/mailbox/drafts/draft-chains.ts'
-import { MailService } from '#main/mail/mailbox/mail-service.ts'
+import { createMailService, type MailService } from '#main/mail/mailbox/mail-service.ts'
 import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'
 import { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
@@ -34,7 +34,7 @@ export const createMail = (
   const { appWindows, auth, config, environment, keychain, launch, sendToAllWindows, userInfo } = core
   const emailApi = createEmailApiService({ auth, environment, keychain })
   const attachmentCache = new AttachmentDiskCache({ baseDir: launch.facts.userDataFolder })
-  const mailService = new MailService({
+  const mailService = createMailService({
     emailApi,
     signatureCache: new SignatureCacheStore(launch.facts.userDataFolder),
     attachmentCache,

@@ -4,13 +4,10 @@
 import { systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
+import { bindContext } from '#shared/bind-context.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
-import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
-import type { Account } from '#shared/types/account.ts'
-import type { EmailRow } from '#shared/types/email.ts'
-import type { ViewportCounts } from '#shared/types/mail-lists.ts'
-import type { MailboxNotifications, MailDelivery, NotificationDelivery } from '#shared/types/notifications.ts'
-import type { ActiveFolderRead, ImapMessageMove, OpsQueueSummary } from '#shared/types/op-queue.ts'
+import type { NotificationDelivery } from '#shared/types/notifications.ts'
+import type { ImapMessageMove, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { DefaultMailControlPlane } from '../mail-control-plane.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
 import { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
@@ -20,7 +17,7 @@ import type { SyncManager } from '../sync/sync-manager.ts'
 import { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
 import { createAddingState, wasAbandoned } from './accounts/adding/adding-state.ts'
 import { _onAddAccountTimeout } from './accounts/adding/attempt-ends.ts'
-import type { BindAnswer, BindOutcome, BoundAccounts } from './accounts/adding/bind-outcome.ts'
+import type { BindAnswer, BindOutcome } from './accounts/adding/bind-outcome.ts'
 import { _completeBindFromPoll, completeBindFlow } from './accounts/adding/bind-return.ts'
 import { registerBoundAccountsAndRefresh } from './accounts/adding/provisional-account.ts'
 import { _onSyncNeedsReauth } from './accounts/auth-failures.ts'
@@ -32,7 +29,7 @@ import {
   listKnownAccounts,
   requireAccountEmail,
 } from './accounts/lookups.ts'
-import { type AccountsRefreshOptions, refreshAccountsFromServer } from './accounts/refresh.ts'
+import { refreshAccountsFromServer } from './accounts/refresh.ts'
 import { registerAccounts } from './accounts/registry.ts'
 import { type CloseOptions, closeMailbox } from './close-mailbox.ts'
 import {
@@ -46,11 +43,7 @@ import { _resolveInboxFolderId, isCountedFromCache } from './folder-lookups.ts'
 import { clearLocalCache, getCacheDir, getDbSizeBytes, hadAnyAccount } from './local-cache.ts'
 import { createMailboxContext, type MailboxContext, type MailboxSurroundings } from './mailbox-context.ts'
 import { catchUpWithServers } from './network-signals.ts'
-import {
-  countNotificationBadge,
-  listNotificationEmails,
-  type NotificationPage,
-} from './notifications/badge-emails.ts'
+import { countNotificationBadge, listNotificationEmails } from './notifications/badge-emails.ts'
 import { notifyClassifiedMailArrived, resolveNotificationDelivery } from './notifications/deliveries.ts'
 import {
   getNotificationBadgeMode,
@@ -68,353 +61,246 @@ export type MailServiceOptions = Omit<MailboxSurroundings, Defaulted | 'api' | '
   Partial<Pick<MailboxSurroundings, Defaulted>> &
   Readonly<{ emailApi: EmailApiService }>
 
-export class MailService implements MailboxNotifications {
-  /** For those who use an operation directly. */
-  readonly context: MailboxContext
-  readonly controlPlane: DefaultMailControlPlane
-  readonly #sessionRestore = Promise.withResolvers<void>()
-  /** The end of the latest opening, closing or clearing. Never rejects. */
-  #lastTurn: Promise<unknown> = Promise.resolve()
-  #expectedOpening: Promise<unknown> = Promise.resolve()
+export type MailService = ReturnType<typeof createMailService>
 
-  constructor({ emailApi, ...options }: MailServiceOptions) {
-    const unreadCorrections = new FolderUnreadCorrections({
-      isExcludedFolder: (accountId, folderId) => isCountedFromCache(this.context, accountId, folderId),
-      // No snapshot and no cache event stands behind the counts that have moved.
-      onFused: () =>
-        options.sendToRenderers('mail', 'onAccountsUpdated', { accounts: this.listKnownAccounts() }),
-    })
-    const unreadCountsRefresher = new CoalescedRefresh(
-      () => _refreshUnreadCountsNow(this.context),
-      UNREAD_COUNTS_MIN_INTERVAL_MS,
-      options.now,
-    )
-    const log = taggedLog('[MailService]')
-    const adding = createAddingState({
+export const createMailService = ({ emailApi, ...options }: MailServiceOptions) => {
+  const unreadCorrections = new FolderUnreadCorrections({
+    isExcludedFolder: (accountId, folderId) => isCountedFromCache(context, accountId, folderId),
+    // No snapshot and no cache event stands behind the counts that have moved.
+    onFused: () =>
+      options.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(context) }),
+  })
+  const unreadCountsRefresher = new CoalescedRefresh(
+    () => _refreshUnreadCountsNow(context),
+    UNREAD_COUNTS_MIN_INTERVAL_MS,
+    options.now,
+  )
+  const log = taggedLog('[MailService]')
+  const adding = createAddingState({
+    api: emailApi,
+    log,
+    clock: options.addingSurroundings.clock ?? systemClock,
+    onPendingChanged: provider => options.sendToRenderers('mail', 'onAddAccountPending', { provider }),
+    onTimeout: (provider, accountId) => _onAddAccountTimeout(context, provider, accountId),
+    onPolled: (attemptId, answer) => void _completeBindFromPoll(context, attemptId, answer),
+  })
+  const context: MailboxContext = createMailboxContext(
+    {
       api: emailApi,
       log,
-      clock: options.addingSurroundings.clock ?? systemClock,
-      onPendingChanged: provider => options.sendToRenderers('mail', 'onAddAccountPending', { provider }),
-      onTimeout: (provider, accountId) => _onAddAccountTimeout(this.context, provider, accountId),
-      onPolled: (attemptId, answer) => void _completeBindFromPoll(this.context, attemptId, answer),
-    })
-    this.context = createMailboxContext(
-      {
-        api: emailApi,
-        log,
-        now: systemClock.now,
-        elapsedMs: systemClock.elapsedMs,
-        isSendByDraftRevisionEnabled: () => false,
-        ...options,
+      now: systemClock.now,
+      elapsedMs: systemClock.elapsedMs,
+      isSendByDraftRevisionEnabled: () => false,
+      ...options,
+    },
+    {
+      adding,
+      unreadCorrections,
+      unreadCountsRefresher,
+      rateLimitGate: new RateLimitGate(),
+      emptyFolderRecovery: {
+        refetchAccounts: () =>
+          void refreshAccountsFromServer(context, { force: true, reason: 'folders-empty-retry' }),
+        enterFolder: (accountId, folderId) => setActiveFolder(context, accountId, folderId),
       },
-      {
-        adding,
-        unreadCorrections,
-        unreadCountsRefresher,
-        rateLimitGate: new RateLimitGate(),
-        emptyFolderRecovery: {
-          refetchAccounts: () =>
-            void this.refreshAccountsFromServer({ force: true, reason: 'folders-empty-retry' }),
-          enterFolder: (accountId, folderId) => this.setActiveFolder(accountId, folderId),
-        },
-      },
-    )
-    this.controlPlane = new DefaultMailControlPlane(this.context)
-    installApiHandlers(this.context)
-  }
+    },
+  )
+  installApiHandlers(context)
 
-  get currentUserId(): string | null {
-    return this.context.userId
-  }
-
-  /** Every opening builds a new one. */
-  get syncManager(): SyncManager | null {
-    return this.context.syncManager
-  }
-
-  get emailCache(): EmailCache | null {
-    return this.context.cache
-  }
-
-  /** False while it still opens, and from the moment it begins to close. */
-  isOpen(): boolean {
-    return this.context.userId !== null && this.context.scheduler !== null
-  }
-
-  openForUser(userId: string): Promise<void> {
-    return this.#inTurn(() => openMailbox(this.context, userId))
-  }
-
-  reopenForUser(userId: string): Promise<void> {
-    return this.#inTurn(() => reopenMailbox(this.context, userId))
-  }
-
-  close(options?: CloseOptions): Promise<void> {
-    return this.#inTurn(() => closeMailbox(this.context, options))
-  }
-
-  closeForQuit(): Promise<void> {
-    return this.#inTurn(async () => {
-      await this.context.opsService?.finishForQuit()
-      await closeMailbox(this.context)
-    })
-  }
-
-  clearLocalCache(): Promise<void> {
-    return this.#inTurn(() => clearLocalCache(this.context))
-  }
-
-  /** Whether the start of the application has found a session or not. */
-  markSessionRestoreComplete(): void {
-    this.#sessionRestore.resolve()
+  const sessionRestore = Promise.withResolvers<void>()
+  let expectedOpening: Promise<unknown> = Promise.resolve()
+  /** The end of the latest opening, closing or clearing. Never rejects. */
+  let lastTurn: Promise<unknown> = Promise.resolve()
+  const inTurn = (work: () => Promise<void>): Promise<void> => {
+    const turn = lastTurn.then(work)
+    lastTurn = Promise.allSettled([turn])
+    return turn
   }
 
   /** Settles when the stored accounts are known, or when it is clear that no mailbox opens. */
-  async waitForHydration(): Promise<void> {
-    if (!this.context.hydration) await this.#sessionRestore.promise
-    await (this.context.hydration?.promise ?? this.#lastTurn)
+  const waitForHydration = async (): Promise<void> => {
+    if (!context.hydration) await sessionRestore.promise
+    await (context.hydration?.promise ?? lastTurn)
   }
-
-  /** Somebody has signed in. `begun` settles when `openForUser` has been called, or will not be. */
-  expectOpening(begun: Promise<void>): void {
-    this.#expectedOpening = Promise.allSettled([begun])
-  }
-
   /** Settles when the mailbox of whoever is signed in is open, or when it is clear that none opens. */
-  async waitForOpening(): Promise<void> {
-    await this.#expectedOpening
-    await this.waitForHydration()
-    await this.#lastTurn
+  const waitForOpening = async (): Promise<void> => {
+    await expectedOpening
+    await waitForHydration()
+    await lastTurn
   }
+  const opsQueueSummary = (): OpsQueueSummary =>
+    context.opsService?.getQueueSummary() ?? { pending: 0, dead: 0 }
 
-  /** Called for each new sync manager, before anything can reach it. */
-  setOnSyncManagerReady(hook: () => void): void {
-    this.context.onSyncManagerReady = hook
-  }
+  return {
+    /** For those who use an operation directly. */
+    context,
+    controlPlane: new DefaultMailControlPlane(context),
 
-  /** Told the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier listener. */
-  setOnImapMessagesMoved(listener: (moves: readonly ImapMessageMove[]) => void): void {
-    this.context.onImapMessagesMoved = listener
-  }
+    ...bindContext(context, {
+      listKnownAccounts,
+      getAccountEmail,
+      requireAccountEmail,
+      getAccountPlatform,
+      isAccountKnown,
+      getAccountSelfEmails,
+      getInboxFolderId: _resolveInboxFolderId,
+      registerAccounts,
+      refreshAccountsFromServer,
+      registerBoundAccountsAndRefresh,
+      hadAnyAccount,
 
-  /** Told the to-do that was done with a change of its mail, and when, once a server has refused the change. */
-  setOnTodoChangeRefused(listener: (todoId: string, changedAtMs: number) => void): void {
-    this.context.onTodoChangeRefused = listener
-  }
+      setActiveFolder,
+      updateFolderManual,
+      reconcileViewport,
+      refreshDraftsFolders,
+      listActiveFolderReadOps,
+      getLocalEmailById,
 
-  listKnownAccounts(): readonly Account[] {
-    return listKnownAccounts(this.context)
-  }
+      getNotificationMode,
+      getNotificationBadgeMode,
+      isEnhancedNotificationsEnabled,
+      resolveNotificationDelivery,
+      notifyClassifiedMailArrived,
+      listNotificationEmails,
 
-  /** Decides when the user is told of refused changes. Without one, that is at once, whether a window listens or not. */
-  setNoticeHolder(holder: (tell: () => void) => void): void {
-    this.context.holdNotice = holder
-  }
+      getCacheDir,
+      getDbSizeBytes,
+    }),
 
-  getAccountCount(): number {
-    return this.context.accounts.size
-  }
+    get currentUserId(): string | null {
+      return context.userId
+    },
 
-  getAccountEmail(accountId: string): string | null {
-    return getAccountEmail(this.context, accountId)
-  }
+    /** Every opening builds a new one. */
+    get syncManager(): SyncManager | null {
+      return context.syncManager
+    },
 
-  requireAccountEmail(accountId: string): string {
-    return requireAccountEmail(this.context, accountId)
-  }
+    get emailCache(): EmailCache | null {
+      return context.cache
+    },
 
-  getAccountPlatform(accountId: string): string | null {
-    return getAccountPlatform(this.context, accountId)
-  }
+    /** False while it still opens, and from the moment it begins to close. */
+    isOpen: (): boolean => context.userId !== null && context.scheduler !== null,
 
-  isAccountKnown(accountId: string): boolean {
-    return isAccountKnown(this.context, accountId)
-  }
+    openForUser: (userId: string): Promise<void> => inTurn(() => openMailbox(context, userId)),
+    reopenForUser: (userId: string): Promise<void> => inTurn(() => reopenMailbox(context, userId)),
+    close: (closeOptions?: CloseOptions): Promise<void> => inTurn(() => closeMailbox(context, closeOptions)),
+    closeForQuit: (): Promise<void> =>
+      inTurn(async () => {
+        await context.opsService?.finishForQuit()
+        await closeMailbox(context)
+      }),
+    clearLocalCache: (): Promise<void> => inTurn(() => clearLocalCache(context)),
 
-  getAccountSelfEmails(accountId: string): readonly string[] {
-    return getAccountSelfEmails(this.context, accountId)
-  }
+    /** Whether the start of the application has found a session or not. */
+    markSessionRestoreComplete: (): void => sessionRestore.resolve(),
+    waitForHydration,
 
-  getInboxFolderId(accountId: string): string {
-    return _resolveInboxFolderId(this.context, accountId)
-  }
+    /** Somebody has signed in. `begun` settles when `openForUser` has been called, or will not be. */
+    expectOpening(begun: Promise<void>): void {
+      expectedOpening = Promise.allSettled([begun])
+    },
+    waitForOpening,
 
-  registerAccounts(accounts: readonly Account[]): void {
-    registerAccounts(this.context, accounts)
-  }
+    /** Called for each new sync manager, before anything can reach it. */
+    setOnSyncManagerReady(hook: () => void): void {
+      context.onSyncManagerReady = hook
+    },
 
-  refreshAccountsFromServer(options?: AccountsRefreshOptions): Promise<readonly Account[]> {
-    return refreshAccountsFromServer(this.context, options)
-  }
+    /** Told the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier listener. */
+    setOnImapMessagesMoved(listener: (moves: readonly ImapMessageMove[]) => void): void {
+      context.onImapMessagesMoved = listener
+    },
 
-  /** Takes the link of a bind, which may have started the application. */
-  async completeBindFlow(answer: BindAnswer): Promise<BindOutcome> {
-    await this.waitForOpening()
-    return completeBindFlow(this.context, answer)
-  }
+    /** Told the to-do that was done with a change of its mail, and when, once a server has refused the change. */
+    setOnTodoChangeRefused(listener: (todoId: string, changedAtMs: number) => void): void {
+      context.onTodoChangeRefused = listener
+    },
 
-  /** Told the outcomes that the status poll brings in place of a link. */
-  setOauthBindSettle(handler: (outcome: BindOutcome) => void): void {
-    this.context.adding.oauthBindSettle = handler
-  }
+    /** Decides when the user is told of refused changes. Without one, that is at once, whether a window listens or not. */
+    setNoticeHolder(holder: (tell: () => void) => void): void {
+      context.holdNotice = holder
+    },
 
-  pokeBindStatusPoll(): void {
-    this.context.adding.bindPoller.poke()
-  }
+    getAccountCount: (): number => context.accounts.size,
 
-  /** Answers whether the attempt still ran. Without an id it ends whichever runs. */
-  settleAddAccountAttempt(attemptId: number | undefined): boolean {
-    const { attempt, returnedAttempts } = this.context.adding
-    returnedAttempts.add(attemptId ?? null)
-    return attempt.settle({ attemptId }) !== null
-  }
+    /** Takes the link of a bind, which may have started the application. */
+    async completeBindFlow(answer: BindAnswer): Promise<BindOutcome> {
+      await waitForOpening()
+      return completeBindFlow(context, answer)
+    },
 
-  wasAddAccountFunnelClosed(attemptId: number | undefined): boolean {
-    return this.context.adding.funnelClosedAttempts.has(attemptId)
-  }
+    /** Told the outcomes that the status poll brings in place of a link. */
+    setOauthBindSettle(handler: (outcome: BindOutcome) => void): void {
+      adding.oauthBindSettle = handler
+    },
 
-  hasAddAccountLanded(attemptId: number | undefined): boolean {
-    return this.context.adding.landedAttempts.has(attemptId)
-  }
+    pokeBindStatusPoll: (): void => adding.bindPoller.poke(),
 
-  wasAddAccountAbandoned(attemptId: number | undefined): boolean {
-    return wasAbandoned(this.context.adding, attemptId)
-  }
+    /** Answers whether the attempt still ran. Without an id it ends whichever runs. */
+    settleAddAccountAttempt(attemptId: number | undefined): boolean {
+      adding.returnedAttempts.add(attemptId ?? null)
+      return adding.attempt.settle({ attemptId }) !== null
+    },
 
-  registerBoundAccountsAndRefresh(bound: BoundAccounts | undefined, reason: string): Promise<void> {
-    return registerBoundAccountsAndRefresh(this.context, bound, reason)
-  }
+    wasAddAccountFunnelClosed: (attemptId: number | undefined): boolean =>
+      adding.funnelClosedAttempts.has(attemptId),
+    hasAddAccountLanded: (attemptId: number | undefined): boolean => adding.landedAttempts.has(attemptId),
+    wasAddAccountAbandoned: (attemptId: number | undefined): boolean => wasAbandoned(adding, attemptId),
 
-  setActiveFolder(accountId: string, folderId: string): void {
-    setActiveFolder(this.context, accountId, folderId)
-  }
+    onNotificationDeliveries(listener: (deliveries: readonly NotificationDelivery[]) => unknown): () => void {
+      const { notificationEvents } = context
+      notificationEvents.on('notificationDeliveries', listener)
+      return () => void notificationEvents.off('notificationDeliveries', listener)
+    },
 
-  updateFolderManual(accountId: string, folderId: string): Promise<void> {
-    return updateFolderManual(this.context, accountId, folderId)
-  }
+    /** The settings have changed, or what the server makes of some mail. */
+    onNotificationStateChanged(listener: () => void): () => void {
+      const { notificationEvents } = context
+      notificationEvents.on('notificationStateChanged', listener)
+      return () => void notificationEvents.off('notificationStateChanged', listener)
+    },
 
-  reconcileViewport(
-    accountId: string,
-    folderId: string,
-    fromDate: string,
-    toDate: string,
-  ): Promise<ViewportCounts> {
-    return reconcileViewport(this.context, accountId, folderId, fromDate, toDate)
-  }
+    /** Waits for the stored accounts. */
+    async countNotificationBadge(): Promise<number> {
+      await waitForHydration()
+      return countNotificationBadge(context)
+    },
 
-  refreshDraftsFolders(): Promise<void> {
-    return refreshDraftsFolders(this.context)
-  }
+    /** After a sleep of the computer. */
+    catchUpWithServers(): void {
+      context.api.failDraftSaves()
+      catchUpWithServers(context)
+    },
 
-  listActiveFolderReadOps(accountId: string): Promise<readonly ActiveFolderRead[]> {
-    return listActiveFolderReadOps(this.context, accountId)
-  }
+    setSchedulerMode(mode: SchedulerMode): void {
+      context.scheduler?.setMode(mode)
+    },
 
-  /** Without an account, the one for mailboxes that have none of their own. */
-  getNotificationMode(accountId?: string): MailNotificationMode {
-    return getNotificationMode(this.context, accountId)
-  }
+    /** A network that is in doubt counts as there. */
+    isOnline: (): boolean => !context.opsService?.isOffline(),
 
-  isEnhancedNotificationsEnabled(): boolean {
-    return isEnhancedNotificationsEnabled(this.context)
-  }
+    opsQueueSummary,
+    getOpsQueueDepth: (): number => opsQueueSummary().pending,
 
-  onNotificationDeliveries(listener: (deliveries: readonly NotificationDelivery[]) => unknown): () => void {
-    const { notificationEvents } = this.context
-    notificationEvents.on('notificationDeliveries', listener)
-    return () => void notificationEvents.off('notificationDeliveries', listener)
-  }
+    /** Sends what the user could still undo, and answers how much that was. Never fails. */
+    async flushHeldOps(): Promise<number> {
+      await lastTurn
+      return (await context.opsService?.flushHeldOps()) ?? 0
+    },
 
-  /** The settings have changed, or what the server makes of some mail. */
-  onNotificationStateChanged(listener: () => void): () => void {
-    const { notificationEvents } = this.context
-    notificationEvents.on('notificationStateChanged', listener)
-    return () => void notificationEvents.off('notificationStateChanged', listener)
-  }
+    /** While the session still holds: a closed mailbox hears no answer, and what it has uploaded would come back as a copy. */
+    async finishForSignOut(mayLeaveUnsentMail: () => Promise<boolean>): Promise<boolean> {
+      await lastTurn
+      await context.storeDrafts?.('sign_out')
+      return (await context.opsService?.finishForSignOut(mayLeaveUnsentMail)) ?? true
+    },
 
-  resolveNotificationDelivery(delivery: MailDelivery): EmailRow | null {
-    return resolveNotificationDelivery(this.context, delivery)
-  }
-
-  notifyClassifiedMailArrived(accountId: string): void {
-    notifyClassifiedMailArrived(this.context, accountId)
-  }
-
-  getLocalEmailById(emailId: string): Promise<EmailRow | null> {
-    return getLocalEmailById(this.context, emailId)
-  }
-
-  listNotificationEmails(accountId: string, offset: number, sinceTs: number): Promise<NotificationPage> {
-    return listNotificationEmails(this.context, accountId, offset, sinceTs)
-  }
-
-  getNotificationBadgeMode(): ReturnType<typeof getNotificationBadgeMode> {
-    return getNotificationBadgeMode(this.context)
-  }
-
-  /** Waits for the stored accounts. */
-  async countNotificationBadge(): Promise<number> {
-    await this.waitForHydration()
-    return countNotificationBadge(this.context)
-  }
-
-  hadAnyAccount(): Promise<boolean> {
-    return hadAnyAccount(this.context)
-  }
-
-  /** After a sleep of the computer. */
-  catchUpWithServers(): void {
-    this.context.api.failDraftSaves()
-    catchUpWithServers(this.context)
-  }
-
-  setSchedulerMode(mode: SchedulerMode): void {
-    this.context.scheduler?.setMode(mode)
-  }
-
-  /** A network that is in doubt counts as there. */
-  isOnline(): boolean {
-    return !this.context.opsService?.isOffline()
-  }
-
-  opsQueueSummary(): OpsQueueSummary {
-    return this.context.opsService?.getQueueSummary() ?? { pending: 0, dead: 0 }
-  }
-
-  getOpsQueueDepth(): number {
-    return this.opsQueueSummary().pending
-  }
-
-  /** Sends what the user could still undo, and answers how much that was. Never fails. */
-  async flushHeldOps(): Promise<number> {
-    await this.#lastTurn
-    return (await this.context.opsService?.flushHeldOps()) ?? 0
-  }
-
-  /** While the session still holds: a closed mailbox hears no answer, and what it has uploaded would come back as a copy. */
-  async finishForSignOut(mayLeaveUnsentMail: () => Promise<boolean>): Promise<boolean> {
-    await this.#lastTurn
-    await this.context.storeDrafts?.('sign_out')
-    return (await this.context.opsService?.finishForSignOut(mayLeaveUnsentMail)) ?? true
-  }
-
-  getCacheDir(): string | null {
-    return getCacheDir(this.context)
-  }
-
-  /** Afterwards a copy of the database file alone is complete. */
-  async checkpointActiveCache(): Promise<void> {
-    await this.context.storage?.checkpoint()
-  }
-
-  getDbSizeBytes(): number {
-    return getDbSizeBytes(this.context)
-  }
-
-  #inTurn(work: () => Promise<void>): Promise<void> {
-    const turn = this.#lastTurn.then(work)
-    this.#lastTurn = Promise.allSettled([turn])
-    return turn
+    /** Afterwards a copy of the database file alone is complete. */
+    async checkpointActiveCache(): Promise<void> {
+      await context.storage?.checkpoint()
+    },
   }
 }
 
