@@ -3,7 +3,7 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { type FetchQueryObject, ImapFlow } from 'imapflow'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
-import { SyncManager } from '#main/mail/sync/sync-manager.ts'
+import { createSyncManager } from '#main/mail/sync/sync-manager.ts'
 import type { SyncResult } from '#main/mail/sync/sync-types.ts'
 import { HEADER_QUERY } from '#main/mail-api/direct/imap/fetch-messages.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
@@ -51,7 +51,7 @@ const compareFirstImapPage = async (): Promise<void> => {
     api.startNativeMail(backend.store.user.id, folder)
     await storage.deleteAccount(accountId)
     await storage.saveFolderCursor(accountId, 'INBOX', cursor)
-    const manager = new SyncManager({ storage, emailApi: api, config: { refreshPageSizes: [PAGE] } })
+    const manager = createSyncManager({ storage, emailApi: api, config: { refreshPageSizes: [PAGE] } })
     manager.setMailboxAccounts([{ id: accountId, email: ADDRESS, platform: 'imap' }])
     const ms = await timeUpdate(() => manager.updateFolder(accountId, 'INBOX'))
     if (storedIds(accountId, 'INBOX').length !== PAGE) throw new Error('The page was not stored')

@@ -1,5 +1,5 @@
+import { bindContext } from '#shared/bind-context.ts'
 import {
-  type ArchiveSnapshot,
   applyLocalReadUpdate,
   applyLocalStarUpdate,
   archiveLocally,
@@ -9,46 +9,27 @@ import {
 import { refreshDraftsFolders } from './mailbox/folder-activity.ts'
 import type { MailboxContext } from './mailbox/mailbox-context.ts'
 
+export type DefaultMailControlPlane = ReturnType<typeof createMailControlPlane>
+
 /**
  * All that the assistant may do to the mail of this device: show at once what the server has been told already. Nothing
  * here changes anything on a mail server.
  */
-export class DefaultMailControlPlane {
-  readonly #mailbox: MailboxContext
+export const createMailControlPlane = (mailbox: MailboxContext) => ({
+  ...bindContext(mailbox, {
+    archiveLocal: archiveLocally,
+    restoreArchiveSnapshot: restoreLocalArchiveSnapshot,
+    markReadLocal: applyLocalReadUpdate,
+    setMarkLocal: applyLocalStarUpdate,
+    refreshDraftsFolders,
+  }),
 
-  constructor(mailbox: MailboxContext) {
-    this.#mailbox = mailbox
-  }
-
-  /** Null when the message has not left the folder. */
-  archiveLocal(emailId: string, accountId: string, sourceFolderId: string): Promise<ArchiveSnapshot | null> {
-    return archiveLocally(this.#mailbox, emailId, accountId, sourceFolderId)
-  }
-
-  restoreArchiveSnapshot(snapshot: ArchiveSnapshot): Promise<void> {
-    return restoreLocalArchiveSnapshot(this.#mailbox, snapshot)
-  }
-
-  removeLocal(emailId: string, accountId: string, folderId?: string | null): Promise<void> {
-    return removeLocalEmail(this.#mailbox, { emailId, accountId, folderId, mode: 'delete' })
-  }
-
-  markReadLocal(emailId: string, accountId: string, isRead: boolean): Promise<void> {
-    return applyLocalReadUpdate(this.#mailbox, emailId, accountId, isRead)
-  }
-
-  setMarkLocal(emailId: string, accountId: string, isStarred: boolean): Promise<void> {
-    return applyLocalStarUpdate(this.#mailbox, emailId, accountId, isStarred)
-  }
+  removeLocal: (emailId: string, accountId: string, folderId?: string | null): Promise<void> =>
+    removeLocalEmail(mailbox, { emailId, accountId, folderId, mode: 'delete' }),
 
   /** Null for mail that is not in the cache. */
-  async describeEmail(
+  describeEmail: async (
     emailId: string,
-  ): Promise<Readonly<{ accountId: string; folderIds: readonly string[] }> | null> {
-    return (await this.#mailbox.cache?.describeEmail(emailId)) ?? null
-  }
-
-  refreshDraftsFolders(): Promise<void> {
-    return refreshDraftsFolders(this.#mailbox)
-  }
-}
+  ): Promise<Readonly<{ accountId: string; folderIds: readonly string[] }> | null> =>
+    (await mailbox.cache?.describeEmail(emailId)) ?? null,
+})

@@ -3,7 +3,7 @@
 import type { Worker } from 'node:worker_threads'
 import { RateLimitGate } from '#main/mail/sync/rate-limit-gate.ts'
 import type { SyncCollaborators } from '#main/mail/sync/sync-context.ts'
-import { SyncManager } from '#main/mail/sync/sync-manager.ts'
+import { createSyncManager, type SyncManager } from '#main/mail/sync/sync-manager.ts'
 import type { AccountSnapshot, FolderSnapshot, SyncEvents } from '#main/mail/sync/sync-types.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import { afterUse } from '../after-use.ts'
@@ -55,7 +55,7 @@ const addSyncEngine = async <Opened extends Awaited<ReturnType<typeof openMailAp
 
   /** One more engine on the same database, as after a restart. The pauses between pages take no time. */
   const startManager = (options: EngineOptions = {}): SyncManager => {
-    const manager = new SyncManager({
+    const manager = createSyncManager({
       storage,
       emailApi: opened.api,
       rateLimitGate: gate,

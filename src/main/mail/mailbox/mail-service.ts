@@ -8,7 +8,7 @@ import { bindContext } from '#shared/bind-context.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
 import type { NotificationDelivery } from '#shared/types/notifications.ts'
 import type { ImapMessageMove, OpsQueueSummary } from '#shared/types/op-queue.ts'
-import { DefaultMailControlPlane } from '../mail-control-plane.ts'
+import { createMailControlPlane } from '../mail-control-plane.ts'
 import type { EmailCache } from '../sync/cache/email-cache.ts'
 import { CoalescedRefresh } from '../sync/coalesced-refresh.ts'
 import type { SchedulerMode } from '../sync/live/mail-scheduler.ts'
@@ -134,7 +134,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
   return {
     /** For those who use an operation directly. */
     context,
-    controlPlane: new DefaultMailControlPlane(context),
+    controlPlane: createMailControlPlane(context),
 
     ...bindContext(context, {
       listKnownAccounts,

@@ -23,7 +23,7 @@ import { createEmailCache } from '../sync/cache/email-cache.ts'
 import { LongPollService } from '../sync/live/long-poll.ts'
 import { MailScheduler } from '../sync/live/mail-scheduler.ts'
 import { RateLimitGate } from '../sync/rate-limit-gate.ts'
-import { SyncManager } from '../sync/sync-manager.ts'
+import { createSyncManager, type SyncManager } from '../sync/sync-manager.ts'
 import type { UpdateFolderOptions } from '../sync/sync-types.ts'
 import { _hydrateAccountsFromStorage } from './accounts/hydration.ts'
 import { needsAttention } from './accounts/lookups.ts'
@@ -185,7 +185,14 @@ const startSyncManager = async (
   const { api, now, rateLimitGate, sendToRenderers } = mailbox
   const cache = createEmailCache({ storage, now })
   const getActiveFolder = () => mailbox.scheduler?.getActiveFolder() ?? null
-  const syncManager = new SyncManager({ storage, cache, emailApi: api, rateLimitGate, getActiveFolder, now })
+  const syncManager = createSyncManager({
+    storage,
+    cache,
+    emailApi: api,
+    rateLimitGate,
+    getActiveFolder,
+    now,
+  })
   mailbox.cache = cache
   mailbox.syncManager = syncManager
   syncManager.installHook('beforeDeletion', (...message) => keepUnsavedText(mailbox, ...message))
