@@ -146,13 +146,15 @@ test('the open message stays when only the others could be reported as spam, and
 test.each(['onPrimarySpam', 'onPrimaryMove'] as const)(
   'a message opens next when its %s is undone before the list is read again',
   async action => {
-    const { workspace, store, open, undo } = await openFolder()
+    const { workspace, store, main, open, undo } = await openFolder()
     await open('B')
+    const nextRead = main.holdNext('listWindowRead')
     await (action === 'onPrimaryMove' ? workspace[action]('TRASH') : workspace[action]())
     await undo()
     await open('A')
     await workspace.onPrimaryArchive()
     expect(store.selection?.subject).toBe('B')
+    nextRead.release()
   },
 )
 
