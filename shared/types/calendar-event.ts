@@ -222,10 +222,26 @@ export type CalendarDeviceSearchResult = Readonly<{
 /** An address, or one with a word about whether the person must come. */
 export type AttendeeInput = string | Readonly<{ email: string; optional?: boolean }>
 
-export type OnlineMeetingChoice = Readonly<{
+/** What a new event, a change and its confirmation say alike. Of an event that exists, an absent field stays as it is. */
+export type WrittenEvent = Readonly<{
+  title?: string
+  description?: string | null
+  location?: string | null
+  /** All of them: a change replaces the whole list. */
+  attendees?: readonly AttendeeInput[]
+  /** Absent leaves it to the provider. */
+  notifyAttendees?: boolean
+  reminder?: EventReminder
   addOnlineMeeting?: boolean
   /** Whose meeting, when it is not the calendar provider's own. */
   onlineMeetingProvider?: string
+  /** Null or empty for the calendar's colour. */
+  colorId?: string | null
+  /** Those that the user has changed. */
+  guestPermissions?: Partial<GuestPermissions>
+  oooAutoDecline?: AutoDecline
+  oooDeclineMessage?: string | null
+  oooAllDay?: boolean
 }>
 
 /** Older calendar files name a preset, such as "weekly". */
@@ -235,64 +251,39 @@ export type RecurrenceInput = string | RecurrenceRule
  * A time is an instant, or a wall-clock time that is read in `timezone`. For whole days both ends are bare dates, and
  * the end is the last day itself.
  */
-export type CreateEventParams = OnlineMeetingChoice &
+export type CreateEventParams = WrittenEvent &
   Readonly<{
     platform: string
     calendarId?: string
-    title?: string
-    description?: string | null
     descriptionContentType?: string
-    location?: string | null
     startTime?: string | null
     endTime?: string | null
     timezone?: string
     isAllDay?: boolean
-    attendees?: readonly AttendeeInput[]
     accountEmail?: string | null
     recurrence?: RecurrenceInput | null
     /** Asked for twice with the same one, an event is created once. */
     draftId?: string | null
-    /** Absent leaves it to the provider. */
-    notifyAttendees?: boolean
-    reminder?: EventReminder
-    colorId?: string | null
-    guestPermissions?: Partial<GuestPermissions>
     eventType?: 'out_of_office'
-    oooAutoDecline?: AutoDecline
-    oooDeclineMessage?: string | null
-    oooAllDay?: boolean
   }>
 
-/** What is absent stays as it is. */
-export type UpdateEventParams = OnlineMeetingChoice &
+export type UpdateEventParams = WrittenEvent &
   Readonly<{
     eventId: string
     platform: string
     editScope?: RecurringScope
-    notifyAttendees?: boolean
-    reminder?: EventReminder
     etag?: string
-    title?: string
-    description?: string | null
     descriptionContentType?: string
-    location?: string | null
     startTime?: string
     endTime?: string
     timezone?: string
     calendarId?: string
     isAllDay?: boolean | null
-    /** Replaces the whole list. */
-    attendees?: readonly AttendeeInput[]
+    /** In place of `attendees`, where not all of them are known. */
     attendeeChanges?: Readonly<{ add: readonly AttendeeInput[]; remove: readonly string[] }>
     accountEmail?: string
-    /** Null goes back to the calendar's colour. */
-    colorId?: string | null
     /** Null ends the series. */
     recurrence?: RecurrenceInput | null
-    guestPermissions?: Partial<GuestPermissions>
-    oooAutoDecline?: AutoDecline
-    oooDeclineMessage?: string | null
-    oooAllDay?: boolean
   }>
 
 export type DeleteEventParams = Readonly<{

@@ -52,76 +52,33 @@ const dispatch = async (
 }
 
 const createEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
-  const {
-    platform,
-    title = '',
-    startTime = null,
-    endTime = null,
-    recurrence = null,
-    draftId = null,
-  } = request
-  const isOutOfOffice = request.eventType === 'out_of_office'
+  const { account, calendarId, timezone, ...event } = request
   return calendarService.createEvent(
     omitUndefined({
-      platform,
-      calendarId: request.calendarId ?? undefined,
-      title,
-      description: request.description,
-      descriptionContentType: request.descriptionContentType,
-      location: request.location,
-      startTime,
-      endTime,
-      timezone: request.timezone ?? undefined,
-      isAllDay: request.isAllDay,
-      attendees: request.attendees,
-      accountEmail: request.account,
-      recurrence,
-      addOnlineMeeting: request.addOnlineMeeting === true,
-      onlineMeetingProvider: request.onlineMeetingProvider,
-      draftId,
-      colorId: request.colorId || null,
-      guestPermissions: request.guestPermissions,
-      notifyAttendees: request.notifyAttendees,
-      reminder: request.reminder,
-      ...(isOutOfOffice && {
-        eventType: 'out_of_office' as const,
-        oooAutoDecline: request.oooAutoDecline,
-        oooDeclineMessage: request.oooDeclineMessage ?? null,
-        oooAllDay: request.oooAllDay === true,
-      }),
+      ...event,
+      calendarId: calendarId ?? undefined,
+      timezone: timezone ?? undefined,
+      accountEmail: account,
     }),
   )
 }
 
 /** What is absent stays as it is, and so do texts and times that are null. An empty text, or a null rule, clears it. */
-const updateEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) =>
-  calendarService.updateEvent(
+const updateEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
+  const { etag, startTime, endTime, timezone, calendarId, scope, ...changes } = request
+  return calendarService.updateEvent(
     omitUndefined({
+      ...changes,
       ...eventOf(request),
-      editScope: request.scope,
-      etag: request.etag ?? undefined,
-      title: request.title,
-      description: request.description,
-      descriptionContentType: request.descriptionContentType,
-      location: request.location,
-      startTime: request.startTime ?? undefined,
-      endTime: request.endTime ?? undefined,
-      timezone: request.timezone ?? undefined,
-      calendarId: request.calendarId ?? undefined,
-      isAllDay: request.isAllDay,
-      attendees: request.attendees,
-      attendeeChanges: request.attendeeChanges,
-      addOnlineMeeting: request.addOnlineMeeting,
-      onlineMeetingProvider: request.onlineMeetingProvider,
-      recurrence: request.recurrence,
-      colorId: request.colorId,
-      guestPermissions: request.guestPermissions,
-      notifyAttendees: request.notifyAttendees,
-      oooAutoDecline: request.oooAutoDecline,
-      oooDeclineMessage: request.oooDeclineMessage,
-      oooAllDay: request.oooAllDay,
+      editScope: scope,
+      etag: etag ?? undefined,
+      startTime: startTime ?? undefined,
+      endTime: endTime ?? undefined,
+      timezone: timezone ?? undefined,
+      calendarId: calendarId ?? undefined,
     }),
   )
+}
 
 const respondToEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
   const { platform, response = 'accepted', etag } = request

@@ -5,6 +5,7 @@ import { GUEST_PERMISSION_KEYS, type GuestPermissionKey } from '#shared/calendar
 import { omitUndefined, type WireRecord } from '#shared/read-fields.ts'
 import type {
   AttendeeInput,
+  CalendarEvent,
   EventReminder,
   RecurrenceInput,
   UpdateEventParams,
@@ -22,6 +23,13 @@ export const guestPermissionsForWire = (
   omitUndefined(
     Object.fromEntries(GUEST_PERMISSION_KEYS.map(key => [GUEST_PERMISSION_WIRE_KEYS[key], permissions[key]])),
   )
+
+/** What a request and the event itself say in the same words. */
+export const settingsForWire = ({
+  reminder,
+  ...permissions
+}: Pick<CalendarEvent, 'reminder' | GuestPermissionKey>): WireRecord =>
+  omitUndefined({ reminder: reminder && _reminderBody(reminder), ...guestPermissionsForWire(permissions) })
 
 /** With plain addresses, unless somebody need not come. */
 export const attendeesForWire = (attendees: readonly AttendeeInput[] = []): readonly unknown[] => {

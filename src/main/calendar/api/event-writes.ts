@@ -20,10 +20,10 @@ import { parseCalendarEvent } from './event-parser.ts'
 import {
   _recurrenceBody,
   _recurrenceLogValue,
-  _reminderBody,
   attendeesForWire,
   guestPermissionsForWire,
   oooUpdateFieldsForWire,
+  settingsForWire,
 } from './event-wire-form.ts'
 import { readAtProvider, readChange, readEarlierChange } from './repeated-change.ts'
 import {
@@ -235,7 +235,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
 }
 
 const createBody = (params: CreateEventParams): WireRecord => {
-  const { reminder, recurrence, oooAutoDecline = 'none', oooDeclineMessage } = params
+  const { recurrence, oooAutoDecline = 'none', oooDeclineMessage } = params
   const outOfOffice = {
     event_type: 'out_of_office',
     all_day: params.oooAllDay === true,
@@ -260,19 +260,17 @@ const createBody = (params: CreateEventParams): WireRecord => {
     description_content_type: filledText(params.descriptionContentType),
     online_meeting_provider: filledText(params.onlineMeetingProvider),
     send_updates: notifyForWire(params.notifyAttendees),
-    reminder: reminder ? _reminderBody(reminder) : undefined,
     color_id: filledText(params.colorId),
-    ...guestPermissionsForWire(params.guestPermissions),
+    ...settingsForWire({ ...params, ...params.guestPermissions }),
     ...(params.eventType === 'out_of_office' && outOfOffice),
   })
 }
 
 /** Only what has changed travels: the server keeps every field that is not sent. */
 const updateBody = (params: UpdateEventParams): WireRecord => {
-  const { reminder, recurrence, colorId, attendees } = params
+  const { recurrence, colorId, attendees } = params
   const description = params.description ?? undefined
   return omitUndefined({
-    reminder: reminder ? _reminderBody(reminder) : undefined,
     etag: filledText(params.etag),
     title: params.title,
     description,
@@ -291,7 +289,7 @@ const updateBody = (params: UpdateEventParams): WireRecord => {
     add_online_meeting: params.addOnlineMeeting,
     online_meeting_provider: filledText(params.onlineMeetingProvider),
     recurrence: recurrence ? _recurrenceBody(recurrence) : recurrence,
-    ...guestPermissionsForWire(params.guestPermissions),
+    ...settingsForWire({ ...params, ...params.guestPermissions }),
   })
 }
 

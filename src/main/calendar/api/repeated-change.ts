@@ -14,7 +14,7 @@ import type {
   UpdateEventParams,
 } from '#shared/types/calendar-event.ts'
 import { parseCalendarEvent } from './event-parser.ts'
-import { _reminderBody, guestPermissionsForWire } from './event-wire-form.ts'
+import { settingsForWire } from './event-wire-form.ts'
 import { type CalendarTransport, codeOf, eventPath, isNotFound, payloadOf, readAnswer } from './transport.ts'
 
 type SentChange = Readonly<{
@@ -99,14 +99,12 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
       case 'recurrence':
         // Null also for a rule that has no form here.
         return event.recurrenceRule !== null && sameRule(event.recurrenceRule, value as RecurrenceRule | null)
-      case 'reminder':
-        return event.reminder !== undefined && isDeepStrictEqual(value, _reminderBody(event.reminder))
       case 'add_online_meeting':
         return value === (event.meetingInfo?.isOnlineMeeting === true)
       case 'attendee_changes':
         return showsGuests(event, value as NonNullable<UpdateEventParams['attendeeChanges']>)
       default:
-        return NO_CHANGES.includes(name) || value === guestPermissionsForWire(event)[name]
+        return NO_CHANGES.includes(name) || isDeepStrictEqual(value, settingsForWire(event)[name])
     }
   })
 }
