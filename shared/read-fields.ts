@@ -66,6 +66,11 @@ export const textOrNull = (value: unknown): string | null => (typeof value === '
 export const omitUndefined = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
+export const pickFields = <Fields extends object, Name extends keyof Fields>(
+  fields: Fields,
+  names: readonly Name[],
+): Pick<Fields, Name> => Object.fromEntries(names.map(name => [name, fields[name]])) as Pick<Fields, Name>
+
 /** The value itself when it is one of some fixed words. */
 export const wordOf = <const Word extends string>(words: readonly Word[], value: unknown): Word | undefined =>
   words.find(word => word === value)

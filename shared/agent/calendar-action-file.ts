@@ -7,9 +7,8 @@ import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { omitUndefined, wordOf } from '#shared/read-fields.ts'
 import type {
   AttendeeResponse,
-  EventReminder,
+  CalendarEvent,
   OutOfOfficeInfo,
-  RecurrenceRule,
   RecurringScope,
 } from '#shared/types/calendar-event.ts'
 import { readElements, writeElement, writeHtmlElement } from './tagged-text.ts'
@@ -66,6 +65,19 @@ type FileFields = Readonly<{
   confirmedAt: string | null
 }>
 
+/** What the calendar's own editor takes over from an event as it stands there. */
+export const COPIED_EVENT_FIELDS = [
+  'etag',
+  'accountEmail',
+  'descriptionFormat',
+  'descriptionHtml',
+  'recurrenceRule',
+  'reminder',
+  'reminderSource',
+] as const satisfies readonly (keyof CalendarEvent)[]
+
+type CopiedFields = Partial<Pick<CalendarEvent, (typeof COPIED_EVENT_FIELDS)[number]>>
+
 /** What is known of an event in the calendar besides. */
 type EventFields = Readonly<{
   deleteMode?: 'cancel-for-all' | 'remove-from-mine' | 'personal'
@@ -73,7 +85,6 @@ type EventFields = Readonly<{
   supportedEditScopes?: readonly RecurringScope[]
   /** For this action. Empty when none is accepted, absent when nobody said. */
   supportedActionScopes?: readonly RecurringScope[]
-  accountEmail?: string
   /** By address, in the form in which guests are compared. */
   attendeeResponses?: ReadonlyMap<string, AttendeeStanding>
   attendeeProposals?: readonly AttendeeProposal[]
@@ -81,10 +92,6 @@ type EventFields = Readonly<{
   recurringEventId?: string | null
   /** In which the series repeats, if that is known. */
   seriesTimeZone?: string
-  /** Null while it is not known. */
-  recurrenceRule?: RecurrenceRule | null
-  reminder?: EventReminder
-  reminderSource?: 'event' | 'series'
   /** Null where the calendar's colour shows. */
   providerEventColorId?: string | null
   providerEventColor?: string | null
@@ -104,7 +111,7 @@ type EventFields = Readonly<{
   skipDetailEnrichment?: boolean
 }>
 
-export type QorcalAction = FileFields & EventFields
+export type QorcalAction = FileFields & CopiedFields & EventFields
 
 const PREFIX = 'qorcal-'
 

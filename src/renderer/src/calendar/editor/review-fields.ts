@@ -1,6 +1,7 @@
 // What a proposal of the assistant can change, and where that stands in the card.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { pickFields } from '#shared/read-fields.ts'
 import type { CardState, EditedEvent } from './card-state.ts'
 import type { ReviewChange, ReviewField, ReviewValues } from './review-change.ts'
 import { setScope } from './rules/scopes.ts'
@@ -25,8 +26,7 @@ const valuesTogether = <Name extends FormValue>(
   ...names: readonly Name[]
 ): FieldAccess<Pick<EditedEvent, Name>> => ({
   inForm: names,
-  read: ({ edited }) =>
-    Object.fromEntries(names.map(name => [name, edited[name]])) as Pick<EditedEvent, Name>,
+  read: ({ edited }) => pickFields(edited, names),
   write: ({ edited }, values) => void Object.assign(edited, values),
 })
 

@@ -1,12 +1,16 @@
 // With what the card for calendar actions opens: an event as it stands, a copy of one, or a free time.
 
-import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
+import {
+  COPIED_EVENT_FIELDS,
+  type QorcalAction,
+  type QorcalActionName,
+} from '#shared/agent/calendar-action-file.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { GUEST_PERMISSION_KEYS } from '#shared/calendar/guest-permissions.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
-import { omitUndefined } from '#shared/read-fields.ts'
+import { omitUndefined, pickFields } from '#shared/read-fields.ts'
 import type { CalendarEvent, ScopedEventAction } from '#shared/types/calendar-event.ts'
 import { resolveDeleteMode, resolveEditScopes } from '../event/event-permissions.ts'
 import { attendeeResponses, openAttendeeProposals } from './attendee-answers.ts'
@@ -24,30 +28,24 @@ export const calendarEventToQorcal = (
   const deletePlan = resolveDeleteMode(event)
   const isOutOfOffice = event.eventType === 'out_of_office'
   return omitUndefined<QorcalAction>({
-    ...copiedFields(event, shownZoneOf(event, zone)),
+    ...pickFields(event, COPIED_EVENT_FIELDS),
+    ...shownFields(event, shownZoneOf(event, zone)),
     action,
     provider: source,
     eventId: event.id,
-    etag: event.etag,
-    descriptionFormat: event.descriptionFormat,
-    descriptionHtml: event.descriptionHtml,
     calendarId: event.calendarId ?? null,
     account: (source !== 'caldav' && event.sourceEmailAccountId) || event.accountId || null,
-    accountEmail: event.accountEmail,
     response: myResponseStatus && myResponseStatus !== 'needsAction' ? myResponseStatus : null,
     onlineMeeting: hostsProviderMeeting(event),
     recurring: event.recurring,
     recurringEventId: event.recurringEventId ?? null,
     seriesTimeZone: seriesTimeZoneOf(event),
-    recurrenceRule: event.recurrenceRule,
     deleteMode: deletePlan.mode,
     canNotifyAttendees: deletePlan.canNotifyAttendees,
     supportedEditScopes: resolveEditScopes(source, capabilities?.supportedEditScopes),
     supportedActionScopes: capabilities?.supportedScopes?.[scopedActionOf(action, deletePlan.mode)],
     attendeeResponses: attendeeResponses(event),
     attendeeProposals: openAttendeeProposals(event, zone),
-    reminder: event.reminder,
-    reminderSource: event.reminderSource,
     providerEventColorId: event.providerEventColorId ?? null,
     providerEventColor: event.providerEventColor ?? null,
     confirmedAt: null,
@@ -140,7 +138,7 @@ export const seedForDuplicate = (
   zone = systemTimeZone(),
   accountId: string | null = null,
 ): QorcalAction => ({
-  ...copiedFields(event, zone),
+  ...shownFields(event, zone),
   ...NEW_EVENT,
   account: accountId || event.sourceEmailAccountId || null,
 })
@@ -168,7 +166,7 @@ const NEW_EVENT = {
   confirmedAt: null,
 } as const satisfies Partial<QorcalAction>
 
-const copiedFields = (event: CalendarEvent, zone: string) => {
+const shownFields = (event: CalendarEvent, zone: string) => {
   const { attendees = [], allDay } = event
   const optional = attendees.filter(person => person.optional).map(({ email }) => email)
   return {
