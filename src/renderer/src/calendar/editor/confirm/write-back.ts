@@ -40,15 +40,10 @@ const describeOutcome = (card: Card): string => {
   return serializeQorcal(
     action.action,
     {
-      summary: edited.summary,
+      ...edited,
       location: effectiveLocation(state),
-      description: edited.description,
-      attendees: edited.attendees,
       optionalAttendees: splitGuests(edited.attendees).filter(isOptional).join(', '),
-      startLocal: edited.startLocal,
-      endLocal: edited.endLocal,
       timeZone: doTimesTravel(state, rules) ? edited.timeZone : '',
-      allDay: edited.allDay,
       onlineMeeting: edited.addOnlineMeeting,
     },
     actionAsDone(card, action),
