@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { ATTACHED_EMAIL } from '#tests/support/example-attachments.ts'
-import { withCanonicalDeliverable } from '../drafts/draft-saves.ts'
+import { withCanonicalDeliverable } from '../drafts/save-gate.ts'
 import type { AttachContext } from './prompt/composer-state.ts'
 import { composePrompt } from './submit-prompt.ts'
 

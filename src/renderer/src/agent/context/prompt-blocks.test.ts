@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
-import { withCanonicalDeliverable } from '../drafts/draft-saves.ts'
+import { withCanonicalDeliverable } from '../drafts/save-gate.ts'
 import { buildEmailAttachment, emailPayloadToRef, ensureAgentPromptAnchors } from '../prompt-context.ts'
 import { parseCalendarAttachment } from '../session/session-state.ts'
 import type { EmailAttachmentRef } from '../session/types.ts'

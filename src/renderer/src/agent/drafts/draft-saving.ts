@@ -9,12 +9,12 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import type { createDraftParams } from './draft-params.ts'
-import { trackDraftSave } from './draft-saves.ts'
 import type { createEditLearning } from './edit-learning.ts'
 import { clearDraftTerminal, markDraftTerminal } from './end-states.ts'
 import type { createFileWriteBack } from './file-write-back.ts'
 import { useOpenDrafts } from './open-drafts.ts'
 import type { createRealDraft } from './real-draft.ts'
+import { trackDraftSave } from './save-gate.ts'
 import type { createStoredDraft } from './stored-draft.ts'
 
 type SaveOptions = Readonly<{

@@ -16,8 +16,8 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { createDraftCard } from './create-draft-card.ts'
 import { digestText } from './draft-binding.ts'
-import { draftSaveGateForTurn, untilDraftSaved } from './draft-saves.ts'
 import { draftTerminalState } from './end-states.ts'
+import { draftSaveGateForTurn, untilDraftSaved } from './save-gate.ts'
 
 beforeEach(() => {
   restartStores()

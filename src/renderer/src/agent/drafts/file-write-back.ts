@@ -14,8 +14,8 @@ import {
   writeVedovudDraftBinding,
   writeVedovudTerminalContent,
 } from './draft-binding.ts'
-import { trackDraftSave } from './draft-saves.ts'
 import { useOpenDrafts } from './open-drafts.ts'
+import { trackDraftSave } from './save-gate.ts'
 import { htmlToPlainText } from './text-mirror.ts'
 
 export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: DraftCardContext) => {

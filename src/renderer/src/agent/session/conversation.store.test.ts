@@ -4,8 +4,8 @@ import type { ScriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { trackDraftSave } from '../drafts/draft-saves.ts'
 import { useOpenDrafts } from '../drafts/open-drafts.ts'
+import { trackDraftSave } from '../drafts/save-gate.ts'
 import { imapAgentHelpFacts } from '../imap-failure-facts.ts'
 
 const LONG_ANSWER = 'word after word '.repeat(200)

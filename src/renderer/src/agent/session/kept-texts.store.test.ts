@@ -3,7 +3,7 @@ import type { Scene } from '#local-backend/agent/scene.ts'
 import { json } from '#local-backend/answers.ts'
 import { type OpenConversation, openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { trackDraftSave } from '../drafts/draft-saves.ts'
+import { trackDraftSave } from '../drafts/save-gate.ts'
 import { ensureAgentPromptAnchors } from '../prompt-context.ts'
 import type { UnsentPrompt } from './types.ts'
 

@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
-import { draftSaveGateForTurn, trackDraftSave } from './draft-saves.ts'
+import { draftSaveGateForTurn, trackDraftSave } from './save-gate.ts'
 
 beforeEach(() => setActivePinia(createPinia()))
 
