@@ -1,6 +1,7 @@
 import type { GuestPermissionDefaultsMap } from '#shared/calendar/guest-permissions.ts'
 import type { AccentId } from '#shared/config/accents.ts'
 import type { DogfoodPrefs } from '#shared/config/preference-keys.ts'
+import type { SwitchName } from '#shared/config/switches.ts'
 import type { ImapAwarenessEntry } from '#shared/mail/imap-awareness.ts'
 import type { MailboxHintEntry } from '#shared/mail/mailbox-hints.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
@@ -25,56 +26,46 @@ export type KeybindingOverride = string | readonly string[] | null
 export type OpenWithApp = Readonly<{ path: string; name: string }>
 
 /** Every preference of an installation. Records are values: a change makes a new one. */
-export type UserConfig = Readonly<{
-  version: number
-  clientId: string
-  installPending: boolean
-  firstRunPending: boolean
-  locale: string | null
-  theme: ThemeChoice
-  accent: AccentId
-  windowBounds: WindowBounds | null
-  detailWindowBounds: WindowBounds | null
-  keybindings: Readonly<Record<string, KeybindingOverride>>
-  autoLoadRemoteImages: boolean
-  aiWriteAutoOpenOnReply: boolean
-  aiWriteSpaceTrigger: boolean
-  aiWriteSpaceOptoutRetired: boolean
-  aiWriteAgenticEnabled: boolean
-  calendarDezarudGroupChatEnabled: boolean
-  undoSendDelaySeconds: UndoSendDelaySeconds
-  mailNotificationMode: MailNotificationMode
-  aiWriteV2Enabled: boolean
-  /** Milliseconds since the epoch; 0 for never. */
-  moveToApplicationsPromptedAt: number
-  moveToApplicationsNeverAsk: boolean
-  hasNewMail: boolean
-  sidebarGmailFoldersExpanded: boolean
-  sidebarOutlookFoldersExpanded: boolean
-  conversationViewEnabled: boolean
-  showZaraClassification: boolean
-  showZaraSemanticSearch: boolean
-  showOneClickTidy: boolean
-  showFolderChips: boolean
-  /** Account id, then scope, to folder ids. */
-  sidebarFolderOrder: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>
-  calendarSidebarOrder: Readonly<Record<string, readonly string[]>>
-  calendarGuestPermissionDefaults: GuestPermissionDefaultsMap
-  openWithApps: readonly OpenWithApp[]
-  openWithByExtension: Readonly<Record<string, string>>
-  lastAppActiveReportedAt: string | null
-  dogfoodPrefs: DogfoodPrefs
-  updateChannel: 'beta' | null
-  /** User id, then account id. */
-  mailboxHintLedger: Readonly<Record<string, Readonly<Record<string, MailboxHintEntry>>>>
-  /** User id, then provider profile. */
-  imapAwarenessLedger: Readonly<Record<string, Readonly<Record<string, ImapAwarenessEntry>>>>
-  loginEntrySelectByEnv: Readonly<Record<string, boolean>>
-  loginEndpoint: string | null
-  lastMailboxRemovedInAppUserIds: readonly string[]
-  /** By user id, as the server last sent them. */
-  notificationSettingsByUser: Readonly<Record<string, WireRecord>>
-}>
+export type UserConfig = Readonly<Record<SwitchName, boolean>> &
+  Readonly<{
+    version: number
+    clientId: string
+    installPending: boolean
+    firstRunPending: boolean
+    locale: string | null
+    theme: ThemeChoice
+    accent: AccentId
+    windowBounds: WindowBounds | null
+    detailWindowBounds: WindowBounds | null
+    keybindings: Readonly<Record<string, KeybindingOverride>>
+    aiWriteSpaceTrigger: boolean
+    aiWriteSpaceOptoutRetired: boolean
+    aiWriteAgenticEnabled: boolean
+    undoSendDelaySeconds: UndoSendDelaySeconds
+    mailNotificationMode: MailNotificationMode
+    /** Milliseconds since the epoch; 0 for never. */
+    moveToApplicationsPromptedAt: number
+    moveToApplicationsNeverAsk: boolean
+    hasNewMail: boolean
+    /** Account id, then scope, to folder ids. */
+    sidebarFolderOrder: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>
+    calendarSidebarOrder: Readonly<Record<string, readonly string[]>>
+    calendarGuestPermissionDefaults: GuestPermissionDefaultsMap
+    openWithApps: readonly OpenWithApp[]
+    openWithByExtension: Readonly<Record<string, string>>
+    lastAppActiveReportedAt: string | null
+    dogfoodPrefs: DogfoodPrefs
+    updateChannel: 'beta' | null
+    /** User id, then account id. */
+    mailboxHintLedger: Readonly<Record<string, Readonly<Record<string, MailboxHintEntry>>>>
+    /** User id, then provider profile. */
+    imapAwarenessLedger: Readonly<Record<string, Readonly<Record<string, ImapAwarenessEntry>>>>
+    loginEntrySelectByEnv: Readonly<Record<string, boolean>>
+    loginEndpoint: string | null
+    lastMailboxRemovedInAppUserIds: readonly string[]
+    /** By user id, as the server last sent them. */
+    notificationSettingsByUser: Readonly<Record<string, WireRecord>>
+  }>
 
 /** What a writer learns when the disk has answered. */
 export type ConfigWriteOutcome = Readonly<{ ok: true } | { ok: false; errorClass: string }>

@@ -5,6 +5,7 @@ import type { UserConfigStore } from '#main/foundation/user-config/store.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
+import { forEachSwitch } from '#shared/config/switches.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
 import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'
 import { settleConfigWrite } from './config-writes.ts'
@@ -63,28 +64,15 @@ export const configHandlers = (services: ConfigServices) => {
     getAccent: config.getAccent,
     setAccent: colorWriter('accent', config.setAccent),
 
-    getAutoLoadRemoteImages: config.getAutoLoadRemoteImages,
-    setAutoLoadRemoteImages: writer('autoLoadRemoteImages', config.setAutoLoadRemoteImages),
-    getConversationViewEnabled: config.getConversationViewEnabled,
-    setConversationViewEnabled: writer('conversationViewEnabled', config.setConversationViewEnabled),
+    ...forEachSwitch('get', (_name, operation) => config[operation]),
+    ...forEachSwitch('set', (name, operation) => writer(name, config[operation])),
+
     getHasNewMail: config.getHasNewMail,
     setHasNewMail: writer('hasNewMail', config.setHasNewMail),
-    getShowFolderChips: config.getShowFolderChips,
-    setShowFolderChips: writer('showFolderChips', config.setShowFolderChips),
     getSnoozeEffective: userGate(isSnoozeEnabled),
     getUndoSendDelaySeconds: config.getUndoSendDelaySeconds,
     setUndoSendDelaySeconds: writer('undoSendDelaySeconds', config.setUndoSendDelaySeconds),
 
-    getSidebarGmailFoldersExpanded: config.getSidebarGmailFoldersExpanded,
-    setSidebarGmailFoldersExpanded: writer(
-      'sidebarGmailFoldersExpanded',
-      config.setSidebarGmailFoldersExpanded,
-    ),
-    getSidebarOutlookFoldersExpanded: config.getSidebarOutlookFoldersExpanded,
-    setSidebarOutlookFoldersExpanded: writer(
-      'sidebarOutlookFoldersExpanded',
-      config.setSidebarOutlookFoldersExpanded,
-    ),
     getSidebarFolderOrder: config.getSidebarFolderOrder,
     setSidebarFolderOrder: writer('sidebarFolderOrder', config.setSidebarFolderOrder),
 
@@ -95,30 +83,15 @@ export const configHandlers = (services: ConfigServices) => {
       'calendarGuestPermissionDefaults',
       config.setCalendarGuestPermissionDefaults,
     ),
-    getCalendarDezarudGroupChatEnabled: config.getCalendarDezarudGroupChatEnabled,
-    setCalendarDezarudGroupChatEnabled: writer(
-      'calendarDezarudGroupChatEnabled',
-      config.setCalendarDezarudGroupChatEnabled,
-    ),
     getCalendarDezarudGroupChatEffective: internalGate(config.getCalendarDezarudGroupChatEnabled),
 
     getAiWriteAgenticEnabled: config.getAiWriteAgenticEnabled,
-    getAiWriteAutoOpenOnReply: config.getAiWriteAutoOpenOnReply,
-    setAiWriteAutoOpenOnReply: writer('aiWriteAutoOpenOnReply', config.setAiWriteAutoOpenOnReply),
     getAiWriteSpaceOptoutRetired: config.getAiWriteSpaceOptoutRetired,
     getAiWriteSpaceTrigger: config.getAiWriteSpaceTrigger,
     setAiWriteSpaceTrigger: writer('aiWriteSpaceTrigger', config.setAiWriteSpaceTrigger),
-    getAiWriteV2Enabled: config.getAiWriteV2Enabled,
-    setAiWriteV2Enabled: writer('aiWriteV2Enabled', config.setAiWriteV2Enabled),
     getAiWriteV2Effective: userGate(isAiWriteV2Enabled),
 
-    getShowOneClickTidy: config.getShowOneClickTidy,
-    setShowOneClickTidy: writer('showOneClickTidy', config.setShowOneClickTidy),
     getShowOneClickTidyEffective: userGate(isOneClickTidyEnabled),
-    getShowZaraClassification: config.getShowZaraClassification,
-    setShowZaraClassification: writer('showZaraClassification', config.setShowZaraClassification),
-    getShowZaraSemanticSearch: config.getShowZaraSemanticSearch,
-    setShowZaraSemanticSearch: writer('showZaraSemanticSearch', config.setShowZaraSemanticSearch),
     getShowZaraSemanticSearchEffective: userGate(isZaraSemanticSearchEnabled),
 
     getUpdateChannel: config.getUpdateChannel,

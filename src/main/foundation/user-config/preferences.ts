@@ -1,5 +1,6 @@
 import { type AccentId, isAccentId } from '#shared/config/accents.ts'
 import { isDogfoodPrefKey } from '#shared/config/preference-keys.ts'
+import { forEachSwitch } from '#shared/config/switches.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type {
   ConfigWriteOutcome,
@@ -65,16 +66,8 @@ export const preferences = (file: ConfigFile) => {
           ),
     clearAllKeybindings: () => file.set('keybindings', {}, 'Keybindings reset to defaults'),
 
-    getAutoLoadRemoteImages: getter('autoLoadRemoteImages'),
-    setAutoLoadRemoteImages: switchSetter('autoLoadRemoteImages'),
-    getConversationViewEnabled: getter('conversationViewEnabled'),
-    setConversationViewEnabled: switchSetter('conversationViewEnabled'),
-    getShowFolderChips: getter('showFolderChips'),
-    setShowFolderChips: switchSetter('showFolderChips'),
-    getSidebarGmailFoldersExpanded: getter('sidebarGmailFoldersExpanded'),
-    setSidebarGmailFoldersExpanded: switchSetter('sidebarGmailFoldersExpanded'),
-    getSidebarOutlookFoldersExpanded: getter('sidebarOutlookFoldersExpanded'),
-    setSidebarOutlookFoldersExpanded: switchSetter('sidebarOutlookFoldersExpanded'),
+    ...forEachSwitch('get', getter),
+    ...forEachSwitch('set', switchSetter),
     getHasNewMail: getter('hasNewMail'),
     setHasNewMail: switchSetter('hasNewMail'),
     getMailNotificationMode: getter('mailNotificationMode'),
@@ -87,8 +80,6 @@ export const preferences = (file: ConfigFile) => {
       return file.set('undoSendDelaySeconds', seconds, `undoSendDelaySeconds updated value:${seconds}`)
     },
 
-    getAiWriteAutoOpenOnReply: getter('aiWriteAutoOpenOnReply'),
-    setAiWriteAutoOpenOnReply: switchSetter('aiWriteAutoOpenOnReply'),
     getAiWriteSpaceTrigger: getter('aiWriteSpaceTrigger'),
     getAiWriteSpaceOptoutRetired: getter('aiWriteSpaceOptoutRetired'),
     /** Switching it on by hand also ends the offer to switch it off; an undo passes false and only restores. */
@@ -103,16 +94,6 @@ export const preferences = (file: ConfigFile) => {
     },
     getAiWriteAgenticEnabled: getter('aiWriteAgenticEnabled'),
     setAiWriteAgenticEnabled: switchSetter('aiWriteAgenticEnabled'),
-    getAiWriteV2Enabled: getter('aiWriteV2Enabled'),
-    setAiWriteV2Enabled: switchSetter('aiWriteV2Enabled'),
-    getCalendarDezarudGroupChatEnabled: getter('calendarDezarudGroupChatEnabled'),
-    setCalendarDezarudGroupChatEnabled: switchSetter('calendarDezarudGroupChatEnabled'),
-    getShowZaraClassification: getter('showZaraClassification'),
-    setShowZaraClassification: switchSetter('showZaraClassification'),
-    getShowZaraSemanticSearch: getter('showZaraSemanticSearch'),
-    setShowZaraSemanticSearch: switchSetter('showZaraSemanticSearch'),
-    getShowOneClickTidy: getter('showOneClickTidy'),
-    setShowOneClickTidy: switchSetter('showOneClickTidy'),
 
     getDogfoodPrefs: getter('dogfoodPrefs'),
     setDogfoodPref(key: string, value: unknown): Promise<ConfigWriteOutcome> {

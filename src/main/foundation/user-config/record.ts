@@ -4,6 +4,7 @@
 import { sanitiseGuestPermissionDefaultsMap } from '#shared/calendar/guest-permissions.ts'
 import { DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
 import { isDogfoodPrefKey } from '#shared/config/preference-keys.ts'
+import { SWITCH_NAMES, SWITCHES, type SwitchName } from '#shared/config/switches.ts'
 import { isMailNotificationMode } from '#shared/mail/notification-modes.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -70,6 +71,10 @@ export const repairKeybinding = (stored: unknown): KeybindingOverride => {
   return steps.length > 0 ? steps : null
 }
 
+const switches = Object.fromEntries(SWITCH_NAMES.map(name => [name, flag(SWITCHES[name])])) as Readonly<
+  Record<SwitchName, Field<boolean>>
+>
+
 const FIELDS: { readonly [Key in keyof UserConfig]: Field<UserConfig[Key]> } = {
   version: field(CONFIG_VERSION, stored => (typeof stored === 'number' ? stored : 0)),
   clientId: {
@@ -86,27 +91,17 @@ const FIELDS: { readonly [Key in keyof UserConfig]: Field<UserConfig[Key]> } = {
   keybindings: field({}, stored =>
     recordFrom(stored, (value, id) => (id ? repairKeybinding(value) : undefined)),
   ),
-  autoLoadRemoteImages: flag(false),
-  aiWriteAutoOpenOnReply: flag(true),
+  ...switches,
   aiWriteSpaceTrigger: flag(true),
   aiWriteSpaceOptoutRetired: flag(false),
   aiWriteAgenticEnabled: flag(true),
-  calendarDezarudGroupChatEnabled: flag(true),
   undoSendDelaySeconds: field(DEFAULT_UNDO_SEND_DELAY_SECONDS, coerceUndoSendDelaySeconds),
   mailNotificationMode: field('all', stored => (isMailNotificationMode(stored) ? stored : 'all')),
-  aiWriteV2Enabled: flag(true),
   moveToApplicationsPromptedAt: field(0, stored =>
     typeof stored === 'number' && Number.isFinite(stored) && stored >= 0 ? stored : 0,
   ),
   moveToApplicationsNeverAsk: flag(false),
   hasNewMail: flag(false),
-  sidebarGmailFoldersExpanded: flag(false),
-  sidebarOutlookFoldersExpanded: flag(true),
-  conversationViewEnabled: flag(true),
-  showZaraClassification: flag(true),
-  showZaraSemanticSearch: flag(true),
-  showOneClickTidy: flag(true),
-  showFolderChips: flag(true),
   sidebarFolderOrder: field({}, repairFolderOrder),
   calendarSidebarOrder: field({}, repairCalendarSidebarOrder),
   calendarGuestPermissionDefaults: field({}, sanitiseGuestPermissionDefaultsMap),

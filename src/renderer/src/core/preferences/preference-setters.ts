@@ -5,6 +5,7 @@ import {
   guestPermissionKeysForScope,
   sanitiseGuestPermissionDefaults,
 } from '#shared/calendar/guest-permissions.ts'
+import { forEachSwitch, type SwitchName } from '#shared/config/switches.ts'
 import { callMain, type MainProcess } from '../bridge.ts'
 import { applyConfirmed, appPreferences, type GateName, readGate, startRequest } from './preferences.ts'
 import { writePreference } from './write-preference.ts'
@@ -26,59 +27,27 @@ const createSetter =
 const writeConfig = (name: string, write: (config: Config) => Promise<boolean>): Promise<boolean> =>
   writePreference(name, ({ config }) => config && write(config))
 
-export const setAutoLoadRemoteImages = createSetter('autoLoadRemoteImages', (config, value) =>
-  config.setAutoLoadRemoteImages(value),
-)
-export const setAiWriteAutoOpenOnReply = createSetter('aiWriteAutoOpenOnReply', (config, value) =>
-  config.setAiWriteAutoOpenOnReply(value),
-)
 export const setUndoSendDelaySeconds = createSetter('undoSendDelaySeconds', (config, value) =>
   config.setUndoSendDelaySeconds(value),
 )
-export const setSidebarGmailFoldersExpanded = createSetter('sidebarGmailFoldersExpanded', (config, value) =>
-  config.setSidebarGmailFoldersExpanded(value),
-)
-export const setSidebarOutlookFoldersExpanded = createSetter(
-  'sidebarOutlookFoldersExpanded',
-  (config, value) => config.setSidebarOutlookFoldersExpanded(value),
-)
-export const setConversationViewEnabled = createSetter('conversationViewEnabled', (config, value) =>
-  config.setConversationViewEnabled(value),
-)
-export const setShowZaraClassification = createSetter('showZaraClassification', (config, value) =>
-  config.setShowZaraClassification(value),
-)
-export const setShowFolderChips = createSetter('showFolderChips', (config, value) =>
-  config.setShowFolderChips(value),
-)
 
-/** The main process works out anew what the setting comes to. */
-const createGatedSetter =
-  (set: (value: boolean) => Promise<boolean>, gate: GateName) =>
-  async (value: boolean): Promise<boolean> => {
+/** The main process works out anew what these come to. */
+const GATES_OF_SWITCHES: Readonly<Partial<Record<SwitchName, GateName>>> = {
+  aiWriteV2Enabled: 'aiWriteV2Effective',
+  calendarDezarudGroupChatEnabled: 'calendarDezarudGroupChatEffective',
+  showOneClickTidy: 'showOneClickTidyEffective',
+  showZaraSemanticSearch: 'showZaraSemanticSearchEffective',
+}
+
+export const switchSetters = forEachSwitch('set', (name, operation) => {
+  const set = createSetter(name, (config, value) => config[operation](value))
+  const gate = GATES_OF_SWITCHES[name]
+  return async (value: boolean): Promise<boolean> => {
     const isStored = await set(value)
-    if (isStored) await readGate(gate)
+    if (isStored && gate) await readGate(gate)
     return isStored
   }
-
-export const setAiWriteV2Enabled = createGatedSetter(
-  createSetter('aiWriteV2Enabled', (config, value) => config.setAiWriteV2Enabled(value)),
-  'aiWriteV2Effective',
-)
-export const setCalendarDezarudGroupChatEnabled = createGatedSetter(
-  createSetter('calendarDezarudGroupChatEnabled', (config, value) =>
-    config.setCalendarDezarudGroupChatEnabled(value),
-  ),
-  'calendarDezarudGroupChatEffective',
-)
-export const setShowOneClickTidy = createGatedSetter(
-  createSetter('showOneClickTidy', (config, value) => config.setShowOneClickTidy(value)),
-  'showOneClickTidyEffective',
-)
-export const setShowZaraSemanticSearch = createGatedSetter(
-  createSetter('showZaraSemanticSearch', (config, value) => config.setShowZaraSemanticSearch(value)),
-  'showZaraSemanticSearchEffective',
-)
+})
 
 /** Switching it on by hand also ends the offer to switch it off; an undo passes false and only restores it. */
 export const setAiWriteSpaceTrigger = async (

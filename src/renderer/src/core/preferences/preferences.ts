@@ -2,27 +2,22 @@
 // The window reads them at its start, and changes its copy only when the main process has stored a new one.
 
 import { shallowReactive } from 'vue'
+import { operationOf, SWITCHES } from '#shared/config/switches.ts'
 import { UNDO_SEND_DELAY_OPTIONS, type UserConfig } from '#shared/types/user-config.ts'
 import { callMain, callMainPlain, listenToMain } from '../bridge.ts'
 import { loadDogfoodPrefs } from './dogfood-preferences.ts'
 
 /** Until the main process has answered. Nothing that only some accounts have, and no model, runs before that. */
 const SETTINGS = {
-  autoLoadRemoteImages: false,
-  aiWriteAutoOpenOnReply: true,
-  aiWriteSpaceTrigger: true,
-  aiWriteSpaceOptoutRetired: false,
-  aiWriteAgenticEnabled: false,
-  aiWriteV2Enabled: true,
+  ...SWITCHES,
   calendarDezarudGroupChatEnabled: false,
-  undoSendDelaySeconds: 0,
-  sidebarGmailFoldersExpanded: false,
-  sidebarOutlookFoldersExpanded: true,
-  conversationViewEnabled: true,
   showZaraClassification: false,
   showZaraSemanticSearch: false,
   showOneClickTidy: false,
-  showFolderChips: true,
+  aiWriteSpaceTrigger: true,
+  aiWriteSpaceOptoutRetired: false,
+  aiWriteAgenticEnabled: false,
+  undoSendDelaySeconds: 0,
   sidebarFolderOrder: {},
   calendarSidebarOrder: {},
   calendarGuestPermissionDefaults: {},
@@ -148,7 +143,6 @@ const isValid = (name: SettingName, answer: unknown): boolean =>
 
 /** Every value has an operation of its own: `getSnoozeEffective` for `snoozeEffective`. Undefined when it fails. */
 const readConfig = async (name: SettingName | GateName): Promise<unknown> => {
-  const getter = `get${name.charAt(0).toUpperCase()}${name.slice(1)}` as `get${Capitalize<typeof name>}`
-  const answer = await callMainPlain<unknown>(main => main.config?.[getter]())
+  const answer = await callMainPlain<unknown>(main => main.config?.[operationOf('get', name)]())
   return answer.success ? answer.data : undefined
 }

@@ -1,0 +1,39 @@
+/**
+ * Every setting that is on or off, as it is until the user has chosen. Its place in the stored preferences and all of its
+ * operations follow from the line here.
+ */
+export const SWITCHES = {
+  autoLoadRemoteImages: false,
+  aiWriteAutoOpenOnReply: true,
+  calendarDezarudGroupChatEnabled: true,
+  aiWriteV2Enabled: true,
+  sidebarGmailFoldersExpanded: false,
+  sidebarOutlookFoldersExpanded: true,
+  conversationViewEnabled: true,
+  showZaraClassification: true,
+  showZaraSemanticSearch: true,
+  showOneClickTidy: true,
+  showFolderChips: true,
+} as const
+
+export type SwitchName = keyof typeof SWITCHES
+
+export const SWITCH_NAMES = Object.keys(SWITCHES) as readonly SwitchName[]
+
+type OperationOf<Verb extends string, Name extends string> = `${Verb}${Capitalize<Name>}`
+
+/** `getShowFolderChips` for `showFolderChips`. */
+export const operationOf = <Verb extends 'get' | 'set', Name extends string>(verb: Verb, name: Name) =>
+  `${verb}${name.charAt(0).toUpperCase()}${name.slice(1)}` as OperationOf<Verb, Name>
+
+/** An entry for each switch, under the name of its operation. */
+export const forEachSwitch = <Verb extends 'get' | 'set', Entry>(
+  verb: Verb,
+  createEntry: (name: SwitchName, operation: OperationOf<Verb, SwitchName>) => Entry,
+) =>
+  Object.fromEntries(
+    SWITCH_NAMES.map(name => {
+      const operation = operationOf(verb, name)
+      return [operation, createEntry(name, operation)]
+    }),
+  ) as { readonly [Name in SwitchName as OperationOf<Verb, Name>]: Entry }
