@@ -5,9 +5,11 @@ import type { AgentComposerHandoff, AgentSeedRequest } from '#renderer/core/port
 import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { buildEmailThreadContext } from '../agent-email-context.ts'
+import type { createAgentContext } from './agent-context.ts'
+import type { createColumnLayout } from './column-layout.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<'describeOpenEmail' | 'onToggleMailAgent'>
+type Context = WorkspaceContext<typeof createAgentContext | typeof createColumnLayout>
 
 export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Context) => {
   const { t } = i18n.global

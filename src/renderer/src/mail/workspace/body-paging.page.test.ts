@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { shallowRef } from 'vue'
+import { tryAlone } from '#tests/support/try-alone.ts'
 import { createBodyPaging } from './body-paging.ts'
 
 test('a long message pages to its edge before the next one opens, in both directions', async () => {
@@ -9,14 +10,13 @@ test('a long message pages to its edge before the next one opens, in both direct
   await new Promise(resolve => document.body.appendChild(frame).addEventListener('load', resolve))
   onTestFinished(() => frame.remove())
   let advances = 0
-  const { smartScrollOrAdvance } = createBodyPaging({
-    readingPane: shallowRef({
-      isShowingTranslation: () => false,
-      openPrintPreview() {},
-      findBodyFrame: () => frame,
-    }),
-    actions: { advanceMessage: () => void advances++ },
+  const readingPane = shallowRef({
+    isShowingTranslation: () => false,
+    openPrintPreview() {},
+    findBodyFrame: () => frame,
   })
+  const actions = { advanceMessage: () => void advances++ }
+  const { smartScrollOrAdvance } = tryAlone(createBodyPaging, { readingPane }, actions)
 
   const steps = ([1, 1, 1, -1, -1, -1] as const).map(direction => {
     const before = advances

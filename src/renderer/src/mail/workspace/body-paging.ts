@@ -1,8 +1,9 @@
 // One key reads on: it pages through the open message, and at its end goes to the next.
 
+import type { createMessageNavigation } from './message-navigation.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
-type Context = Pick<WorkspaceContext<'advanceMessage'>, 'readingPane' | 'actions'>
+type Context = Pick<WorkspaceContext<typeof createMessageNavigation>, 'readingPane' | 'actions'>
 
 /** Zoomed pages end a fraction of a pixel short of their edge. */
 const EDGE_TOLERANCE_PX = 2

@@ -3,10 +3,13 @@
 import { computed, watch } from 'vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
 import type { BulkSelectionSummary } from '../list/list-types.ts'
+import type { createComposerSlot } from './drafts/composer-slot.ts'
+import type { createListPosition } from './list-position.ts'
+import type { createViewFlags } from './view-flags.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
-  'leaveOpenEmail' | 'stashComposer' | 'selectedThreadCtx' | 'hideArchiveAction' | 'hideSpamAction'
+  typeof createListPosition | typeof createComposerSlot | typeof createViewFlags
 >
 
 export const createBulkSelection = ({ store, state, list, actions }: Context) => {

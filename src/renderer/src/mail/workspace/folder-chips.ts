@@ -5,9 +5,14 @@ import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { listFolderChips } from '../folder-chips.ts'
 import { memberFolderIds } from '../list/line-rules.ts'
+import type { createViewSwitch } from './view-switch.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-export const createFolderChips = ({ store, findAccount, actions }: WorkspaceContext<'navigateToView'>) => ({
+export const createFolderChips = ({
+  store,
+  findAccount,
+  actions,
+}: WorkspaceContext<typeof createViewSwitch>) => ({
   detailFolderChips: computed(() => {
     const email = store.detail
     if (!appPreferences.showFolderChips || !email) return []

@@ -9,17 +9,19 @@ import type { ShellIntent } from '#renderer/core/ports/shell-intents.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { InboxAction, OpenEmailRequest } from '#shared/types/window-start.ts'
+import type { createComposeRequests } from './drafts/compose-requests.ts'
+import type { createComposerSlot } from './drafts/composer-slot.ts'
+import type { createListFilters } from './list-filters.ts'
+import type { createRevealEmail } from './reveal-email.ts'
+import type { createViewSwitch } from './view-switch.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 type Context = WorkspaceContext<
-  | 'composeEventReply'
-  | 'dropListFilters'
-  | 'openComposer'
-  | 'openEmailFromAction'
-  | 'openInbox'
-  | 'replyFromDetachedWindow'
-  | 'requestComposeTo'
-  | 'showFolder'
+  | typeof createComposeRequests
+  | typeof createListFilters
+  | typeof createComposerSlot
+  | typeof createRevealEmail
+  | typeof createViewSwitch
 >
 
 export const createHostEvents = ({ store, state, shell, intents, showMail, actions }: Context) => {

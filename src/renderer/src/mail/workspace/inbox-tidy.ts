@@ -5,12 +5,14 @@ import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { TidyTarget } from '../tidy/tidy-counts.ts'
 import { useTidyRecap } from '../tidy/tidy-recap.ts'
+import type { createListFilters } from './list-filters.ts'
+import type { createViewSwitch } from './view-switch.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 export const createInboxTidy = ({
   store,
   actions,
-}: WorkspaceContext<'dropListFilters' | 'navigateToView'>) => {
+}: WorkspaceContext<typeof createListFilters | typeof createViewSwitch>) => {
   const tidy = useTidyRecap()
   return {
     /** None unless an inbox is shown. That of all accounts leads to the inbox of each. */

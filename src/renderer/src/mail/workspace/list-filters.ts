@@ -32,6 +32,13 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
   return {
     categoryTabs,
 
+    /** For a notice: the mail that it tells of must be there, whatever the list was narrowed to before. */
+    dropListFilters(): void {
+      store.activeFilter = 'all'
+      store.filterFlagged = false
+      store.listSearchTerm = ''
+    },
+
     onFilterChange(filter: ListFilter, origin: 'user' | 'auto' = 'user'): void {
       const previous = store.activeFilter
       if (filter === previous) return

@@ -1,105 +1,26 @@
-// From one message to the next without the pointer, and which one opens when the present one is removed.
+// From one message to the next without the pointer.
 
-import { computed, watch } from 'vue'
-import { useToday } from '#renderer/composables/today.ts'
-import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { splitByDate } from '../list/date-groups.ts'
-import {
-  groupConversations,
-  groupStandalone,
-  listRowsAreStandalone,
-  sortSoonestFirst,
-} from '../list/grouping-rules.ts'
-import type { ThreadGroup } from '../list/list-types.ts'
+import type { createListPosition } from './list-position.ts'
+import type { createOpenEmail } from './open-email.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
 /** Enough for the list to fill a screen above its last row. */
 const ROWS_AT_THE_END = 100
 
-/** The index is -1 when the open message is not among the rows. */
-type Position = Readonly<{ rows: readonly EmailRow[]; index: number }>
+type Context = WorkspaceContext<typeof createListPosition | typeof createOpenEmail>
 
-export const createMessageNavigation = ({
-  store,
-  state,
-  actions,
-}: WorkspaceContext<'fenceList' | 'selectEmail'>) => {
-  const today = useToday()
-  const areRowsStandalone = () =>
-    listRowsAreStandalone({
-      conversationViewEnabled: appPreferences.conversationViewEnabled,
-      isScheduled: store.isScheduledView,
-    })
-
-  /** What returns first comes first on its day, but the days run the other way. */
-  const orderSnoozed = (groups: readonly ThreadGroup[]) =>
-    splitByDate(sortSoonestFirst(groups), today.value).flatMap(([, ofDay]) => ofDay)
-
-  /** The stops of the list: a conversation is one, entered at its newest message. */
-  const navigableRows = computed(() => {
-    const isStandalone = areRowsStandalone()
-    if (isStandalone && !store.isSnoozedView) return store.emails
-    const groups = isStandalone ? groupStandalone(store.emails) : groupConversations(store.emails)
-    return (store.isSnoozedView ? orderSnoozed(groups) : groups).map(group => group.representative)
-  })
-
-  const keyOf = ({ id, threadId }: EmailRow) => (areRowsStandalone() ? id : threadId || id)
-
-  const locateInList = (): Position => {
-    const rows = navigableRows.value
-    const { selection, selectedEmailId, selectedThreadId } = store
-    const key = areRowsStandalone()
-      ? selectedEmailId
-      : selection?.threadId || selectedThreadId || selectedEmailId
-    return { rows, index: rows.findIndex(row => keyOf(row) === key) }
-  }
-
-  const locateInThread = (): Position => {
-    const threadId = appPreferences.conversationViewEnabled && store.selectedThreadId
-    const rows = threadId ? listOf(store.threadMessagesCache.get(threadId)) : []
-    return { rows, index: rows.length < 2 ? -1 : rows.findIndex(({ id }) => id === store.selectedEmailId) }
-  }
-
+export const createMessageNavigation = ({ store, fenceList, actions }: Context) => {
   const tryOpen = (target: EmailRow | undefined): boolean => {
     if (!target?.id) return false
     void actions.selectEmail(target, { source: 'keyboard' })
     return true
   }
 
-  const tryAdvanceThreadMember = (direction: Direction): boolean => {
-    const { rows, index } = locateInThread()
-    return index >= 0 && tryOpen(rows[index + direction])
-  }
+  const tryAdvanceThreadMember = (direction: Direction): boolean =>
+    tryOpen(actions.findNextInThread(direction))
 
-  /** Where the user was in the list before writing, until another message opens. */
-  let placeLeft: Readonly<{ key: string; index: number; isSameList: () => boolean }> | null = null
-  watch(
-    () => store.selectedEmailId,
-    emailId => {
-      // The first save selects the draft that is being written.
-      if (emailId && emailId !== state.composerEmailId) placeLeft = null
-    },
-  )
-
-  const locateLeftPlace = (direction: Direction): number => {
-    const rows = navigableRows.value
-    if (!placeLeft?.isSameList()) return direction < 0 ? rows.length : -1
-    const { key, index } = placeLeft
-    const present = rows.findIndex(row => keyOf(row) === key)
-    if (present >= 0) return present
-    // Sent and archived: the next one has moved up.
-    return direction < 0 ? index : index - 1
-  }
-
-  /** With nothing open, forward opens the first row and backward the last. */
-  const tryAdvanceListRow = (direction: Direction): boolean => {
-    const { rows, index } = locateInList()
-    if (index >= 0) return tryOpen(rows[index + direction])
-    const start = locateLeftPlace(direction)
-    return tryOpen(rows[start + direction] ?? rows[start])
-  }
+  const tryAdvanceListRow = (direction: Direction): boolean => tryOpen(actions.findNextRow(direction))
 
   /** The loaded rows are a part of the list, which may have to move there. */
   const showListEnd = async (direction: Direction): Promise<void> => {
@@ -110,38 +31,20 @@ export const createMessageNavigation = ({
   }
 
   return {
-    navigableRows,
     tryAdvanceListRow,
-
-    /** For a composer that opens or goes: the next step through the list leads on from the message that was open. */
-    leaveOpenEmail(): void {
-      const { rows, index } = locateInList()
-      const row = rows[index]
-      if (row) placeLeft = { key: keyOf(row), index, isSameList: actions.fenceList() }
-      store.clearSelection()
-    },
 
     /** Opens the first row, or the last. */
     async jumpToListEnd(direction: Direction): Promise<void> {
-      const isSameList = actions.fenceList()
+      const isSameList = fenceList()
       const { selectedEmailId } = store
       await showListEnd(direction)
       if (isSameList() && store.selectedEmailId === selectedEmailId)
-        tryOpen(navigableRows.value.at(direction < 0 ? 0 : -1))
+        tryOpen(actions.navigableRows.value.at(direction < 0 ? 0 : -1))
     },
 
     navigateThreadMessage: (direction: Direction): void => void tryAdvanceThreadMember(direction),
     advanceMessage(direction: Direction): void {
       if (!tryAdvanceThreadMember(direction)) tryAdvanceListRow(direction)
     },
-    threadMemberNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInThread(), skippedIds),
-    listRowNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInList(), skippedIds),
   }
-}
-
-/** The next ones, then those before, the nearest first. */
-const listNeighbors = ({ rows, index }: Position, skippedIds: ReadonlySet<string>): readonly EmailRow[] => {
-  if (index < 0) return []
-  const neighbors = [...rows.slice(index + 1), ...rows.slice(0, index).reverse()]
-  return neighbors.filter(({ id }) => !skippedIds.has(id))
 }

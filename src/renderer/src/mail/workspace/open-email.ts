@@ -9,9 +9,14 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EMAIL_DETAIL_WINDOW_OPEN_SOURCES } from '#shared/types/window-start.ts'
 import { isGroupEmailInView } from '../group-read.ts'
+import type { createComposerSlot } from './drafts/composer-slot.ts'
+import type { createDraftSaving } from './drafts/draft-saving.ts'
+import type { createReopenDraft } from './drafts/reopen-draft.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<'openDraftForEditing' | 'repeatOpenRequest' | 'stashComposer' | 'triggerSave'>
+type Context = WorkspaceContext<
+  typeof createReopenDraft | typeof createComposerSlot | typeof createDraftSaving
+>
 type WindowSource = (typeof EMAIL_DETAIL_WINDOW_OPEN_SOURCES)[number]
 
 export const createOpenEmail = (context: Context) => {
@@ -85,6 +90,7 @@ export const createOpenEmail = (context: Context) => {
 
   return {
     selectEmail,
+    /** For an open message that leaves before anybody has seen it. */
     keepCoveredUnread(): void {
       coveredId = null
     },
@@ -94,21 +100,6 @@ export const createOpenEmail = (context: Context) => {
       // That was the draft of an answer, and the user is still writing.
       if (state.composer) return
       void selectEmail(representative, { source: 'row_click', keepCollapsed: true, skipReveal: true })
-    },
-
-    onDetailRetry(): void {
-      if (!store.selectedEmailId) return
-      store.detailError = null
-      // It also comes by itself, and must leave the list and the focus alone then. The first try has marked it read.
-      const options = {
-        source: 'row_click',
-        keepCollapsed: true,
-        skipReveal: true,
-        keepUnread: true,
-        yieldsFocus: true,
-      } as const
-      if (store.selection) void selectEmail(store.selection, options)
-      else actions.repeatOpenRequest()
     },
 
     openEmailInWindow(email = store.selection ?? store.detail, source: WindowSource = 'header_button'): void {

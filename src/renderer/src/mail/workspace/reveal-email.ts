@@ -14,12 +14,13 @@ import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 import { hasFolderOrGroup } from '../folder-view.ts'
 import { hasLeftImapFolder, isEmailGoneError } from '../mail-error.ts'
+import type { createListFilters } from './list-filters.ts'
 import { showLoadFailure } from './load-failure.ts'
+import type { createOpenEmail } from './open-email.ts'
+import type { createViewSwitch } from './view-switch.ts'
 import type { RevealOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<
-  'admitAccount' | 'dropListFilters' | 'navigateToView' | 'selectEmail' | 'waitForFirstView'
->
+type Context = WorkspaceContext<typeof createListFilters | typeof createViewSwitch | typeof createOpenEmail>
 
 type Target = Readonly<{
   emailId: string
@@ -32,7 +33,7 @@ type Target = Readonly<{
 const MAX_PAGES_BELOW_CACHE = 8
 
 export const createRevealEmail = (context: Context) => {
-  const { store, actions, log, findAccount } = context
+  const { store, actions, log, findAccount, admitAccount } = context
   let latestRequest: OpenEmailRequest | null = null
   let hasScrolledSinceRequest = (): boolean => false
   const userScrolls = ref(0)
@@ -55,7 +56,7 @@ export const createRevealEmail = (context: Context) => {
     const findRow = () => store.emails.find(({ id }) => id === emailId)
 
     await actions.waitForFirstView()
-    if (!isLatest() || !actions.admitAccount(accountId)) return
+    if (!isLatest() || !admitAccount(accountId)) return
     const row = findRow()
     if (row) return actions.selectEmail(row, { source: 'deep_link' })
 
@@ -86,10 +87,24 @@ export const createRevealEmail = (context: Context) => {
 
   return {
     openEmailFromAction,
-    repeatOpenRequest(): void {
-      if (latestRequest?.emailId === store.selectedEmailId)
+
+    onDetailRetry(): void {
+      if (!store.selectedEmailId) return
+      store.detailError = null
+      // It also comes by itself, and must leave the list and the focus alone then. The first try has marked it read.
+      const options = {
+        source: 'row_click',
+        keepCollapsed: true,
+        skipReveal: true,
+        keepUnread: true,
+        yieldsFocus: true,
+      } as const
+      if (store.selection) void actions.selectEmail(store.selection, options)
+      // It has no row, because its request has failed.
+      else if (latestRequest?.emailId === store.selectedEmailId)
         void openEmailFromAction(latestRequest, hasScrolledSinceRequest)
     },
+
     /** The message still opens, but the list stays where the user has scrolled it. */
     stopReveal(): void {
       userScrolls.value++

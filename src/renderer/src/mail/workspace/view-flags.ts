@@ -25,6 +25,7 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
   const isBulkMode = computed(() => state.bulkSelection.count >= 2)
   const selectedThreadCtx = computed(() => list.value?.selectedThreadContext() ?? null)
   const isTrash = isViewing(['trash'])
+  /** Null where the mail of several accounts shows together. */
   const shownAccountId = computed(() => store.activeAccountId ?? findOnlyAccount(store.accounts)?.id ?? null)
   const canPermanentlyDelete = computed(() => isTrash.value && isImapAccountId(shownAccountId.value))
 

@@ -13,9 +13,11 @@ import { messageOf } from '#shared/outside-values.ts'
 import { hasFolderOrGroup, nameFolderInView } from '../folder-view.ts'
 import { useAccountsStore } from '../store/accounts.ts'
 import { loadBesideOpenMessage } from './beside-open-message.ts'
+import type { createComposerSlot } from './drafts/composer-slot.ts'
+import type { createListFilters } from './list-filters.ts'
 import type { SwitchOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<'stashComposer'>
+type Context = WorkspaceContext<typeof createListFilters | typeof createComposerSlot>
 type Store = Context['store']
 
 type View = Readonly<{ accountId: string | null; folderKey: FolderKey | null; folderId: string | null }>
@@ -23,7 +25,7 @@ type View = Readonly<{ accountId: string | null; folderKey: FolderKey | null; fo
 const INBOX = { folderKey: 'inbox', folderId: null } as const
 
 export const createViewSwitch = (context: Context) => {
-  const { store, state, mail, log, findAccount } = context
+  const { store, state, mail, log, findAccount, admitAccount, actions } = context
   const readLoaded = () => ({
     view: readView(store),
     listKey: store.listKey,
@@ -126,19 +128,6 @@ export const createViewSwitch = (context: Context) => {
   }
   const firstView = showFirstView()
 
-  const admitAccount = (accountId: string | null | undefined): boolean => {
-    if (!accountId || findAccount(accountId)) return true
-    log.warn(`[MailWorkspace] view kept reason:account_not_in_roster provider:${providerOf(accountId)}`)
-    return false
-  }
-
-  /** For a notice: the mail that it tells of must be there, whatever the list was narrowed to before. */
-  const dropListFilters = (): void => {
-    store.activeFilter = 'all'
-    store.filterFlagged = false
-    store.listSearchTerm = ''
-  }
-
   /** Whoever asks for a folder wants all of it, also when a search has led there before. */
   const showWholeFolder = (view: View): void => {
     store.listSearchTerm = ''
@@ -147,14 +136,8 @@ export const createViewSwitch = (context: Context) => {
 
   return {
     hasFirstView,
-    dropListFilters,
+    /** Settles when the roster is there and the first list has been asked for. */
     waitForFirstView: () => firstView,
-    admitAccount,
-
-    fenceList(): () => boolean {
-      const before = store.listKey
-      return () => store.listKey === before
-    },
 
     /** Of the viewed account, or of all of them. Nothing happens where there is no such folder. */
     showFolder(folderKey: FolderKey, { preserveComposer = false }: SwitchOptions = {}): void {
@@ -190,7 +173,7 @@ export const createViewSwitch = (context: Context) => {
     async openInbox(accountId?: string | null): Promise<void> {
       await firstView
       if (!admitAccount(accountId)) return
-      dropListFilters()
+      actions.dropListFilters()
       showWholeFolder({ accountId: accountId === undefined ? store.activeAccountId : accountId, ...INBOX })
       store.activeCategory = 'all'
     },

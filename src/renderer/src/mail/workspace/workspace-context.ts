@@ -1,104 +1,32 @@
-// What every section of the mail screen gets: the page's state, its neighbours, and the operations of the other
-// sections. Sections call each other in circles (opening a mail switches the view, a switch reopens a mail), so they go
-// through `context.actions` and import no neighbour.
+// What every section of the mail screen gets: the page's state and its neighbours.
 
-import { type ComputedRef, computed, shallowReactive, shallowRef } from 'vue'
+import { createEventHook } from '@vueuse/core'
+import { computed, shallowReactive, shallowRef } from 'vue'
+import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import type { AgentDock, AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
+import type { AgentDock } from '#renderer/core/ports/agent-dock.ts'
 import type { ShellIntentBus } from '#renderer/core/ports/shell-intents.ts'
 import type { ShellHost } from '#renderer/core/shell-host.ts'
-import type { FolderKey } from '#shared/mail/folders.ts'
+import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
-import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
-import type { MailtoFill, OpenEmailRequest } from '#shared/types/window-start.ts'
-import type { BulkSelectionSummary, MailListApi, SelectedThreadContext } from '../list/list-types.ts'
+import type { EmailOpenResponse } from '#shared/types/email.ts'
+import type { BulkSelectionSummary, MailListApi } from '../list/list-types.ts'
 import { useMail } from '../mail-facade.ts'
-import type { BulkRemovalReceipt } from '../store/email/change-types.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import type { AgentAttach } from '../use-agent-attach.ts'
-import type { ActionTarget, PrimaryAction } from './actions/action-target.ts'
 import {
   type ComposerApi,
-  type ComposerSlotOperations,
   createComposerState,
-  type DraftSavingOperations,
-  type SendingOperations,
+  type OpenDraft,
+  type UnsavedDraft,
 } from './drafts/draft-session.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
-import type { RemovalUndo } from './queue/removal-undo.ts'
 
-/** `WorkspaceContext<'selectEmail'>` may call that operation of another section, once the page is set up. */
-export type WorkspaceContext<Needed extends keyof SharedOperations = never> = ReturnType<
-  typeof createWorkspaceContext
-> &
-  Readonly<{ actions: Pick<SharedOperations, Needed> }>
-
-/** What one section offers to the others. What only the templates call needs no line here. */
-type SharedOperations = PageOperations & ComposerSlotOperations & DraftSavingOperations & SendingOperations
-
-type PageOperations = Readonly<{
-  /** Settles when the roster is there and the first list has been asked for. */
-  waitForFirstView(): Promise<void>
-  /** False, with a line in the log, for an account that the roster lacks. */
-  admitAccount(accountId: string | null | undefined): boolean
-  navigateToView(accountId: string | null, folderId: string | null, options?: SwitchOptions): void
-  openInbox(accountId?: string | null): Promise<void>
-  showFolder(folderKey: FolderKey, options?: Pick<SwitchOptions, 'preserveComposer'>): void
-  dropListFilters(): void
-  /** Answers whether the list still shows the same folder with the same filters. */
-  fenceList(): () => boolean
-
-  selectEmail(email: EmailRow, options?: SelectOptions): Promise<void>
-  /** For an open message that leaves before anybody has seen it. */
-  keepCoveredUnread(): void
-  openEmailFromAction(request: OpenEmailRequest): Promise<void>
-  /** For a selected e-mail that has no row, because its request has failed. */
-  repeatOpenRequest(): void
-  revealEmailInList(email: EmailRow, options?: RevealOptions): Promise<void>
-  advanceMessage(direction: Direction): void
-  leaveOpenEmail(): void
-  /** What may open in place of the open message, the nearest first. */
-  threadMemberNeighbors(skippedIds: ReadonlySet<string>): readonly EmailRow[]
-  listRowNeighbors(skippedIds: ReadonlySet<string>): readonly EmailRow[]
-
-  describeOpenEmail(): AgentEmailRef | null
-  onToggleMailAgent(options?: Readonly<{ userInitiated?: boolean }>): void
-
-  /** Null where the mail of several accounts shows together. */
-  shownAccountId: ComputedRef<string | null>
-  selectedThreadCtx: ComputedRef<SelectedThreadContext | null>
-  selectionIsGroupPost: ComputedRef<boolean>
-  hideArchiveAction: ComputedRef<boolean>
-  hideSpamAction: ComputedRef<boolean>
-  spamView: ComputedRef<boolean>
-  canPermanentlyDelete: ComputedRef<boolean>
-  deleteDisabledInTrash: ComputedRef<boolean>
-  moveTargetAccount: ComputedRef<Account | null>
-  moveCurrentFolderId: ComputedRef<string | null>
-
-  resolveTarget(action: PrimaryAction): ActionTarget
-  /** The given members and the cached ones. */
-  threadRemovalIds(threadId: string, memberIds: readonly string[]): readonly string[]
-  /** The same for a change that leaves drafts alone: the answer that is being written stays open. */
-  threadIdsBesideAnswer(threadId: string, memberIds: readonly string[]): readonly string[]
-  /** Call it before a removal. What it answers opens the next message afterwards, if the open one was among these. */
-  prepareSuccessor(removedIds: readonly string[]): () => void
-  /** For messages that could not be removed, or are taken back: any of them may open next again. */
-  noteStaying(ids: Iterable<string>): void
-  /** False when it has failed, which the store has reported, or was the second half of a double click. */
-  runRemoval(
-    removedIds: readonly string[],
-    run: () => Promise<BulkRemovalReceipt | boolean>,
-    undo?: RemovalUndo,
-  ): Promise<boolean>
-
-  /** After a change to mail that the list may not have loaded. */
-  refreshSearchHints(): void
-
-  requestComposeTo(address: string, fill?: MailtoFill): void
-  composeEventReply(seed: Readonly<Record<string, unknown>>): void
-  replyFromDetachedWindow(request: ReplyRequest): Promise<void>
-}>
+/** `WorkspaceContext<typeof createOpenEmail>` is for a section that builds on that one, and calls its actions. */
+export type WorkspaceContext<Files extends ActionFile = never> = BuiltOn<
+  ReturnType<typeof createWorkspaceContext>,
+  Files
+>
 
 export type SwitchOptions = Readonly<{ preserveComposer?: boolean; keepListSearch?: boolean }>
 
@@ -164,13 +92,18 @@ export type WorkspaceHosts = Readonly<{
 /** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */
 export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
   const store = useEmailStore()
+  const state = shallowReactive(createState())
+  const composerRef = shallowRef<ComposerApi | null>(null)
+  const log = getLogger('MailWorkspace')
+  const findAccount = (accountId: string | null | undefined): Account | null =>
+    store.accounts.find(({ id }) => id === accountId) ?? null
   return {
     ...hosts,
     store,
     mail: useMail(),
     queue: useOfflineStatus(),
-    log: getLogger('MailWorkspace'),
-    state: shallowReactive(createState()),
+    log,
+    state,
 
     /** The page stays mounted while another mode shows. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
@@ -182,10 +115,29 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
     /** The columns fill these while they are mounted. */
     list: shallowRef<MailListApi | null>(null),
     readingPane: shallowRef<ReadingPaneApi | null>(null),
-    composerRef: shallowRef<ComposerApi | null>(null),
+    composerRef,
     composeToolbar: shallowRef<Readonly<{ openTemplateMenu(): void }> | null>(null),
 
-    findAccount: (accountId: string | null | undefined): Account | null =>
-      store.accounts.find(({ id }) => id === accountId) ?? null,
+    findAccount,
+    /** Null until the composer is mounted. */
+    findOpenDraft(): OpenDraft | null {
+      const { session, composer: slot } = state
+      const composer = composerRef.value
+      return session && slot && composer && { session, slot, composer }
+    },
+    /** The main process has taken the text. */
+    draftSaved: createEventHook<UnsavedDraft>(),
+    /** False, with a line in the log, for an account that the roster lacks. */
+    admitAccount(accountId: string | null | undefined): boolean {
+      if (!accountId || findAccount(accountId)) return true
+      const provider = providerKindFromAccountId(accountId)
+      log.warn(`[MailWorkspace] view kept reason:account_not_in_roster provider:${provider}`)
+      return false
+    },
+    /** Answers whether the list still shows the same folder with the same filters. */
+    fenceList(): () => boolean {
+      const before = store.listKey
+      return () => store.listKey === before
+    },
   }
 }

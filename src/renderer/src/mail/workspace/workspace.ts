@@ -1,7 +1,7 @@
 // The mail screen without its layout. A further section is a file with one `createX(context)` and a line below.
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
-import { joinActions } from '#renderer/core/join-actions.ts'
+import { stackActions } from '#renderer/core/join-actions.ts'
 import { createMarkActions } from './actions/mark-actions.ts'
 import { createMoveActions } from './actions/move-actions.ts'
 import { createPrintAction } from './actions/print-action.ts'
@@ -15,30 +15,35 @@ import { createAgentHandoffs } from './agent-handoffs.ts'
 import { createBodyPaging } from './body-paging.ts'
 import { createBulkSelection } from './bulk-selection.ts'
 import { createColumnLayout } from './column-layout.ts'
-import { createAfterSend } from './drafts/after-send.ts'
 import { createComposeRequests } from './drafts/compose-requests.ts'
+import { createComposerSession } from './drafts/composer-session.ts'
 import { createComposerSlot } from './drafts/composer-slot.ts'
 import { createDiscardDraft } from './drafts/discard-draft.ts'
 import { createDraftPushes } from './drafts/draft-pushes.ts'
 import { createDraftSaving } from './drafts/draft-saving.ts'
 import { createDraftStatus } from './drafts/draft-status.ts'
+import { createLastSaves } from './drafts/last-saves.ts'
 import { createLateFiles } from './drafts/late-files.ts'
+import { createLostMailbox } from './drafts/lost-mailbox.ts'
 import { createReopenDraft } from './drafts/reopen-draft.ts'
-import { createScheduledCancel } from './drafts/scheduled-cancel.ts'
-import { createSendCheckDraft } from './drafts/send-check-draft.ts'
 import { createTemplateActions } from './drafts/template-actions.ts'
-import { createUndoSend } from './drafts/undo-send.ts'
 import { createWriterPanelParking } from './drafts/writer-panel-parking.ts'
 import { createFolderChips } from './folder-chips.ts'
 import { createSearchHints } from './hints/search-hints.ts'
 import { createHostEvents } from './host-events.ts'
 import { createInboxTidy } from './inbox-tidy.ts'
 import { createListFilters } from './list-filters.ts'
+import { createListPosition } from './list-position.ts'
 import { createMessageNavigation } from './message-navigation.ts'
 import { createOpenEmail } from './open-email.ts'
 import { createDrainToasts } from './queue/drain-toasts.ts'
 import { createRevealEmail } from './reveal-email.ts'
 import { createSenderSearch } from './sender-search.ts'
+import { createAfterSend } from './sending/after-send.ts'
+import { createArchiveAnswered } from './sending/archive-answered.ts'
+import { createScheduledCancel } from './sending/scheduled-cancel.ts'
+import { createSendCheckDraft } from './sending/send-check-draft.ts'
+import { createUndoSend } from './sending/undo-send.ts'
 import { createViewFlags } from './view-flags.ts'
 import { createViewSwitch } from './view-switch.ts'
 import { createWorkspaceContext, type WorkspaceHosts } from './workspace-context.ts'
@@ -46,45 +51,54 @@ import { createWorkspaceContext, type WorkspaceHosts } from './workspace-context
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createWorkspace = (hosts: WorkspaceHosts) => {
   const context = createWorkspaceContext(hosts)
-  const actions = joinActions(context, [
-    createWriterPanelParking,
-    createDraftStatus,
-    createDraftSaving,
-    createLateFiles,
-    createUndoSend,
-    createAfterSend,
-    createScheduledCancel,
-    createSendCheckDraft,
-    createComposerSlot,
-    createReopenDraft,
-    createDiscardDraft,
-    createTemplateActions,
-    createViewSwitch,
-    createViewFlags,
+  const actions = stackActions(context, [
     createListFilters,
+    createListPosition,
+    createViewFlags,
     createColumnLayout,
     createAgentContext,
     createAgentHandoffs,
+    createPrintAction,
+    createSenderSearch,
+    createDrainToasts,
+
+    createDraftStatus,
+    createWriterPanelParking,
+    createComposerSession,
+    createDraftSaving,
+    createLostMailbox,
+    createSendCheckDraft,
+    createLateFiles,
+    createArchiveAnswered,
+    createUndoSend,
+    createAfterSend,
+    createScheduledCancel,
+    createLastSaves,
+    createComposerSlot,
+    createReopenDraft,
+    createTemplateActions,
+
+    createViewSwitch,
+    createFolderChips,
+    createInboxTidy,
+    createDiscardDraft,
     createOpenEmail,
     createRevealEmail,
     createMessageNavigation,
     createBodyPaging,
     createBulkSelection,
+    createSearchHints,
+
     createRemovalRunner,
     createRemovalActions,
     createSpamActions,
     createMoveActions,
     createMarkActions,
     createSnoozeActions,
-    createUnsubscribeAction,
-    createPrintAction,
-    createSenderSearch,
-    createSearchHints,
-    createFolderChips,
-    createInboxTidy,
-    createDrainToasts,
-    // Last: requests that have waited for the page are served while it is set up.
+
+    // Late: requests that have waited for the page are served while it is set up.
     createComposeRequests,
+    createUnsubscribeAction,
     createHostEvents,
     // The store hears each push first: it tells the user that the open draft is gone.
     createDraftPushes,

@@ -8,10 +8,12 @@ import { markWholeFolderRead } from '../../mark-all-read.ts'
 import type { MarkAllReadTarget } from '../../sidebar/folder-menu.ts'
 import type { ActionSource } from '../../store/email/change-types.ts'
 import { planThreadMarkToggle } from '../../thread-mark-plan.ts'
+import type { createViewFlags } from '../view-flags.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { ActionTarget } from './action-target.ts'
+import type { createRemovalRunner } from './removal-runner.ts'
 
-type Context = WorkspaceContext<'resolveTarget' | 'selectionIsGroupPost'>
+type Context = WorkspaceContext<typeof createRemovalRunner | typeof createViewFlags>
 type Selection = Readonly<{ ids: readonly string[] }>
 
 export const createMarkActions = ({ store, state, list, actions }: Context) => {

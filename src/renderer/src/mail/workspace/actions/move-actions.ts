@@ -19,19 +19,19 @@ import { type MailDragPayload, scopeOfDrag } from '../../drag/mail-drag.ts'
 import { labelForFolderId } from '../../folder-view.ts'
 import { foldersOf } from '../../store/email/change-target.ts'
 import type { ActionSource, RemovalUndoItem } from '../../store/email/change-types.ts'
+import type { createListFilters } from '../list-filters.ts'
+import type { createUndoSend } from '../sending/undo-send.ts'
+import type { createViewFlags } from '../view-flags.ts'
+import type { createViewSwitch } from '../view-switch.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createRemovalRunner } from './removal-runner.ts'
 
 type Context = WorkspaceContext<
-  | 'moveCurrentFolderId'
-  | 'dropListFilters'
-  | 'keepFiledAnswered'
-  | 'navigateToView'
-  | 'noteStaying'
-  | 'resolveTarget'
-  | 'runRemoval'
-  | 'selectionIsGroupPost'
-  | 'threadIdsBesideAnswer'
-  | 'threadRemovalIds'
+  | typeof createViewFlags
+  | typeof createListFilters
+  | typeof createUndoSend
+  | typeof createViewSwitch
+  | typeof createRemovalRunner
 >
 
 type ThreadMove = ThreadChange & TargetFolder

@@ -7,20 +7,11 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { SelectedThreadContext } from '../../list/list-types.ts'
 import type { ActionSource } from '../../store/email/change-types.ts'
 import type { RemovalKind } from '../queue/removal-once.ts'
+import type { createViewFlags } from '../view-flags.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createRemovalRunner } from './removal-runner.ts'
 
-type Context = WorkspaceContext<
-  | 'canPermanentlyDelete'
-  | 'deleteDisabledInTrash'
-  | 'hideArchiveAction'
-  | 'moveCurrentFolderId'
-  | 'resolveTarget'
-  | 'runRemoval'
-  | 'selectionIsGroupPost'
-  | 'shownAccountId'
-  | 'threadIdsBesideAnswer'
-  | 'threadRemovalIds'
->
+type Context = WorkspaceContext<typeof createViewFlags | typeof createRemovalRunner>
 
 type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolderId: string }>
 type ThreadRemoval = ListedThread & Readonly<{ memberIds: readonly string[] }>

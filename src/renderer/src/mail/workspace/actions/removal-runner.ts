@@ -4,27 +4,30 @@ import { watch } from 'vue'
 import { listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { BulkRemovalReceipt } from '../../store/email/change-types.ts'
+import type { createComposerSlot } from '../drafts/composer-slot.ts'
+import type { createSearchHints } from '../hints/search-hints.ts'
+import type { createListPosition } from '../list-position.ts'
+import type { createOpenEmail } from '../open-email.ts'
 import { runRemovalOnce } from '../queue/removal-once.ts'
 import { offerRemovalUndo, type RemovalUndo } from '../queue/removal-undo.ts'
+import type { createUndoSend } from '../sending/undo-send.ts'
+import type { createViewFlags } from '../view-flags.ts'
 import type { SelectOptions, WorkspaceContext } from '../workspace-context.ts'
 import { type PrimaryAction, resolveActionTarget } from './action-target.ts'
 
 type Context = WorkspaceContext<
-  | 'fenceList'
-  | 'keepCoveredUnread'
-  | 'keepFiledAnswered'
-  | 'listRowNeighbors'
-  | 'refreshSearchHints'
-  | 'selectEmail'
-  | 'selectedThreadCtx'
-  | 'stashComposer'
-  | 'threadMemberNeighbors'
+  | typeof createOpenEmail
+  | typeof createUndoSend
+  | typeof createListPosition
+  | typeof createSearchHints
+  | typeof createViewFlags
+  | typeof createComposerSlot
 >
 
 /** A second after its answer a message is asked for at its server, and what is new of it is pushed to who shows it. */
 const READ_AHEAD_MAX_AGE_MS = 1000
 
-export const createRemovalRunner = ({ store, state, list, actions }: Context) => {
+export const createRemovalRunner = ({ store, state, list, fenceList, actions }: Context) => {
   /** Removed or about to be, and still shown until list and conversations have been read again. None opens next. */
   const leavingIds = new Set<string>()
   const listShownIds = (): ReadonlySet<string> =>
@@ -65,7 +68,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     const rows = actions.listRowNeighbors(skipped)
     if (leftPlace?.threadId !== threadId || !leftPlace?.isSameList()) leftPlace = null
     if (threadId && members.length > 0)
-      leftPlace ??= { threadId, rowIds: rows.map(({ id }) => id), isSameList: actions.fenceList() }
+      leftPlace ??= { threadId, rowIds: rows.map(({ id }) => id), isSameList: fenceList() }
     const staying = new Map(store.emails.filter(({ id }) => !skipped.has(id)).map(row => [row.id, row]))
     const rowsAroundIt = (leftPlace?.rowIds ?? []).flatMap(id => staying.get(id) ?? [])
     return [...members, ...rowsAroundIt, ...rows]
@@ -83,10 +86,11 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     { flush: 'post' },
   )
 
+  /** Call it before a removal. What it answers opens the next message afterwards, if the open one was among these. */
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const openId = store.selectedEmailId
     const composerId = state.composer?.id
-    const isSameList = actions.fenceList()
+    const isSameList = fenceList()
     const noteRemoved = (): void => {
       actions.keepFiledAnswered(removedIds)
       if (isSameList()) noteLeaving(removedIds)
@@ -128,14 +132,17 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
     }
   }
 
+  /** The given members and the cached ones. */
   const threadRemovalIds = (threadId: string, memberIds: readonly string[]): readonly string[] => [
     ...new Set([...memberIds, ...listOf(store.threadMessagesCache.get(threadId)).map(({ id }) => id)]),
   ]
 
   return {
     prepareSuccessor,
+    /** For messages that could not be removed, or are taken back: any of them may open next again. */
     noteStaying: forgetLeaving,
     threadRemovalIds,
+    /** The same for a change that leaves drafts alone: the answer that is being written stays open. */
     threadIdsBesideAnswer: (threadId: string, memberIds: readonly string[]): readonly string[] =>
       threadRemovalIds(threadId, memberIds).filter(id => id !== state.session?.emailId),
 
@@ -146,6 +153,7 @@ export const createRemovalRunner = ({ store, state, list, actions }: Context) =>
         email: store.selection,
       }),
 
+    /** False when it has failed, which the store has reported, or was the second half of a double click. */
     async runRemoval(
       removedIds: readonly string[],
       run: () => Promise<BulkRemovalReceipt | boolean>,

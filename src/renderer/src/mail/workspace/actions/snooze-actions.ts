@@ -13,6 +13,7 @@ import { imapUnsupportedI18nKey } from '../../account-rules.ts'
 import type { SnoozeRequest } from '../../list/list-types.ts'
 import { refreshBesideOpenMessage } from '../beside-open-message.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createRemovalRunner } from './removal-runner.ts'
 
 /** Where the user has chosen it, and how. */
 type Use = Readonly<{ preset: string; surface: string }>
@@ -20,7 +21,7 @@ type Snooze = SnoozeTarget & Use & Readonly<{ snoozedUntil: string }>
 
 const HOUR_MS = 3_600_000
 
-export const createSnoozeActions = (context: WorkspaceContext<'runRemoval' | 'threadIdsBesideAnswer'>) => {
+export const createSnoozeActions = (context: WorkspaceContext<typeof createRemovalRunner>) => {
   const { store, findAccount, actions } = context
   const user = useUserScope()
   const { t, locale } = i18n.global

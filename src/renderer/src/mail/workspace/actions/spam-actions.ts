@@ -6,18 +6,11 @@ import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MessageRef } from '#shared/types/mail-changes.ts'
 import type { ActionSource, SpamActionItem } from '../../store/email/change-types.ts'
+import type { createViewFlags } from '../view-flags.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createRemovalRunner } from './removal-runner.ts'
 
-type Context = WorkspaceContext<
-  | 'hideSpamAction'
-  | 'noteStaying'
-  | 'prepareSuccessor'
-  | 'resolveTarget'
-  | 'runRemoval'
-  | 'selectionIsGroupPost'
-  | 'spamView'
-  | 'threadRemovalIds'
->
+type Context = WorkspaceContext<typeof createViewFlags | typeof createRemovalRunner>
 
 type ReportKey = 'mail.toast.spamMarked' | 'mail.toast.phishingReported'
 

@@ -2,13 +2,14 @@ import { computed } from 'vue'
 import { snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { isOverlayOpen } from '#renderer/core/overlay-contexts.ts'
 import { useUnsubscribe } from '../../unsubscribe.ts'
+import type { createComposeRequests } from '../drafts/compose-requests.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
 export const createUnsubscribeAction = ({
   store,
   isShown,
   actions,
-}: WorkspaceContext<'requestComposeTo'>) => {
+}: WorkspaceContext<typeof createComposeRequests>) => {
   const { isUnsubscribing, unsubscribeFromEmail, offerLetter } = useUnsubscribe()
 
   return {

@@ -10,9 +10,12 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
 import { findGroupReadParams } from '../../group-read.ts'
 import { LOAD_FAILED } from '../load-failure.ts'
+import type { createOpenEmail } from '../open-email.ts'
 import type { ReplyRequest, WorkspaceContext } from '../workspace-context.ts'
+import type { createComposerSlot } from './composer-slot.ts'
+import type { createReopenDraft } from './reopen-draft.ts'
 
-type Context = WorkspaceContext<'focusRecipientsOnOpen' | 'openComposer' | 'selectEmail'>
+type Context = WorkspaceContext<typeof createReopenDraft | typeof createComposerSlot | typeof createOpenEmail>
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
 
 /** Many pages encode all recipients of a link in one, also the commas between them. */

@@ -439,7 +439,7 @@ test('an open draft follows another device also when the list beside it was filt
 })
 
 test('what another device has added to a draft and taken out again is gone here too', async () => {
-  const { workspace, draft, mount, write, writeElsewhere } = await openWithDraft()
+  const { workspace, draft, mount, main, write, writeElsewhere } = await openWithDraft()
   const { state } = workspace
   await workspace.selectEmail(draft)
   const show = (body: string) => {
@@ -448,7 +448,11 @@ test('what another device has added to a draft and taken out again is gone here 
     workspace.onBaselineReady()
   }
   show('<p>Bread</p>')
-  workspace.noteOwnText(state.session?.baseline ?? expect.fail())
+  // The server takes it, and keeps the draft's id.
+  main.intercept('upsertDraft', () => ({ success: true, data: { emailId: draft.id, draftId: null } }))
+  Object.assign(state.session ?? expect.fail(), { forceSaveOnce: true })
+  expect(await workspace.triggerSave()).toBe(true)
+  state.composerSaveStatus = 'saved'
   const shownText = () => state.composer?.originMail?.htmlBody
   for (const body of ['<p>Bread, milk</p>', '<p>Bread</p>']) {
     await writeElsewhere(body)

@@ -4,47 +4,30 @@ import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
-import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { deriveGroupReadParams } from '../../group-read.ts'
 import { lacksFiles, MAX_WAIT_FOR_FILES_MS, readFilesOf } from '../../quoted-files.ts'
+import type { createListPosition } from '../list-position.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
-import {
-  type ComposeRequest,
-  type ComposerSlotState,
-  type DraftSession,
-  EMPTY_BASELINE,
-} from './draft-session.ts'
+import type { createComposerSession } from './composer-session.ts'
+import type { ComposeRequest, ComposerSlotState } from './draft-session.ts'
+import type { createLastSaves } from './last-saves.ts'
+import type { createWriterPanelParking } from './writer-panel-parking.ts'
 
 type Context = WorkspaceContext<
-  | 'emptyComposer'
-  | 'forgetParkedAiWrite'
-  | 'hydrateDraftSyncStatus'
-  | 'leaveOpenEmail'
-  | 'parkAiWrite'
-  | 'saveBeforeLeaving'
-  | 'startSession'
-  | 'stashComposer'
-  | 'takeParkedAiWrite'
+  | typeof createComposerSession
+  | typeof createWriterPanelParking
+  | typeof createListPosition
+  | typeof createLastSaves
 >
 
 type NewMode = Exclude<ComposerMode, 'draft'>
-type Funnel = Readonly<{
-  feature: (typeof FEATURES)[NewMode]
-  use: Parameters<typeof featureFunnel.start>[1]
-}>
-
-const FEATURES = { new: 'compose', reply: 'reply', replyAll: 'reply_all', forward: 'forward' } as const
 
 export const createComposerSlot = (context: Context) => {
-  const { store, state, mail, shell, list, composerRef, findAccount, actions, log } = context
-  let lastSessionId = 0
+  const { store, state, mail, shell, list, findAccount, actions, log } = context
   let latestRequest: ComposeRequest | null = null
-  /** Of the message that is being written. */
-  let funnel: Funnel | null = null
 
   /** An answer quotes the text, which can come after the headers. Null when the user has moved on, or it fails. */
   const waitForText = async ({ id }: EmailRow): Promise<EmailRow | null> => {
@@ -93,45 +76,6 @@ export const createComposerSlot = (context: Context) => {
     return threadAttachments ? { threadAttachments, threadAttachmentsSettled } : {}
   }
 
-  const startFunnel = (mode: NewMode, origin: EmailRow | null): void => {
-    const accountId = origin?.accountId || store.activeAccountId
-    const accountProvider = accountId ? providerKindFromAccountId(accountId) : undefined
-    funnel = { feature: FEATURES[mode], use: { surface: 'composer', accountProvider } }
-    featureFunnel.start(funnel.feature, funnel.use)
-  }
-
-  const startSession = (mode: ComposerMode, originMail: EmailRow | null): DraftSession => {
-    const draft = mode === 'draft' ? originMail : null
-    const session: DraftSession = {
-      id: ++lastSessionId,
-      mode,
-      originMail,
-      emailId: draft?.id ?? null,
-      draftId: draft?.draftId ?? null,
-      senderAccountId: draft?.accountId ?? null,
-      senderAccountEmail: draft?.accountEmail ?? null,
-      replyToMessageId:
-        mode === 'reply' || mode === 'replyAll'
-          ? (originMail?.id ?? null)
-          : (draft?.replyToMessageId ?? null),
-      forwardFromMessageId: mode === 'forward' ? (originMail?.id ?? null) : null,
-      baseline: EMPTY_BASELINE,
-      baselineReady: false,
-      firstSavePromise: null,
-      updateInFlight: false,
-      pendingDirty: false,
-      forceSaveOnce: false,
-      discarding: false,
-    }
-    state.session = session
-    state.composerEmailId = session.emailId
-    state.composerDraftId = session.draftId
-    state.composerSaveStatus = draft ? 'saved' : 'idle'
-    state.composerDraftSavedAt = draft?.date ?? null
-    if (draft) void actions.hydrateDraftSyncStatus(session)
-    return session
-  }
-
   /** A row of the snoozed mail has it for a date, and the answer would quote that when the message cannot be loaded. */
   const withoutReturnTime = (origin: EmailRow | null): EmailRow | null =>
     origin && store.snoozedUntilByThread.get(origin.threadId ?? '') === origin.date
@@ -156,12 +100,12 @@ export const createComposerSlot = (context: Context) => {
     if (latestRequest !== ownRequest || hasMovedOn)
       return log.info('[MailWorkspace] Forward superseded during thread attachments wait')
 
-    actions.stashComposer()
+    stashComposer()
     // The message that a loading folder is to open would take the composer's place.
     store.consumePendingRestore()
-    const kind = mode === 'new' ? mode : FEATURES[mode]
+    const kind = mode === 'replyAll' ? 'reply_all' : mode
     mailTelemetry.composeOpened({ mode: kind, source, hasOrigin: origin !== null })
-    startFunnel(mode, origin)
+    actions.startComposeFunnel(mode, origin)
     const session = actions.startSession(mode, origin)
     actions.leaveOpenEmail()
     // Else the pane of several selected messages would cover the composer.
@@ -178,16 +122,18 @@ export const createComposerSlot = (context: Context) => {
     if (origin?.threadId) list.value?.openThread(origin.threadId)
   }
 
-  const endComposeFunnel = (outcome?: 'ok' | 'cancelled'): void => {
-    if (funnel && outcome === 'ok') featureFunnel.ok(funnel.feature, funnel.use)
-    if (funnel && outcome === 'cancelled')
-      featureFunnel.fail(funnel.feature, { ...funnel.use, reason: 'cancelled' })
-    funnel = null
+  /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
+  const stashComposer = (): void => {
+    if (!state.composer) return
+    actions.saveBeforeLeaving()
+    actions.parkAiWrite()
+    actions.emptyComposer()
+    state.pendingArchiveAfterSend = null
   }
 
   const onComposerClose = (): void => {
     if (!state.composer) return
-    endComposeFunnel()
+    actions.endComposeFunnel()
     actions.saveBeforeLeaving()
     actions.forgetParkedAiWrite()
     actions.emptyComposer()
@@ -207,28 +153,9 @@ export const createComposerSlot = (context: Context) => {
   onScopeDispose(shell.setComposerDismiss(onComposerClose))
 
   return {
-    startSession,
     openComposer,
-    endComposeFunnel,
+    /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
+    stashComposer,
     onComposerClose,
-
-    stashComposer(): void {
-      if (!state.composer) return
-      actions.saveBeforeLeaving()
-      actions.parkAiWrite()
-      actions.emptyComposer()
-      state.pendingArchiveAfterSend = null
-    },
-
-    emptyComposer(): void {
-      state.composer = null
-      state.session = null
-      state.composerEmailId = null
-      state.composerDraftId = null
-      state.composerSending = false
-      state.composerUploading = false
-      // It is unmounted a little later, and must not be taken for the next one until then.
-      composerRef.value = null
-    },
   }
 }

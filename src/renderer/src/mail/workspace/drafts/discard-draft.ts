@@ -2,21 +2,22 @@
 
 import { nextTick } from 'vue'
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
-import { dismissToast } from '#renderer/core/toasts.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
-import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
+import type { createListPosition } from '../list-position.ts'
+import type { createViewSwitch } from '../view-switch.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createComposerSession } from './composer-session.ts'
+import { discardServerDraft } from './discard-server-draft.ts'
+import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftSession } from './draft-session.ts'
+import type { createWriterPanelParking } from './writer-panel-parking.ts'
 
 type Context = WorkspaceContext<
-  | 'discardServerDraft'
-  | 'emptyComposer'
-  | 'endComposeFunnel'
-  | 'forgetParkedAiWrite'
-  | 'leaveOpenEmail'
-  | 'navigateToView'
-  | 'startSession'
-  | 'triggerSave'
+  | typeof createComposerSession
+  | typeof createWriterPanelParking
+  | typeof createListPosition
+  | typeof createViewSwitch
+  | typeof createDraftSaving
 >
 
 export const createDiscardDraft = ({ store, state, mail, composerRef, actions, findAccount }: Context) => {
@@ -27,31 +28,10 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
     if (session.successor) void abandon(session.successor, isReplaced)
     const composer = composerRef.value
     if (isReplaced && composer && (await stillHoldsFiles(composer))) return
-    return actions.discardServerDraft({ ...session, isReplaced })
+    return discardServerDraft(mail, { ...session, isReplaced })
   }
 
   return {
-    async discardServerDraft({
-      firstSavePromise,
-      emailId,
-      draftId,
-      senderAccountId: accountId,
-      noticeId,
-      isReplaced,
-    }: Parameters<Context['actions']['discardServerDraft']>[0]): Promise<void> {
-      if (noticeId) dismissToast(noticeId)
-      const saved = emailId ? { emailId, draftId } : await firstSavePromise?.catch(() => null)
-      if (!saved?.emailId || !accountId) return
-      try {
-        await quiesceDeletes([saved.emailId])
-        await mail.deleteDraft({ accountId, ...saved, isReplaced })
-      } catch {
-        // The draft is still listed then, and can be deleted there.
-      } finally {
-        clearDeleting(saved.emailId)
-      }
-    },
-
     async onComposerDiscard(): Promise<void> {
       const { session } = state
       actions.endComposeFunnel('cancelled')

@@ -8,20 +8,27 @@ import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft
 import { findMovedNames, moveOpenNames } from '../../open-names.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { isShownInDraft } from '../../thread-files.ts'
+import type { createAfterSend } from '../sending/after-send.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createComposerSession } from './composer-session.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
+import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
+import type { createDraftStatus } from './draft-status.ts'
+import type { createLastSaves } from './last-saves.ts'
+import type { createLateFiles } from './late-files.ts'
+import type { createReopenDraft } from './reopen-draft.ts'
+import type { createWriterPanelParking } from './writer-panel-parking.ts'
 
 type Context = WorkspaceContext<
-  | 'emptyComposer'
-  | 'findOpenDraft'
-  | 'findPresentIds'
-  | 'forgetAiWriteOfDraft'
-  | 'keepAsNewDraft'
-  | 'moveAiWriteOfDraft'
-  | 'reportLateSchedule'
-  | 'saveBeforeLeaving'
-  | 'showChangedDraft'
+  | typeof createComposerSession
+  | typeof createLateFiles
+  | typeof createDraftStatus
+  | typeof createWriterPanelParking
+  | typeof createDraftSaving
+  | typeof createAfterSend
+  | typeof createLastSaves
+  | typeof createReopenDraft
 >
 
 /** So long after a save of its own text, a server may yet tell of an earlier one. */
@@ -29,13 +36,15 @@ const ECHO_MS = 300_000
 /** Nobody goes on at another computer sooner after a save here. */
 const SETTLE_MS = 3000
 
-export const createDraftPushes = ({ store, state, mail, queue, composerRef, actions }: Context) => {
+export const createDraftPushes = (context: Context) => {
+  const { store, state, mail, queue, composerRef, draftSaved, findOpenDraft, actions } = context
   /** What was written here lately. */
   let ownTexts: readonly Readonly<{ savedAtMs: number; draft: ComparedDraft }>[] = []
   const noteOwnText = (draft: ComparedDraft): void => {
     const savedAtMs = Date.now()
     ownTexts = [...ownTexts.filter(text => savedAtMs - text.savedAtMs < ECHO_MS), { savedAtMs, draft }]
   }
+  draftSaved.on(({ content }) => noteOwnText(savedDraftOf(content)))
   const settling = useTimeoutFn(() => void showNewerText(), SETTLE_MS, { immediate: false })
   queue.onDraftSyncState(({ state: syncState }) => {
     if (syncState !== 'saved') return
@@ -58,7 +67,7 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
 
   /** An open draft that holds nothing beyond its last save. */
   const findUnchangedDraft = (): DraftSession | null => {
-    const { session, composer } = actions.findOpenDraft() ?? {}
+    const { session, composer } = findOpenDraft() ?? {}
     if (!session?.emailId || !composer || session.discarding || isBeingSent()) return null
     const isUnchanged =
       composer.listOwnUploads().length === 0 &&
@@ -200,8 +209,17 @@ export const createDraftPushes = ({ store, state, mail, queue, composerRef, acti
   onScopeDispose(stopHearing)
 
   return {
-    showNewerText,
-    noteOwnText: (saved: DraftContent): void => noteOwnText(savedDraftOf(saved)),
+    /** The editor rewrites old markup while it is filled, so only what it holds now tells an edit from none. */
+    onBaselineReady(): void {
+      const open = findOpenDraft()
+      if (!open) return
+      const { session, composer } = open
+      actions.expectLateFiles(open)
+      session.baseline = contentOfSnapshot(composer.snapshot())
+      session.baselineReady = true
+      // A sync can have brought it while the composer opened.
+      void showNewerText()
+    },
   }
 }
 

@@ -7,6 +7,7 @@ import type { Departure, FocusedPlace } from '#renderer/compose/composer-context
 import type {
   ComposeAttachmentRef,
   ComposeDraftSnapshot,
+  ComposeEmailData,
   ComposerMode,
   OpenNames,
   ReconciledAttachment,
@@ -15,7 +16,6 @@ import type {
 } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
-import type { SendSuccess } from '#shared/types/op-queue.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import type { ThreadAttachmentEntry } from '../../store/email/state.ts'
 
@@ -136,6 +136,16 @@ export type AnsweredMail = Readonly<{
 /** The composer still answers after it has left the screen. */
 export type OpenDraft = Readonly<{ session: DraftSession; slot: ComposerSlotState; composer: ComposerApi }>
 
+/** What the open composer holds beyond its draft, ready to be saved. */
+export type UnsavedDraft = Readonly<{
+  session: DraftSession
+  content: DraftContent
+  payload: ComposeEmailData
+  /** Where it was written. That mailbox is no longer connected. */
+  lostAccountId?: string
+  lostEmailId?: string | null
+}>
+
 /** A message that the main process still holds back. */
 export type PendingSendEntry = Readonly<{
   opId: string
@@ -202,90 +212,4 @@ export type ComposeRequest = Readonly<{
   prefillBody?: string
   aiPrompt?: string
   source?: string
-}>
-
-/** Opening and leaving the composer. */
-export type ComposerSlotOperations = Readonly<{
-  /** Without an origin the message belongs to no other. The caller fills the place of the composer. */
-  startSession(mode: ComposerMode, origin: EmailRow | null): DraftSession
-  openComposer(mode: Exclude<ComposerMode, 'draft'>, request?: ComposeRequest): Promise<void>
-  /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
-  stashComposer(): void
-  /** Takes the composer away and forgets its session. Saves nothing. */
-  emptyComposer(): void
-  openDraftForEditing(draft: EmailRow, options?: Readonly<{ yieldsFocus?: boolean }>): Promise<void>
-  /** In place of the open composer, which is not saved. Nothing happens when it is no longer at rest by then. */
-  showChangedDraft(draft: EmailRow, isAtRest: () => boolean): Promise<void>
-  /** The open draft gives way to what another device has written in it since. */
-  showNewerText(): Promise<void>
-  /** It was saved here, and is no newer text when the server tells of it. */
-  noteOwnText(draft: DraftContent): void
-  /** For the next time that this draft is opened. */
-  focusRecipientsOnOpen(emailId: string): void
-  /** Before the composer leaves: its panel of the writing assistant comes back with the message. */
-  parkAiWrite(): void
-  takeParkedAiWrite(session: DraftSession): ParkedAiWriteState | null
-  /** The open composer will not come back: its panel of the writing assistant is forgotten. */
-  forgetParkedAiWrite(): void
-  forgetAiWriteOfDraft(emailId: string): void
-  /** Its draft has a new id. */
-  moveAiWriteOfDraft(oldId: string, emailId: string): void
-  /** A reply has become a draft: its panel is found under the draft from now on, also when the user has left it. */
-  moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void
-  /** The message was sent, or thrown away. Without an outcome nothing is reported. */
-  endComposeFunnel(outcome?: 'ok' | 'cancelled'): void
-  /** Waits for a first save that still runs, and deletes what it has made. */
-  discardServerDraft(
-    draft: Pick<DraftSession, 'firstSavePromise' | 'emailId' | 'draftId' | 'senderAccountId' | 'noticeId'> &
-      Readonly<{ isReplaced?: boolean }>,
-  ): Promise<void>
-}>
-
-/** Saving the draft of the open composer. */
-export type DraftSavingOperations = Readonly<{
-  /** True when the save that it has started has succeeded. */
-  triggerSave(): Promise<boolean>
-  /**
-   * The mailbox has lost the open draft. What the composer holds beyond it becomes a draft of its own; false when that
-   * is nothing.
-   */
-  keepAsNewDraft(): boolean
-  /**
-   * For every way out that keeps the draft. Reads the composer before it returns, so the composer may go right after it,
-   * and saves that text also when another save still runs. Does not touch the screen.
-   */
-  saveBeforeLeaving(): void
-  onBaselineReady(): void
-  /** Null until the composer is mounted. */
-  findOpenDraft(): OpenDraft | null
-  /** Waits for no running save. False when the text is lost. */
-  saveUnsavedDraft(draft: OpenDraft): Promise<boolean>
-  /** For a composer that is about to leave. Settles when its last file has come in and is saved. */
-  saveLateFiles(left: OpenDraft): Promise<boolean>
-  /** For a draft that is open again. */
-  expectLateFiles(opened: OpenDraft): void
-  /** The draft was sent or deleted. */
-  forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void
-  /** The server can give a draft its own ids before the save that has made it has answered. */
-  findPresentIds(draft: SavedDraft): SavedDraft
-  /** The notice that a draft of this mailbox was not saved on the server. */
-  withdrawDraftFailure(accountId: string): void
-  /** The notice goes once that message, or the draft that it was, has left. */
-  keepSendFailure(message: Partial<SendSuccess>, toastId: string): void
-  /** The status of a reopened draft whose last save may still wait in the queue. */
-  hydrateDraftSyncStatus(session: DraftSession): Promise<void>
-}>
-
-/** After the composer has sent its message. */
-export type SendingOperations = Readonly<{
-  trackPendingSend(send: PendingSendEntry): void
-  /** For mail that the user has filed: what is to follow a message that is still held back must not file it anew. */
-  keepFiledAnswered(filedIds: readonly string[]): void
-  archivePendingAnswer(): Promise<void>
-  archiveAnswered(answered: AnsweredMail | null): Promise<void>
-  /** For a composer that goes before its send has ended. Answers whether the message has left. */
-  followSend(): Promise<boolean>
-  reportUnsentReview(): void
-  /** Its draft has gone. `search` tells whether the server has scheduled it. */
-  reportLateSchedule(search: Promise<ScheduledEmail | undefined>): Promise<void>
 }>

@@ -30,6 +30,7 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
     if (syncState === 'saved') state.composerDraftSavedAt = new Date().toISOString()
   }
 
+  /** The server can give a draft its own ids before the save that has made it has answered. */
   const findPresentIds = (draft: SavedDraft): SavedDraft => rewires.get(draft.emailId) ?? draft
 
   mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
@@ -56,6 +57,7 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
   return {
     findPresentIds,
 
+    /** The status of a reopened draft whose last save may still wait in the queue. */
     async hydrateDraftSyncStatus(session: DraftSession): Promise<void> {
       const { emailId, senderAccountId: accountId } = session
       if (!emailId || !accountId) return

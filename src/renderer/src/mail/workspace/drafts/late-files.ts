@@ -9,10 +9,12 @@ import { listenToDeletions } from '../../draft-saves.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { followNewIds, lettersOf } from './draft-content.ts'
+import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftSession, OpenDraft } from './draft-session.ts'
 import { noteUnfinishedUpload, takeUnfinishedUploads } from './unfinished-uploads.ts'
+import { readUnsavedDraft } from './unsaved-draft.ts'
 
-type Context = WorkspaceContext<'findOpenDraft' | 'forgetLateFiles' | 'saveUnsavedDraft'>
+type Context = WorkspaceContext<typeof createDraftSaving>
 
 type WaitingFiles = {
   readonly composer: OpenDraft['composer']
@@ -22,7 +24,8 @@ type WaitingFiles = {
   latest: OpenDraft
 }
 
-export const createLateFiles = ({ state, mail, actions }: Context) => {
+export const createLateFiles = (context: Context) => {
+  const { state, mail, findOpenDraft, actions } = context
   const user = useUserScope()
   const roster = useAccountsStore()
   const waiting = new Set<WaitingFiles>()
@@ -48,18 +51,27 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
     },
   )
 
+  /** The draft was sent or deleted. */
+  const forgetLateFiles = (draft: Pick<DraftSession, 'emailId'>): void => {
+    for (const entry of waiting)
+      if (isSameDraft(entry.latest.session, draft)) {
+        waiting.delete(entry)
+        entry.forgetNote()
+      }
+  }
+
   mail.onDraftIdRewired(event => {
     for (const entry of waiting)
       if (event.isSavedElsewhere) keepApart(entry, event)
       else followNewIds(entry.latest, event)
   })
-  onScopeDispose(listenToDeletions(emailId => actions.forgetLateFiles({ emailId })))
+  onScopeDispose(listenToDeletions(emailId => forgetLateFiles({ emailId })))
 
   /** A save would replace what another device has written, so the file comes into a draft of its own. */
   const keepApart = (entry: WaitingFiles, { oldId, newId }: DraftRewire): void => {
     const { session, composer } = entry.latest
     if (session.emailId !== oldId) return
-    const open = actions.findOpenDraft()
+    const open = findOpenDraft()
     if (open?.session.emailId === oldId) {
       // It has taken the file over, and the text of the earlier composer is out of date.
       entry.latest = open
@@ -95,20 +107,16 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
     !emailId || !accountId || mail.isEmailInOwnDrafts({ emailId, accountId }).catch(() => true)
 
   return {
+    /** For a draft that is open again. */
     expectLateFiles({ session, composer }: OpenDraft): void {
       for (const { latest, composer: uploader, uploads } of waiting)
         if (isSameDraft(latest.session, session))
           void composer.expectFiles(uploader.listOwnUploads(), uploads)
     },
 
-    forgetLateFiles(draft: Pick<DraftSession, 'emailId'>): void {
-      for (const entry of waiting)
-        if (isSameDraft(entry.latest.session, draft)) {
-          waiting.delete(entry)
-          entry.forgetNote()
-        }
-    },
+    forgetLateFiles,
 
+    /** For a composer that is about to leave. Settles when its last file has come in and is saved. */
     async saveLateFiles(left: OpenDraft): Promise<boolean> {
       for (const entry of waiting) if (isSameDraft(entry.latest.session, left.session)) entry.latest = left
       const uploads = left.composer.untilUploadsEnd()
@@ -134,11 +142,12 @@ export const createLateFiles = ({ state, mail, actions }: Context) => {
         forgetNote()
         return true
       }
-      const shown = actions.findOpenDraft()
+      const shown = findOpenDraft()
       const present = shown && isSameDraft(shown.session, entry.latest.session) ? shown : entry.latest
       if (present.session !== left.session) present.composer.takeUploadedFiles(files)
       if (changedId && present !== shown) becomeNewDraft(present, changedId)
-      const isSaved = await actions.saveUnsavedDraft(present)
+      const draft = readUnsavedDraft(context, present)
+      const isSaved = draft === null || (await actions.saveBesideOthers(draft))
       forgetNote()
       return isSaved
     },

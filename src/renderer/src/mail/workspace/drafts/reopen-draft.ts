@@ -11,10 +11,13 @@ import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { isEmailGoneError } from '../../mail-error.ts'
 import { showLoadFailure } from '../load-failure.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createComposerSession } from './composer-session.ts'
+import type { createComposerSlot } from './composer-slot.ts'
 import type { ComposerSlotState } from './draft-session.ts'
+import type { createWriterPanelParking } from './writer-panel-parking.ts'
 
 type Context = WorkspaceContext<
-  'emptyComposer' | 'parkAiWrite' | 'startSession' | 'stashComposer' | 'takeParkedAiWrite'
+  typeof createComposerSession | typeof createWriterPanelParking | typeof createComposerSlot
 >
 
 /** The ids follow the draft while it is read: the server can give it new ones meanwhile. */
@@ -104,6 +107,7 @@ export const createReopenDraft = (context: Context) => {
       startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace })
     },
 
+    /** For the next time that this draft is opened. */
     focusRecipientsOnOpen(emailId: string): void {
       focusRecipientsOf = emailId
     },

@@ -10,9 +10,10 @@ import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createComposerSlot } from './composer-slot.ts'
 import type { TemplateSnapshot } from './draft-session.ts'
 
-export const createTemplateActions = (context: WorkspaceContext<'openComposer'>) => {
+export const createTemplateActions = (context: WorkspaceContext<typeof createComposerSlot>) => {
   const { state, composerRef, composeToolbar, actions } = context
   const templates = useMailTemplates()
   const { templatesEnabled } = useMailTemplatesFeature()

@@ -29,6 +29,7 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
   }
 
   return {
+    /** Before the composer leaves: its panel of the writing assistant comes back with the message. */
     parkAiWrite(): void {
       const { session } = state
       const captured = composerRef.value?.captureAiWriteState()
@@ -59,6 +60,7 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
       return key && !isPromised(key, session) ? parked.take(key) : null
     },
 
+    /** The open composer will not come back: its panel of the writing assistant is forgotten. */
     forgetParkedAiWrite(): void {
       const { session } = state
       const key = session && keyOf(session)
@@ -67,11 +69,13 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
 
     forgetAiWriteOfDraft,
 
+    /** A reply has become a draft: its panel is found under the draft from now on, also when the user has left it. */
     moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void {
       const key = unsavedKeyOf(session)
       if (key && findOwner(key) === session) parked.rekey(key, aiWriteParkKeyForDraft(emailId))
     },
 
+    /** Its draft has a new id. */
     moveAiWriteOfDraft: (oldId: string, emailId: string): void =>
       void parked.rekey(aiWriteParkKeyForDraft(oldId), aiWriteParkKeyForDraft(emailId)),
   }

@@ -5,6 +5,7 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { useSearchStore } from '../../search/search-store.ts'
+import type { createOpenEmail } from '../open-email.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { createCoalescedRunner } from './coalesced-runner.ts'
 import { createRemovedIdLedger, isPureRemoval, type RemovedIdLedger } from './removed-ids.ts'
@@ -28,7 +29,7 @@ const REMOVED_RETENTION_MS = 60_000
 const REFRESH_DELAY_MS = 250
 const LONGEST_REFRESH_MS = 10_000
 
-type Context = WorkspaceContext<'selectEmail'>
+type Context = WorkspaceContext<typeof createOpenEmail>
 
 export const createSearchHints = ({ store, mail, log, actions }: Context) => {
   const search = useSearchStore()
@@ -127,6 +128,7 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
       return { ...hints.value, top: hints.value.top.map(email => listed.get(email.id) ?? email) }
     }),
 
+    /** After a change to mail that the list may not have loaded. */
     refreshSearchHints: runner.schedule,
 
     onSearchTopOpen: (email: EmailRow): Promise<void> => actions.selectEmail(email, { source: 'row_click' }),

@@ -7,6 +7,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
 import type { SendAsRecoveryAction, SendFailure, SendSuccess } from '#shared/types/op-queue.ts'
 import { tellOfDeparture } from '../../draft-saves.ts'
+import type { createListFilters } from '../list-filters.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
@@ -21,9 +22,10 @@ const MIN_REPORTED_CLICKS = 3
 const MERGED_CLICKS_TOAST_MS = 2500
 const SUCCESS_TOAST_MS = 4000
 
-type Context = WorkspaceContext<'admitAccount' | 'dropListFilters'>
+type Context = WorkspaceContext<typeof createListFilters>
 
-export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccount, actions }: Context) => {
+export const createDrainToasts = (context: Context) => {
+  const { store, showMail, mail, log, queue, findAccount, admitAccount, actions } = context
   const user = useUserScope()
   const { t } = i18n.global
   const { toasts, update, dismiss } = useAppToast()
@@ -33,6 +35,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
   /** By operation and by message: a message can be sent again from either. */
   const sendFailures = new Map<string, string>()
 
+  /** The notice goes once that message, or the draft that it was, has left. */
   const keepSendFailure = ({ opId, emailId }: Partial<SendSuccess>, toastId: string): void => {
     for (const key of [opId, emailId]) if (key) sendFailures.set(key, toastId)
   }
@@ -66,7 +69,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
 
   const openSentFolder = (accountId: string): void => {
     // The toast stays until it is closed, and the mailbox may be gone by then.
-    if (!actions.admitAccount(accountId)) return
+    if (!admitAccount(accountId)) return
     showMail()
     actions.dropListFilters()
     if (store.activeAccountId !== accountId) {
@@ -151,6 +154,7 @@ export const createDrainToasts = ({ store, showMail, mail, log, queue, findAccou
 
   return {
     keepSendFailure,
+    /** The notice that a draft of this mailbox was not saved on the server. */
     withdrawDraftFailure(accountId: string): void {
       dismiss(draftFailures.get(accountId) ?? '')
     },

@@ -2,6 +2,7 @@
 // it back: it is a draft again.
 
 import { computed, onScopeDispose } from 'vue'
+import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
@@ -10,12 +11,13 @@ import { dismissToast, updateToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { listenToCancelledSends } from '../../draft-saves.ts'
+import type { PendingSendEntry } from '../drafts/draft-session.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
-import type { PendingSendEntry } from './draft-session.ts'
+import type { createArchiveAnswered } from './archive-answered.ts'
 
 const TICK_MS = 250
 
-export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archiveAnswered'>) => {
+export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof createArchiveAnswered>) => {
   const user = useUserScope()
   const log = getLogger('UndoSend')
   const { t } = i18n.global
@@ -76,6 +78,14 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
     else void actions.archiveAnswered(send?.answered ?? null)
   }
 
+  /** The application ends, and the message leaves with it. A quit can ask for this twice. */
+  const archivePendingAnswer = (): Promise<void> => {
+    const { pending } = tracker
+    if (pending) tracker.pending = { ...pending, answered: null }
+    return actions.archiveAnswered(pending?.answered ?? null)
+  }
+  listenToMain(main => main.app?.registerQuitDraftFlush(archivePendingAnswer, 'last'))
+
   const hasPendingSend = computed(() => tracker.pending !== null)
   useKeymapContext('send.undoPending', hasPendingSend)
 
@@ -112,17 +122,11 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<'archi
       runClock(send)
     },
 
+    /** For mail that the user has filed: what is to follow a message that is still held back must not file it anew. */
     keepFiledAnswered(filedIds: readonly string[]): void {
       const { pending } = tracker
       if (pending?.answered && filedIds.includes(pending.answered.emailId))
         tracker.pending = { ...pending, answered: null }
-    },
-
-    /** The application ends, and the message leaves with it. A quit can ask for this twice. */
-    archivePendingAnswer(): Promise<void> {
-      const { pending } = tracker
-      if (pending) tracker.pending = { ...pending, answered: null }
-      return actions.archiveAnswered(pending?.answered ?? null)
     },
   }
 }

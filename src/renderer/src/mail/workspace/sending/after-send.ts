@@ -2,35 +2,34 @@
 
 import { ref, watch } from 'vue'
 import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose/composer-context.ts'
-import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
+import { callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
-import { messageOf } from '#shared/outside-values.ts'
-import type { EmailRow } from '#shared/types/email.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { formatSendTime } from '../../send-time.ts'
+import type { createComposerSession } from '../drafts/composer-session.ts'
+import { discardServerDraft } from '../drafts/discard-server-draft.ts'
+import type { AnsweredMail, DraftSession } from '../drafts/draft-session.ts'
+import type { createLateFiles } from '../drafts/late-files.ts'
+import type { createWriterPanelParking } from '../drafts/writer-panel-parking.ts'
+import type { createListPosition } from '../list-position.ts'
+import type { createDrainToasts } from '../queue/drain-toasts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
-import type { AnsweredMail, DraftSession } from './draft-session.ts'
-
-type AnsweredPlace = Readonly<{ emailId: string; accountId: string; folderId: string | null }>
+import type { createArchiveAnswered } from './archive-answered.ts'
+import type { createUndoSend } from './undo-send.ts'
 
 type Context = WorkspaceContext<
-  | 'archiveAnswered'
-  | 'archivePendingAnswer'
-  | 'discardServerDraft'
-  | 'emptyComposer'
-  | 'endComposeFunnel'
-  | 'forgetLateFiles'
-  | 'forgetParkedAiWrite'
-  | 'keepSendFailure'
-  | 'leaveOpenEmail'
-  | 'trackPendingSend'
+  | typeof createArchiveAnswered
+  | typeof createComposerSession
+  | typeof createLateFiles
+  | typeof createWriterPanelParking
+  | typeof createDrainToasts
+  | typeof createListPosition
+  | typeof createUndoSend
 >
 
 export const createAfterSend = (context: Context) => {
-  const { store, state, mail, composerRef, findAccount, actions, log } = context
+  const { store, state, mail, composerRef, actions, log } = context
   const user = useUserScope()
   const canScheduleSend = ref(false)
   /** Handed over before the first save had answered, so the send names no draft. */
@@ -95,8 +94,7 @@ export const createAfterSend = (context: Context) => {
       if (reported.has(message)) return
       reported.add(message)
       if (session) actions.forgetLateFiles(session)
-      if (session && sentUnnamed.has(session))
-        void actions.discardServerDraft({ ...session, isReplaced: true })
+      if (session && sentUnnamed.has(session)) void discardServerDraft(mail, { ...session, isReplaced: true })
       if (kind === 'sent') reportSent(message, answered)
       else reportScheduled(message)
     }
@@ -113,46 +111,13 @@ export const createAfterSend = (context: Context) => {
     report(departure)
   }
 
-  /** The origin of a reopened draft is the draft itself, which only names the message that it answers. */
-  const findAnswered = (origin: EmailRow, accountId: string): AnsweredPlace | null => {
-    const account = findAccount(accountId)
-    if (state.composer?.mode === 'draft') {
-      const emailId = state.session?.replyToMessageId
-      return emailId ? { emailId, accountId, folderId: resolveFolderId(account, 'inbox') } : null
-    }
-    const { activeFolderKey, activeFolderId } = store
-    // A listed row names no folder of its own.
-    const folderId = origin.folderId || resolveActiveFolderId(account, activeFolderKey, activeFolderId)
-    return { emailId: origin.id, accountId, folderId }
-  }
-
-  /** The message may lie in another folder than the one on screen. */
-  const findFolderToLeave = async (answered: AnsweredPlace, threadId: string): Promise<string | null> => {
-    const { emailId, accountId, folderId } = answered
-    const query = { threadId, accountId, headersOnly: true }
-    // A draft that is opened again comes without its conversation.
-    const members =
-      store.threadMessagesCache.get(threadId) ?? (await mail.getLocalThreadMembers(query).catch(() => []))
-    const member = members.find(({ id }) => id === emailId)
-    const account = findAccount(accountId)
-    const inboxId = resolveFolderId(account, 'inbox')
-    const known = member?.folders?.length ? member.folders : null
-    // Archived mail keeps its labels there, and stays in their lists. What a search has found may have none here yet.
-    if (providerKindFromAccountId(accountId) === 'gmail')
-      return !known || known.some(id => id === inboxId) ? inboxId : null
-    const folderIds = known ?? [folderId ?? inboxId]
-    const keepers = [resolveFolderId(account, 'sent'), resolveFolderId(account, 'archive')]
-    return folderIds.find(id => !keepers.includes(id)) ?? null
-  }
-
-  listenToMain(main => main.app?.registerQuitDraftFlush(() => actions.archivePendingAnswer(), 'last'))
-
   return {
     canScheduleSend,
 
     onComposerSent: (message: SentMessage): void => onDeparture({ kind: 'sent', message }),
     onComposerScheduled: (message: ScheduledMessage): void => onDeparture({ kind: 'scheduled', message }),
 
+    /** Its draft has gone. `search` tells whether the server has scheduled it. */
     async reportLateSchedule(search: Promise<ScheduledEmail | undefined>): Promise<void> {
       const isSameUser = user.fence()
       const scheduled = await search.catch(() => undefined)
@@ -166,6 +131,7 @@ export const createAfterSend = (context: Context) => {
         reportNotSent(composerRef.value.snapshot().subject, state.session?.emailId)
     },
 
+    /** For a composer that goes before its send has ended. Answers whether the message has left. */
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
       const { session } = state
@@ -179,36 +145,6 @@ export const createAfterSend = (context: Context) => {
         reportNotSent(subject, session?.emailId, logKey)
       }
       return Boolean(departure)
-    },
-
-    /** The message that is answered goes once the answer cannot be taken back any more. */
-    async sendAndArchive(): Promise<void> {
-      const origin = state.composer?.originMail
-      const accountId = origin?.accountId || store.activeAccountId
-      if (!origin?.id || !accountId || !composerRef.value) return
-      const found = findAnswered(origin, accountId)
-      // The message leaves meanwhile.
-      const answered = found && {
-        emailId: found.emailId,
-        accountId,
-        folderToLeave: findFolderToLeave(found, origin.threadId ?? ''),
-      }
-      const ofRunningSend = state.pendingArchiveAfterSend
-      state.pendingArchiveAfterSend = answered
-      await composerRef.value.send()
-      // After a failure the next send may be an ordinary one. A second press sends nothing, and takes nothing back.
-      if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = ofRunningSend
-    },
-
-    async archiveAnswered(answered: AnsweredMail | null): Promise<void> {
-      const folderId = await answered?.folderToLeave
-      if (!answered || !folderId) return
-      const { emailId, accountId } = answered
-      try {
-        await mail.archive({ emailId, accountId, folderId })
-      } catch (error) {
-        log.warn(`[MailWorkspace] archive after send failed email_id:${emailId} reason:${messageOf(error)}`)
-      }
     },
   }
 }

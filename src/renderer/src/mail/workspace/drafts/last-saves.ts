@@ -1,0 +1,127 @@
+// The last save of a composer, before it leaves the screen or the application ends. It waits for no other save: nobody
+// could repeat it.
+
+import { listenToMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { dismissToast } from '#renderer/core/toasts.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { createAfterSend } from '../sending/after-send.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createDraftSaving } from './draft-saving.ts'
+import type { OpenDraft, UnsavedDraft } from './draft-session.ts'
+import type { createLateFiles } from './late-files.ts'
+import { readOrphanedDraft, readUnsavedDraft } from './unsaved-draft.ts'
+
+type Context = WorkspaceContext<typeof createAfterSend | typeof createDraftSaving | typeof createLateFiles>
+
+/** Without a draft there is nothing that could be saved again. */
+type LastSave = Readonly<{ isSaved: boolean; draft?: UnsavedDraft | null }>
+
+/** The main process waits three seconds for all windows. */
+const MAX_QUIT_SAVE_MS = 2000
+
+export const createLastSaves = (context: Context) => {
+  const { state, draftSaved, findOpenDraft, actions } = context
+  const user = useUserScope()
+
+  /** A message waits for the upload of its draft, which can take minutes. */
+  let sendsUnderWay = 0
+  const followSend = async (): Promise<boolean> => {
+    sendsUnderWay++
+    try {
+      return await actions.followSend()
+    } finally {
+      sendsUnderWay--
+    }
+  }
+
+  /** Reads the composer before the first wait. */
+  const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
+    open?.composer.flushPendingForClose()
+    const draft = readUnsavedDraft(context, open) ?? readOrphanedDraft(context, open)
+    const hasLeft = state.composerSending && (await followSend())
+    const isSaved = hasLeft || draft === null || (await actions.saveBesideOthers(draft))
+    return { draft, isSaved }
+  }
+
+  const saveLastFiles = async (open: OpenDraft): Promise<LastSave> => ({
+    isSaved: await actions.saveLateFiles(open),
+  })
+
+  /** Of composers that leave now, or have left with files on their way. */
+  const lastSaves = new Set<Promise<LastSave>>()
+
+  const followLastSave = (save: Promise<LastSave>): void => {
+    lastSaves.add(save)
+    void save.finally(() => lastSaves.delete(save))
+  }
+
+  const startLastSaves = (): readonly Promise<LastSave>[] => {
+    const open = findOpenDraft()
+    const saves = [saveLastWords(open), ...(open ? [saveLastFiles(open)] : [])]
+    for (const save of saves) followLastSave(save)
+    return saves
+  }
+
+  /** What composers that have left could not save, with the notice that says so. */
+  const unsavedDrafts = new Map<UnsavedDraft, string>()
+  user.onSignOut(() => unsavedDrafts.clear())
+
+  const saveLeftDraft = async (draft: UnsavedDraft): Promise<LastSave> => {
+    const noticeId = unsavedDrafts.get(draft) ?? ''
+    // A quit asks twice, and each time would make a draft.
+    unsavedDrafts.delete(draft)
+    const isSameUser = user.fence()
+    const isSaved = await actions.saveAgain(draft)
+    if (isSaved) dismissToast(noticeId)
+    else if (isSameUser()) unsavedDrafts.set(draft, noticeId)
+    return { isSaved, draft }
+  }
+  const saveLeftDrafts = (): void => {
+    for (const draft of [...unsavedDrafts.keys()]) followLastSave(saveLeftDraft(draft))
+  }
+  draftSaved.on(saveLeftDrafts)
+
+  /** Names what would be lost. */
+  const saveBeforeQuit = async (): Promise<'draft' | 'send' | undefined> => {
+    const timeout = Promise.withResolvers<void>()
+    const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
+    void startLastSaves()
+    saveLeftDrafts()
+    let hasFailed = false
+    const saves = [...lastSaves].map(async save => {
+      if (!(await save).isSaved) hasFailed = true
+    })
+    await Promise.race([Promise.all(saves), timeout.promise])
+    clearTimeout(timer)
+    if (hasFailed) return 'draft'
+    return sendsUnderWay > 0 ? 'send' : undefined
+  }
+  listenToMain(main => main.app?.registerQuitDraftFlush(saveBeforeQuit))
+
+  return {
+    /**
+     * For every way out that keeps the draft. Reads the composer before it returns, so the composer may go right after it,
+     * and saves that text also when another save still runs. Does not touch the screen.
+     */
+    saveBeforeLeaving(): void {
+      actions.reportUnsentReview()
+      const isSameUser = user.fence()
+      const { t } = i18n.global
+      const report = ({ isSaved, draft }: LastSave): void => {
+        if (isSaved || !isSameUser()) return
+        const retry = async (left: UnsavedDraft) => {
+          if (unsavedDrafts.has(left)) report(await saveLeftDraft(left))
+        }
+        const noticeId = user.showToast({
+          tone: 'error',
+          text: t('mail.toast.draftNotSaved'),
+          logKey: 'mail.toast.draftNotSaved',
+          ...(draft && { action: { label: t('common.retry'), onClick: () => retry(draft) } }),
+        })
+        if (draft) unsavedDrafts.set(draft, noticeId)
+      }
+      for (const save of startLastSaves()) void save.then(report)
+    },
+  }
+}

@@ -1,0 +1,52 @@
+// Another device has removed the mailbox in which the user is writing. The words become a draft of another one, until
+// the mailbox is back.
+
+import { watch } from 'vue'
+import { callMain } from '#renderer/core/bridge.ts'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { useUserScope } from '#renderer/core/user-scope.ts'
+import type { createDrainToasts } from '../queue/drain-toasts.ts'
+import type { WorkspaceContext } from '../workspace-context.ts'
+import { discardServerDraft } from './discard-server-draft.ts'
+import type { createDraftSaving } from './draft-saving.ts'
+import type { DraftSession } from './draft-session.ts'
+
+type Context = WorkspaceContext<typeof createDraftSaving | typeof createDrainToasts>
+
+export const createLostMailbox = ({ store, state, mail, draftSaved, findAccount, actions }: Context) => {
+  const user = useUserScope()
+
+  draftSaved.on(({ session, lostAccountId, lostEmailId }) => {
+    if (!lostAccountId) return
+    actions.withdrawDraftFailure(lostAccountId)
+    // Meanwhile its mailbox may be back, or the user has thrown the message away.
+    if (!session.discarding) {
+      const logKey = 'mail.toast.draftInOtherMailbox'
+      const text = i18n.global.t(logKey, { email: session.senderAccountEmail })
+      session.noticeId = user.showToast({ tone: 'warn', duration: 0, text, logKey })
+    }
+    // Or the main process would keep its last save as one more draft.
+    if (lostEmailId && !findAccount(lostAccountId))
+      void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
+  })
+
+  /** Its mailbox was only missing from one answer of the server, or is connected again. */
+  const returnToMailbox = async (session: DraftSession): Promise<void> => {
+    session.forceSaveOnce = true
+    const isSaved = await actions.triggerSave()
+    const { successor } = session
+    if (!isSaved || !successor) return
+    session.successor = undefined
+    successor.discarding = true
+    await discardServerDraft(mail, { ...successor, isReplaced: true })
+  }
+  watch(
+    () => store.accounts,
+    () => {
+      const { session } = state
+      if (session?.successor && findAccount(session.senderAccountId)) void returnToMailbox(session)
+    },
+  )
+
+  return {}
+}
