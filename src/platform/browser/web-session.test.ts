@@ -114,13 +114,46 @@ test('shows a picture although its server forbids other sites', async () => {
     })`)
   await visit(BACKEND_ORIGIN)
   expect(await show('before')).toBe(0)
-  await webSession.replaceForbiddenPictures(async asked =>
-    asked.endsWith('missing') ? undefined : { type: 'image/svg+xml', bytes: Buffer.from(pictureOfWidth(9)) },
-  )
+  await webSession.replaceForbiddenPictures(loadPicture)
   await visit(BACKEND_ORIGIN)
   expect(await show('present')).toBe(9)
   expect(await show('missing')).toBe(0)
 })
 
+test('shows no drawing of the web in a frame whose parts show one another, however it comes', async () => {
+  const { origin } = await startWebServer(({ url = '' }, response) => {
+    if (url.startsWith('/moved')) return response.writeHead(302, { Location: url.slice(6) }).end()
+    if (url === '/forbidden') response.setHeader('Cross-Origin-Resource-Policy', 'same-origin')
+    response.setHeader('Content-Type', 'IMAGE/svg+xml; charset=utf-8')
+    return response.end(url === '/plain' ? pictureOfWidth(5) : repeatingPicture())
+  })
+  await webSession.replaceForbiddenPictures(loadPicture)
+  await visit(BACKEND_ORIGIN)
+  const widthOf = (path: string, place = 'frames[0]') =>
+    run(`new Promise(done => {
+      const picture = new ${place}.Image()
+      picture.onload = picture.onerror = () => done(picture.naturalWidth)
+      picture.src = '${origin}/${path}'
+    })`)
+  // Such as a logo of the UI.
+  expect(await widthOf('repeating', 'window')).toBe(7)
+  await run(`new Promise(onload => {
+    document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: 'Mail', onload }))
+  }).then(() => 0)`)
+  const widths = ['plain', 'moved/plain', 'repeating?', 'moved/repeating', 'forbidden'].map(path =>
+    widthOf(path),
+  )
+  expect(await Promise.all(widths)).toEqual([5, 5, 0, 0, 0])
+})
+
 const pictureOfWidth = (width: number) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="5"/>`
+
+const repeatingPicture = () =>
+  pictureOfWidth(7).replace('/>', '><g id="a"><use href="#b"/></g><use href="#a"/></svg>')
+
+/** For all tests: nobody can take it back. */
+const loadPicture = async (address: string) => {
+  const drawing = address.endsWith('forbidden') ? repeatingPicture() : pictureOfWidth(9)
+  return address.endsWith('missing') ? undefined : { type: 'image/svg+xml', bytes: Buffer.from(drawing) }
+}

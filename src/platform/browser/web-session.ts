@@ -2,6 +2,7 @@
 // It offers no way to write a cookie: anybody can read them on the disk.
 
 import type { Protocol } from 'devtools-protocol'
+import { isPlainDrawing } from '#shared/plain-drawing.ts'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import type { ProtocolSession } from './protocol.ts'
 
@@ -27,8 +28,8 @@ export type WebSession = Readonly<{
   clearData(origins: readonly string[]): Promise<void>
   /**
    * Many servers forbid other sites to show their pictures, and the browser obeys. `load` brings such a picture in
-   * the browser's place, or nothing. Counts for pages that load from now on, and for no
-   * page of the web that a window embeds.
+   * the browser's place, or nothing. A drawing that could hold up the window does not show in its frames. Counts for
+   * pages that load from now on, and for no page of the web that a window embeds.
    */
   replaceForbiddenPictures(load: LoadPicture): Promise<void>
 }>
@@ -38,6 +39,8 @@ const GRANTS: Readonly<Record<WebPermission, Protocol.Browser.PermissionType>> =
   clipboardWrite: 'clipboardSanitizedWrite',
   geolocation: 'geolocation',
 }
+
+const DRAWING_TYPE = /image\/svg/i
 
 const STORAGE = 'local_storage,indexeddb,cache_storage,service_workers'
 
@@ -73,10 +76,34 @@ export const openWebSession = (
   },
   async replaceForbiddenPictures(load) {
     const requests = await openOwnConversation(browser)
-    requests.on('Fetch.requestPaused', ({ requestId, frameId, request, responseErrorReason }) => {
+    /** Empty for every other kind of picture. */
+    const readDrawing = async (response: Protocol.Fetch.RequestPausedEvent): Promise<string> => {
+      const { requestId, responseHeaders = [], responseStatusCode } = response
+      const isDrawing = responseHeaders.some(
+        ({ name, value }) => name.toLowerCase() === 'content-type' && DRAWING_TYPE.test(value),
+      )
+      // Only the address behind a redirection has the picture.
+      if (!isDrawing || /^3/.test(String(responseStatusCode))) return ''
+      const { body, base64Encoded } = await requests.send('Fetch.getResponseBody', { requestId })
+      return base64Encoded ? Buffer.from(body, 'base64').toString('latin1') : body
+    }
+    /** What stands in the window itself is of the UI: only its frames show what strangers have written. */
+    const isWindow = async (frameId: string): Promise<boolean> => {
+      const { targetInfos } = await requests.send('Target.getTargets')
+      return targetInfos.some(({ targetId }) => targetId === frameId)
+    }
+    requests.on('Fetch.requestPaused', paused => {
+      const { requestId, frameId, request, responseErrorReason } = paused
       const answer = async () => {
+        if (embeddedPages.includes(frameId)) return requests.send('Fetch.continueRequest', { requestId })
         const isForbidden = responseErrorReason === 'BlockedByResponse' && request.method === 'GET'
-        const picture = isForbidden && !embeddedPages.includes(frameId) ? await load(request.url) : undefined
+        const picture = isForbidden ? await load(request.url) : undefined
+        const drawing =
+          picture && DRAWING_TYPE.test(picture.type)
+            ? Buffer.from(picture.bytes).toString('latin1')
+            : await readDrawing(paused)
+        if (!(isPlainDrawing(drawing) || (await isWindow(frameId))))
+          return requests.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
         if (!picture) return requests.send('Fetch.continueRequest', { requestId })
         const responseHeaders = [
           { name: 'Content-Type', value: picture.type },

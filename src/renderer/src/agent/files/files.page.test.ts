@@ -222,7 +222,7 @@ test('a list of files takes all the room, and leaves most of it to a file that i
 
 test('a page whose drawings would hold up the window shows without them', async () => {
   const content =
-    '<h1>Costs</h1><svg><g id="a"><use href="#a"/></g></svg><img src="data:image/svg+xml,<svg><use/>">'
+    '<h1>Costs</h1><svg><g id="a"><use href="#a"/></g></svg><img src="data:image/svg+xml,<svg><use/><use/>">'
   showComponent(FileViewer, { file: { name: 'Costs.html', content } })
   const shown = () => document.querySelector<HTMLIFrameElement>('.html-preview')?.contentDocument
   await expect.poll(() => shown()?.querySelector('h1')?.textContent).toBe('Costs')

@@ -87,7 +87,10 @@ test.each([
 ] satisfies [string, (data: string) => string][])(
   'a picture in %s stays if it is a plain drawing',
   (_, write) => {
-    const plain = encodeURIComponent(draw('<linearGradient id="a"/><path fill="url(#a)" d="M0 0h9v9"/>'))
+    const frame = '<clipPath id="b"><path d="M0 0h9v9"/></clipPath>'
+    const plain = encodeURIComponent(
+      draw(`<linearGradient id="a"/>${frame}<path clip-path="url(#b)" fill="url(#a)" d="M0 0h9v9"/>`),
+    )
     expect(limit(write(plain)).innerHTML).toContain(plain)
     for (const data of [NESTED_PICTURE, DEEP_PICTURE])
       expect(limit(write(data)).innerHTML).toContain('about:invalid')

@@ -1,7 +1,7 @@
 // A drawing can show each of its parts any number of times. Where such parts show one another, a few lines of a mail keep
 // the browser busy for hours, and with it the whole window.
 
-import { dropTooDeepStyles } from '#shared/mail/deep-styles.ts'
+import { isPlainDrawing } from '#shared/plain-drawing.ts'
 import {
   getAttribute,
   getInlineStyle,
@@ -22,8 +22,6 @@ const MOST_SHAPES = 100_000
 const spaced = (text: string): string => [...text].join('[\\0- ]*')
 /** Blanks count nowhere in what stands before the data, and "data://image/x/../svg" is one too. */
 const DRAWING = new RegExp(`^[\\0- ]*${spaced('data:')}[\\0- ]*(?:/|${spaced('image/svg')})`, 'i')
-/** Without blanks. Only a picture of plain shapes holds none of these, whatever its entities and prefixes. */
-const REPEATING = /[<:](?:use|pattern|mask|marker|clipPath|image|feImage|foreignObject)|<!E|&#|\\|data:/i
 
 /** For HTML of strangers before it shows. Ordinary logos, icons and charts stay as they are. */
 export const limitDrawings = (root: Element): void => {
@@ -31,7 +29,7 @@ export const limitDrawings = (root: Element): void => {
   replaceAddresses(
     root,
     plain => DRAWING.test(plain),
-    (address, _plain, written) => (isPlainDrawing(written) ? address : HELD_ADDRESS),
+    (address, _plain, written) => (holdsPlainDrawing(written) ? address : HELD_ADDRESS),
   )
 }
 
@@ -78,15 +76,14 @@ const writeOutCopies = (root: Element): void => {
   }
 }
 
-const isPlainDrawing = (address: string): boolean => {
+const holdsPlainDrawing = (address: string): boolean => {
   const [, type, data] = /^([^,/\\]*\/?[^,/\\]*),([^\\]*)$/.exec(address) ?? []
   if (type === undefined || data === undefined) return false
   const text = data.replace(/%([\da-f]{2})/gi, (_, code: string) =>
     String.fromCharCode(Number.parseInt(code, 16)),
   )
   try {
-    const drawing = /;\s*base64\s*$/i.test(type) ? atob(text) : text
-    return !REPEATING.test(drawing.replace(/[\0- ]+/g, '')) && dropTooDeepStyles(drawing) === drawing
+    return isPlainDrawing(/;\s*base64\s*$/i.test(type) ? atob(text) : text)
   } catch {
     // Nor can the browser read it.
     return false

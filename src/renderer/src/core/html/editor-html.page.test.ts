@@ -136,14 +136,16 @@ it('quotes the text of a mail without its title, forms, scripts, data and addres
   expect(sanitizeQuotedContent(mail)).toBe('kept<p>a</p><img>')
 })
 
-it.each(['', '<html><head><style>b { background: url("data:image/svg+xml,<svg><use/>") }</style></head>'])(
-  'quotes no picture whose parts show one another, behind "%s"',
-  head => {
-    const quoted = sanitizeQuotedContent(`${head}<p>a</p><img src="data:image/svg+xml,<svg><use/></svg>">`)
-    expect(quoted).toContain('<p>a</p><img')
-    expect(quoted).not.toContain('data:')
-  },
-)
+it.each([
+  '',
+  '<html><head><style>b { background: url("data:image/svg+xml,<svg><use/><use/>") }</style></head>',
+])('quotes no picture whose parts show one another, behind "%s"', head => {
+  const quoted = sanitizeQuotedContent(
+    `${head}<p>a</p><img src="data:image/svg+xml,<svg><use/><use/></svg>">`,
+  )
+  expect(quoted).toContain('<p>a</p><img')
+  expect(quoted).not.toContain('data:')
+})
 
 it('parses in the context of a range', () => {
   const range = new Range()

@@ -57,7 +57,7 @@ test('after the user has agreed, pictures come over https only', () => {
 })
 
 test('a picture whose parts show one another does not show', () => {
-  const html = '<p>Agenda</p><img src="data:image/svg+xml,<svg><use/></svg>">'
+  const html = '<p>Agenda</p><img src="data:image/svg+xml,<svg><use/><use/></svg>">'
   expect(_hardenRichDescription(html).html).toBe('<p>Agenda</p><img src="about:invalid">')
 })
 
