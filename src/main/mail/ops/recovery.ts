@@ -1,12 +1,13 @@
 // Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
 
+import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import { ACCOUNT_DISCONNECTED, isMaybeApplied, NEVER_TRIED, type QueuedOp } from '#shared/types/op-queue.ts'
 import { rollBack } from './commit/side-effects.ts'
 import { rejection } from './dispatch/dispatch-result.ts'
-import { parsePayload } from './op-payload.ts'
+import { composeDataOf, parsePayload } from './op-payload.ts'
 import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
@@ -27,7 +28,28 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
   const failedSends = sends.filter(({ status }) => status === 'dead')
   const keepingSends = await listSendsThatKeepText(context, run, failedSends)
   await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends, ...keepingSends])
+  await restoreImapDrafts(context, run, ops)
   await opQueueStorage.evictExcessDead()
+}
+
+/**
+ * When the process ends just as a message is taken back, only the queue has its words. Other drafts get them back from
+ * their server; those of IMAP accounts have none.
+ */
+const restoreImapDrafts = async (
+  { log }: OpsContext,
+  { cache }: OpsRun,
+  ops: readonly QueuedOp[],
+): Promise<void> => {
+  for (const save of ops) {
+    const { id, accountId, emailId, opType, status, createdAt } = save
+    if (opType !== 'draft-upsert' || status === 'confirmed' || !isImapAccountId(accountId)) continue
+    const data = composeDataOf(save)
+    if (data && emailId)
+      await tryOrWarn(log, `draft restore failed op_id:${id} msg:`, () =>
+        cache?.restoreDraftContentFromSend(data, emailId, createdAt, []),
+      )
+  }
 }
 
 /** Their mail shows where it was before, and only a red dot would say why. `before` is the queue as it was. */

@@ -339,6 +339,31 @@ test('an IMAP draft has its uploaded and its forwarded file after a restart, and
   ).toEqual([['notes.txt: hello', 'map.txt: north']])
 })
 
+test.each(['saved before', 'never saved'])(
+  'an IMAP message that was %s keeps its words when the application ends just as it is taken back',
+  async state => {
+    const { call, accountId, account, service, stores, shownIds, query, open, untilSettled } =
+      await openImapMailCalls()
+    const save = () => dataOf(call.upsertDraft(composeData({ accountId, body: 'half' })))
+    const saved = state === 'saved before' ? await save() : {}
+    await untilSettled()
+    const { opsService } = stores()
+    const sent = { accountId, accountEmail: account.address, body: 'whole', ...saved }
+    const opId = await opsService.queueSend(composeData(sent), { initialNextRetryAt: Date.now() + 600_000 })
+    opsService.reportNavigator(false)
+    for (const table of ['emails', 'draft_pending'])
+      query(`CREATE TRIGGER ended_${table} BEFORE INSERT ON ${table} BEGIN SELECT raise(ABORT, 'ended'); END`)
+    expect(await opsService.discardHeldSend(opId)).toBe(true)
+    await service.close()
+    for (const table of ['emails', 'draft_pending']) query(`DROP TRIGGER ended_${table}`)
+    await open()
+    await untilSettled()
+
+    const [emailId = ''] = await shownIds(accountId, 'Drafts')
+    expect(await stores().storage.getEmail(emailId)).toMatchObject({ htmlBody: 'whole' })
+  },
+)
+
 test('an IMAP draft, which no server has, can be deleted like other mail of a list', async () => {
   const { call, accountId, shownIds, pushed, untilSettled } = await openImapMailCalls()
   const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId })))
