@@ -27,7 +27,8 @@ test('a log line tells folders apart, and no name that the user has given one', 
     `list folder:${folder} wait_ms:2 parent_folder_id:- to_folder_id:${folder}\nfolder_id:${folder}`
   for (const folder of ['INBOX', 'sentitems', '-'])
     expect(withoutPrivateWords(lineOf(folder))).toBe(lineOf(folder))
-  expect(withoutPrivateWords(lineOf('My divorce: costs'))).toBe(lineOf(shortHash('My divorce: costs') ?? ''))
+  for (const folder of ['My divorce: costs', 'Re:port re:Ann'])
+    expect(withoutPrivateWords(lineOf(folder))).toBe(lineOf(shortHash(folder) ?? ''))
 })
 
 test.each([

@@ -8,11 +8,11 @@ const QUOTED_BY_PARSER = /(Unexpected token .{1,4}, )(?:\.\.\.)?".*?"(?:\.\.\.)?
 const ADDRESS_WITH_QUERY = /\bhttps?:\/\/[^\s"'<>?]+\?[^\s"'<>]+/gi
 const QUERY_VALUE = /=[^&#]+/g
 /**
- * A name may have blanks: it ends where the next part of the line begins, an error, or one of the words that follow a
- * folder in our lines. A dash stands for no folder.
+ * A name may have blanks, and such as "re:Ann": it ends where the next part of the line begins, an error, or one of the
+ * words that follow a folder in our lines. A dash stands for no folder.
  */
 const FOLDER =
-  /(?<=folder(?:_id)?:)(?!-?(?:\s|$)).+?(?=\s(?:\w+:\S|\w*Error:|→|recovering_in_tick|resolve it)|$)/gm
+  /(?<=folder(?:_id)?:)(?!-?(?:\s|$)).+?(?=\s(?:\w{3,}:\S|\w*Error:|→|recovering_in_tick|resolve it)|$)/gm
 
 /** Exactly these, and whatever ends with one of `PRIVATE_ENDINGS`. */
 const PRIVATE_NAMES = 'name|value|from|to|cc|bcc|attendees|participants|recipients'
