@@ -4,12 +4,12 @@
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isOfflineForced } from '#main/foundation/offline-switch.ts'
-import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import type { ImapSmtpLogin, ImapSmtpPreset } from '#shared/types/imap-setup.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { isLoginThrottled } from './classify-failure.ts'
 import { clientOptionsOf, sanitizedLoginFailureText } from './imap/imap-connect.ts'
+import { imapProviderQuirks } from './provider-quirks.ts'
 import type { MailEndpoint } from './runtime/mail-credentials.ts'
 
 export type DeviceProbeOutcome = 'ok' | 'auth_failed' | 'throttled' | 'unreachable'
@@ -23,7 +23,6 @@ type Dependencies = Readonly<{
 
 type Finding = Readonly<{ outcome: DeviceProbeOutcome; note: string }>
 
-const REGION_RESTRICTED_PROFILES: readonly ImapProfile[] = ['naver', 'daum', 'hanmail', 'kakao', 'yahoo_jp']
 const REGION_BLOCKED_REASON = 'provider_region_blocked'
 const PROBE_BUDGET_MS = 10_000
 const PROBE_TIMEOUT_MS = 15_000
@@ -36,7 +35,8 @@ export const explainConnectFailure = async (
   error: unknown,
   { listPresets, probe = probeDeviceLogin }: Dependencies,
 ): Promise<ConnectExplanation> => {
-  if (!isUnexplainedImapRefusal(error) || !REGION_RESTRICTED_PROFILES.includes(profile)) return { error }
+  if (!isUnexplainedImapRefusal(error) || !imapProviderQuirks({ profile }).refusesForeignLogins)
+    return { error }
   const presets = await listPresets().catch(() => [])
   const endpoint = presets.find(preset => preset.profile === profile)?.imap
   if (!endpoint) return { error }

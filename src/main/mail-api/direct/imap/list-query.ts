@@ -2,6 +2,7 @@
 
 import type { SearchObject } from 'imapflow'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
+import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
 
 type LocalQuery = Readonly<{ matchedBy: 'local_headers' | 'local_bodies'; text: string }>
@@ -11,11 +12,6 @@ export type ListQuery =
   | Readonly<{ matchedBy: 'server'; text: string; criteria: SearchObject }>
   | LocalQuery
 
-/** The setting `VEDOVUD_YAHOO_IMAP_HOST` names another. */
-const YAHOO_IMAP_HOST = 'imap.mail.yahoo.com'
-/** Yahoo's SEARCH does not look into these. */
-const YAHOO_SPAM_FOLDERS = ['bulk', 'bulk mail']
-
 export const planQuery = (
   credentials: MailCredentials,
   folder: string,
@@ -24,7 +20,7 @@ export const planQuery = (
   if (!query) return { matchedBy: 'nobody' }
   // A pasted line break cannot be part of a command.
   const text = query.replace(/\p{Cc}+/gu, ' ')
-  if (isYahooServer(credentials.imap.host) && YAHOO_SPAM_FOLDERS.includes(folder.toLowerCase()))
+  if (imapProviderQuirks(credentials).unsearchableFolders.includes(folder.toLowerCase()))
     return { matchedBy: 'local_bodies', text }
   switch (credentials.search_scope) {
     case 'full':
@@ -39,9 +35,6 @@ export const planQuery = (
       return { matchedBy: 'local_headers', text }
   }
 }
-
-const isYahooServer = (host: string): boolean =>
-  host.toLowerCase() === (process.env.VEDOVUD_YAHOO_IMAP_HOST || YAHOO_IMAP_HOST).toLowerCase()
 
 export const isMatchedLocally = (query: ListQuery): query is LocalQuery =>
   query.matchedBy === 'local_headers' || query.matchedBy === 'local_bodies'

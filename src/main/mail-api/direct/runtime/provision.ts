@@ -2,12 +2,13 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { getLogger } from '#main/foundation/logger.ts'
-import { isRecord, recordOf } from '#shared/outside-values.ts'
+import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import { imapAccountPath } from '../../accounts/paths.ts'
 import { isAccountGoneResponse } from '../account-gone.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
+import { imapProviderQuirks } from '../provider-quirks.ts'
 import { type MailCredentials, parseMailCredentials } from './mail-credentials.ts'
 import {
   type AccountState,
@@ -30,8 +31,6 @@ type Answer = Readonly<{ verdict: Verdict; status?: number; body?: unknown }>
 
 const REQUEST_TIMEOUT_MS = 10_000
 const UNAVAILABLE_MS = 60_000
-/** Only the backend reaches these providers. */
-const BACKEND_ONLY_PROFILES: readonly unknown[] = ['yahoo', 'aol']
 
 const log = getLogger('main')
 
@@ -64,7 +63,7 @@ export const provisionAccount = async (
     throw new NativeMailError('credential_unavailable', 'Mailbox credentials could not be provisioned')
 
   const credentials = stored ?? parseMailCredentials(answer.body, account.id)
-  if (BACKEND_ONLY_PROFILES.includes(credentials.profile)) {
+  if (imapProviderQuirks(credentials).isBackendOnly) {
     await store.remove(account.id)
     return null
   }
@@ -109,8 +108,9 @@ const judgeAnswer = (status: number, body: unknown): Verdict => {
   // A page of the gateway, as during an outage, says nothing about the mailbox.
   if ((status === 403 || status === 404) && !isRecord(body)) return 'unreachable'
   const { detail, profile } = recordOf(body)
+  const { isBackendOnly } = imapProviderQuirks({ profile: textOf(profile) })
   const isSwitchedOff = status === 409 && recordOf(detail).code === 'feature_not_available'
-  if (status === 404 || isSwitchedOff || BACKEND_ONLY_PROFILES.includes(profile)) return 'unsupported'
+  if (status === 404 || isSwitchedOff || isBackendOnly) return 'unsupported'
   if (status === 401 || status === 403) return 'revoked'
   if (status >= 500) return 'unreachable'
   return status >= 200 && status < 300 ? 'granted' : 'refused'
