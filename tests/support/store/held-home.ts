@@ -37,9 +37,9 @@ const joinWithoutPreview = () => {
   const feed = createFeedContext()
   const actions = joinActions(feed, [
     sections,
-    subgroups,
     listState,
     rowTexts,
+    subgroups,
     navigation,
     meetings,
     feedClock,

@@ -3,7 +3,7 @@
 
 import { defineStore } from 'pinia'
 import { toRef, toRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { changeRecents } from './shell/change-recents.ts'
 import { chat } from './shell/chat.ts'
 import { chatFiles } from './shell/chat-files.ts'
@@ -15,7 +15,7 @@ import { todos } from './shell/todos.ts'
 
 export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
   const store = createShellContext()
-  const actions = stackActions(store, [chatFiles, sidePane, chat, todos, recents, changeRecents, onScreen])
+  const actions = joinActions(store, [chatFiles, sidePane, chat, todos, recents, changeRecents, onScreen])
   return {
     ...toRefs(store.state),
     sessionKey: toRef(store.generations, 'sessionKey'),

@@ -1,7 +1,7 @@
 // One message that is being written. A further section is a file with one `createX(composer)` and a line below.
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { createAiWriteAccept } from './ai-write/host/accept.ts'
 import { createAiWriteContext } from './ai-write/host/context.ts'
 import { createAiWriteAgentHandoff } from './ai-write/host/continue-in-agent.ts'
@@ -59,7 +59,7 @@ import { createTranslateOverlay } from './translate/translate-overlay.ts'
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
   const context = createComposerContext(inputs, emit)
-  const actions = stackActions(context, [
+  const actions = joinActions(context, [
     createFromIdentity,
 
     createWireBody,

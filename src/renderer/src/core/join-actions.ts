@@ -29,19 +29,9 @@ type InOrder<
  * Each file finds the actions of those before it as `context.actions`, so the list reads from the state upwards. A file
  * that asks for an action of a later one, or of none, fails the type check.
  */
-export const stackActions = <Context extends object, const Files extends readonly ActionFile[]>(
-  context: Context,
-  files: Files & NoInfer<InOrder<Context, Files>>,
-): ActionsOf<Files> => joinActions(context, files as never) as ActionsOf<Files>
-
-/**
- * Each file finds the actions of all as `context.actions`, so two files can call each other without importing each
- * other. The record fills while they are set up: read it when an action runs. A file that asks for an action which none
- * offers fails the type check.
- */
 export const joinActions = <Context extends object, const Files extends readonly ActionFile[]>(
   context: Context,
-  files: Files & NoInfer<readonly ((context: Context & { actions: ActionsOf<Files> }) => object)[]>,
+  files: Files & NoInfer<InOrder<Context, Files>>,
 ): ActionsOf<Files> => {
   const actions = {} as ActionsOf<Files> & object
   const linked = { ...context, actions }

@@ -1,7 +1,7 @@
 // One draft of the agent that is open, section by section: each builds on those above it.
 
 import { proxyRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { createAutomaticSaves } from './automatic-saves.ts'
 import { createDraftCardContext, type DraftCardInputs } from './card-context.ts'
 import { createDraftElsewhere } from './draft-elsewhere.ts'
@@ -19,7 +19,7 @@ import { createViewSent } from './view-sent.ts'
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createDraftCard = (inputs: DraftCardInputs) => {
   const context = createDraftCardContext(inputs)
-  const actions = stackActions(context, [
+  const actions = joinActions(context, [
     createFileWriteBack,
     createEditLearning,
     createRealDraft,

@@ -6,7 +6,7 @@ import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { whenUserIsBack } from '#renderer/composables/user-back.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { useBookingLink } from '../booking-link.ts'
 import { calendarHostApi } from '../host-api.ts'
 import { scheduleActions } from './availability/schedule-actions.ts'
@@ -25,7 +25,7 @@ const BOOKINGS_REFRESH_MS = 60_000
 /** `isOnScreen`: the calendar can be hidden behind the mail. */
 export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   const panel = createPanelContext({ refreshLists: (): void => void actions.refresh({ quiet: true }) })
-  const actions = stackActions(panel, [
+  const actions = joinActions(panel, [
     panelRefresh,
     eventTypeActions,
     publishActions,

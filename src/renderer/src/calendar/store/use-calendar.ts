@@ -3,7 +3,7 @@
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { accountHealth } from './account-health.ts'
 import { agendaPaging } from './agenda-paging.ts'
 import { calendarColours } from './calendar-colours.ts'
@@ -38,7 +38,7 @@ import { workingDay } from './working-day.ts'
 
 export const useCalendar = defineStore('calendar', () => {
   const store = createCalendarContext()
-  const actions = stackActions(store, [
+  const actions = joinActions(store, [
     visibleWindow,
     pendingChanges,
     confirmedEvents,

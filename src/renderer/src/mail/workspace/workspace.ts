@@ -1,7 +1,7 @@
 // The mail screen without its layout. A further section is a file with one `createX(context)` and a line below.
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { createMarkActions } from './actions/mark-actions.ts'
 import { createMoveActions } from './actions/move-actions.ts'
 import { createPrintAction } from './actions/print-action.ts'
@@ -51,7 +51,7 @@ import { createWorkspaceContext, type WorkspaceHosts } from './workspace-context
 /** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
 export const createWorkspace = (hosts: WorkspaceHosts) => {
   const context = createWorkspaceContext(hosts)
-  const actions = stackActions(context, [
+  const actions = joinActions(context, [
     createListFilters,
     createListPosition,
     createViewFlags,

@@ -6,7 +6,7 @@ import { refusal } from '#local-backend/answers.ts'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { useNetworkStatus } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { listOf } from '#shared/outside-values.ts'
@@ -41,7 +41,7 @@ const openFeed = async (...texts: readonly string[]) => {
   }
   const context = createFeedContext()
   const { state, shell } = context
-  const feed = stackActions(context, [sections, rowTexts, subgroups, navigation, todoActions, clearSection])
+  const feed = joinActions(context, [sections, rowTexts, subgroups, navigation, todoActions, clearSection])
   shell.openTodos()
   await waitFor('the to-dos', () => shell.todos.length === texts.length)
   return {
@@ -117,7 +117,7 @@ test('a to-do whose mail was archived without a network is completed with the ne
   expect(['one', 'two'].map(id => suggested.get(id)?.status)).toEqual(['active', 'active'])
   // The user has looked at a conversation meanwhile.
   await useAccountsStore().ensureLoaded()
-  const home = stackActions(createFeedContext(), [sections, rowTexts, subgroups, navigation, todoActions])
+  const home = joinActions(createFeedContext(), [sections, rowTexts, subgroups, navigation, todoActions])
   reconnect()
   await home.toggleTodoDone(todo('two'))
   expect(todo('two').status).toBe('active')
@@ -157,7 +157,7 @@ test('a to-do whose mail was archived without a network shows as completed after
     return (change as TodoStatusChange).todoId === 'three' ? REFUSED : answer()
   })
   const context = createFeedContext()
-  stackActions(context, [sections, rowTexts, subgroups, navigation, todoActions])
+  joinActions(context, [sections, rowTexts, subgroups, navigation, todoActions])
   const { shell } = context
   const shownStatuses = () => Object.fromEntries(shell.todos.map(({ id, status }) => [id, status]))
   await shell.loadCachedTodos()

@@ -3,7 +3,7 @@
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, toRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { clearSection } from './clear-section.ts'
 import { coldStart } from './cold-start.ts'
 import { coldStartTexts } from './cold-start-texts.ts'
@@ -23,7 +23,7 @@ import { todoPills } from './todo-pills.ts'
 
 export const useNativeAgentHome = () => {
   const feed = createFeedContext()
-  const actions = stackActions(feed, [
+  const actions = joinActions(feed, [
     sections,
     listState,
     rowTexts,

@@ -2,7 +2,7 @@
 
 import { defineStore, storeToRefs } from 'pinia'
 import { toRefs } from 'vue'
-import { stackActions } from '#renderer/core/join-actions.ts'
+import { joinActions } from '#renderer/core/join-actions.ts'
 import { registerPerfGauges } from '#renderer/core/perf/long-frames.ts'
 import { accountNotices } from './accounts/account-notices.ts'
 import { accountScope } from './accounts/account-scope.ts'
@@ -40,7 +40,7 @@ import { undoChanges } from './undo-changes.ts'
 
 export const useEmailStore = defineStore('email', () => {
   const store = createEmailContext()
-  const actions = stackActions(store, [
+  const actions = joinActions(store, [
     changeErrors,
     changeTarget,
     stickyRows,
