@@ -6,7 +6,7 @@ import { setTracker } from '#main/foundation/tracking/facade.ts'
 import { initMainI18n } from '#main/foundation/translations.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import type { AuthCallbackParams, AuthEvent } from '#main/session/auth-context.ts'
-import { AuthService } from '#main/session/auth-service.ts'
+import { createAuthService } from '#main/session/auth-service.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { MessageBoxOptions } from '#platform/windows/message-box-types.ts'
 import { afterUse } from './after-use.ts'
@@ -43,7 +43,7 @@ export const openAuthWorld = async () => {
     const questions: Question[] = []
     /** Who was signed in each time. */
     const storedDrafts: (string | null)[] = []
-    const auth = new AuthService({
+    const auth = createAuthService({
       environment: new EnvProvider(createLoginEndpoints(backend.port), launch),
       keychain,
       shell: {

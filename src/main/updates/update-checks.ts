@@ -21,7 +21,10 @@ const SILENT_DOWNLOAD_MS = 10 * 60_000
 const log = getLogger('main')
 
 /** Answers what is known already while there is no reason to ask again. */
-export const checkForUpdates = async (updates: UpdateContext, source: CheckSource): Promise<CheckAnswer> => {
+export const checkForUpdates = async (
+  updates: UpdateContext,
+  source: CheckSource = 'manual',
+): Promise<CheckAnswer> => {
   const { state } = updates
   const isNewStart = source === 'periodic' && state.repeatingFailureVersion === undefined
   if (source === 'manual' || isNewStart) resetRetryBudget(updates)

@@ -20,7 +20,7 @@ const QUIT_LIMIT_MS = 35_000
 const log = getLogger('main')
 
 /** Whether an installation has begun, or will once a newer version is there. */
-export const installUpdate = (updates: UpdateContext, source: InstallSource): boolean => {
+export const installUpdate = (updates: UpdateContext, source: InstallSource = 'user'): boolean => {
   const { pushStatus, state, system } = updates
   const { status } = state
   if (status.installing) {

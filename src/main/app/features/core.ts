@@ -6,7 +6,7 @@ import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
-import { AuthService } from '#main/session/auth-service.ts'
+import { createAuthService } from '#main/session/auth-service.ts'
 import { UserInfoService } from '#main/session/profile/user-profile.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
 import type { Keychain } from '#platform/keychain/keychain.ts'
@@ -43,7 +43,15 @@ export const createCore = (desktop: Desktop) => {
   const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell, browserLaunch })
   const { showMessageBox } = appWindows
   const storeDrafts = () => appWindows.flushDrafts('sign_out')
-  const auth = new AuthService({ environment, keychain, shell, config, launch, showMessageBox, storeDrafts })
+  const auth = createAuthService({
+    environment,
+    keychain,
+    shell,
+    config,
+    launch,
+    showMessageBox,
+    storeDrafts,
+  })
   const pushes = createWindowPushes(() => appWindows.all(), {
     accountsChanged: () => appWindows.events.emit('accountsChanged'),
     unreadChanged: () => appWindows.events.emit('unreadChanged'),

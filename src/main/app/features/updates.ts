@@ -3,7 +3,7 @@ import { systemClock } from '#main/foundation/clock.ts'
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { thisSystem } from '#main/updates/installer-system.ts'
-import { UpdateService } from '#main/updates/update-service.ts'
+import { createUpdateService } from '#main/updates/update-service.ts'
 import { logOfUpdater } from '#main/updates/updater-events.ts'
 import { isVersionNewer } from '#main/updates/versions.ts'
 import type { Power } from '#platform/system/power.ts'
@@ -24,7 +24,7 @@ export const createUpdates = (core: Core, power: Pick<Power, 'readIdleMs'>) => {
     lifecycle,
     log: logOfUpdater(),
   })
-  const updateService = new UpdateService({
+  const updateService = createUpdateService({
     updater,
     environment,
     isPackaged: launch.facts.isPackaged,

@@ -29,7 +29,10 @@ export const isProviderEnabled = ({ environment }: AuthContext, provider: SignIn
 }
 
 /** With one provider, whose page the backend names first. */
-export const startLogin = async (context: AuthContext, provider: SignInProvider): Promise<LoginResult> => {
+export const startLogin = async (
+  context: AuthContext,
+  provider: SignInProvider = 'azure',
+): Promise<LoginResult> => {
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
   const attempt = beginLogin(context, provider)
   showStatus(context, 'auth.connectingToViriroro')
