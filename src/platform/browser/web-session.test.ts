@@ -144,6 +144,8 @@ test('shows no drawing of the web in a frame whose parts show one another, howev
     widthOf(path),
   )
   expect(await Promise.all(widths)).toEqual([5, 5, 0, 0, 0])
+  // The answer to a mail quotes it there.
+  expect(await widthOf('repeating?', 'window')).toBe(0)
 })
 
 const pictureOfWidth = (width: number) =>

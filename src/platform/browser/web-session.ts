@@ -87,7 +87,9 @@ export const openWebSession = (
       const { body, base64Encoded } = await requests.send('Fetch.getResponseBody', { requestId })
       return base64Encoded ? Buffer.from(body, 'base64').toString('latin1') : body
     }
-    /** What stands in the window itself is of the UI: only its frames show what strangers have written. */
+    /** The addresses that were refused: an answer to the mail would show them in the window itself. */
+    const refused = new Set<string>()
+    /** The UI stands there, whose logos are none of strangers. */
     const isWindow = async (frameId: string): Promise<boolean> => {
       const { targetInfos } = await requests.send('Target.getTargets')
       return targetInfos.some(({ targetId }) => targetId === frameId)
@@ -102,8 +104,10 @@ export const openWebSession = (
           picture && DRAWING_TYPE.test(picture.type)
             ? Buffer.from(picture.bytes).toString('latin1')
             : await readDrawing(paused)
-        if (!(isPlainDrawing(drawing) || (await isWindow(frameId))))
+        if (!isPlainDrawing(drawing) && (refused.has(request.url) || !(await isWindow(frameId)))) {
+          refused.add(request.url)
           return requests.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        }
         if (!picture) return requests.send('Fetch.continueRequest', { requestId })
         const responseHeaders = [
           { name: 'Content-Type', value: picture.type },
