@@ -1,5 +1,5 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { catalogEntry, cityFromIana } from './time-zone-catalog.ts'
+import { catalogEntry, cityFromIana } from './time-zones/time-zone-catalog.ts'
 
 /** In the language of the user where the catalogue knows it. */
 export const zoneCity = (zone: string): string => {

@@ -10,7 +10,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import CalendarPane from '../grid/calendar-pane.vue'
 import { useCalendar } from '../store/use-calendar.ts'
-import AddTimeZone from '../toolbar/add-time-zone.vue'
+import AddTimeZone from './add-time-zone.vue'
 
 const [NEW_YORK, TOKYO, KOLKATA] = ['America/New_York', 'Asia/Tokyo', 'Asia/Kolkata'] as const
 

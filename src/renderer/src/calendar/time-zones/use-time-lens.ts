@@ -6,7 +6,6 @@ import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import { hourToPx, pxToMinutes } from '../grid/geometry.ts'
 import type { GridDay } from '../grid/segments.ts'
 import { useCalendar } from '../store/use-calendar.ts'
-import { flagFor } from '../time-zone-catalog.ts'
 import { zoneCity } from '../zone-names.ts'
 import {
   CARD_WIDTH,
@@ -16,7 +15,8 @@ import {
   RANGE_CARD_WIDTH,
 } from './lens-card.ts'
 import { buildLensRangeRowSpecs, buildLensRowSpecs } from './lens-rows.ts'
-import { WEEKDAY_KEYS } from './zone-rows.ts'
+import { flagFor } from './time-zone-catalog.ts'
+import { WEEKDAY_KEYS } from './zone-hours.ts'
 
 const SNAP_MIN = 15
 

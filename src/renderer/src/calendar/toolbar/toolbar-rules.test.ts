@@ -2,7 +2,6 @@ import { expect, onTestFinished, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { ensureMessages } from '#renderer/core/i18n/messages.ts'
 import { monthTitle, rangeTitle } from './range-title.ts'
-import { buildAddTimezoneRows } from './timezone-rows.ts'
 
 const { t } = i18n.global
 
@@ -33,17 +32,4 @@ test.each([
   i18n.global.locale.value = locale
   expect(monthTitle({ year: 2027, month: 1 })).toBe(month)
   expect(rangeTitle([day('2026-12-27'), day('2027-01-02')], t)).toBe(week)
-})
-
-test('a zone is found by its city or its id, and those beside the hours are marked', () => {
-  const search = (query: string) =>
-    buildAddTimezoneRows(['Asia/Tokyo'], query, ({ cityKey }) => t(cityKey)).map(({ id, pinned }) => [
-      id,
-      pinned,
-    ])
-  expect(search(' TOK')).toEqual([['Asia/Tokyo', true]])
-  expect(search('sao paulo')).toEqual([['America/Sao_Paulo', false]])
-  expect(search('são')).toEqual([['America/Sao_Paulo', false]])
-  expect(search('nowhere')).toEqual([])
-  expect(search(' ').length).toBeGreaterThan(40)
 })

@@ -2,7 +2,7 @@
 
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { SchedulingSchedule } from '#shared/types/scheduling.ts'
-import { cityFromIana } from '../../time-zone-catalog.ts'
+import { cityFromIana } from '../../time-zones/time-zone-catalog.ts'
 import type { SchedulingPickerOption } from '../scheduling-picker-option.ts'
 import { scheduleDayKey, toWindowDrafts, WEEK_DAYS, type WeekDay } from './availability-draft.ts'
 import { isChecked } from './mailbox-choice.ts'

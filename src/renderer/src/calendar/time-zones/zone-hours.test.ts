@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { dayStart } from '../days.ts'
 import { lensCardPosition } from './lens-card.ts'
 import { buildLensRangeRowSpecs, buildLensRowSpecs } from './lens-rows.ts'
-import { buildGutterColumns, buildPlannerRows } from './zone-rows.ts'
+import { buildGutterColumns, buildPlannerRows } from './zone-hours.ts'
 
 const [NEW_YORK, TOKYO, KOLKATA, LONDON] = [
   'America/New_York',

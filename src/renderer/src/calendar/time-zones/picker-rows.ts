@@ -1,4 +1,4 @@
-// What a picker of time zones lists: without a search those of the catalogue, with one every zone there is.
+// What the pickers of time zones list.
 
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
 import { holdsTyped } from '#shared/text/plain-letters.ts'
@@ -25,7 +25,10 @@ export type TimezonePickerRow = Readonly<{
   curated: boolean
 }>
 
-/** The chosen zone first, then from west to east. Offsets are those of the instant `at`. */
+/**
+ * For the zone of a form: without a search those of the catalogue, with one every zone there is. The chosen one comes
+ * first, then from west to east. Offsets are those of the instant `at`.
+ */
 export const buildTimezonePickerRows = (
   query: string,
   selectedId: string,
@@ -67,4 +70,19 @@ export const buildTimezonePickerRows = (
         one.offsetMinutes - other.offsetMinutes ||
         one.label.localeCompare(other.label),
     )
+}
+
+type CatalogZone = (typeof TIMEZONE_CATALOG)[number]
+
+/** For another one beside the hours: those whose city or id holds the text, in the order of the catalogue. Pinned ones stay in the list. */
+export const buildAddTimezoneRows = (
+  pinnedIds: readonly string[],
+  query: string,
+  cityLabel: (zone: CatalogZone) => string,
+): readonly (CatalogZone & Readonly<{ pinned: boolean }>)[] => {
+  const wanted = query.trim().toLowerCase()
+  return TIMEZONE_CATALOG.filter(zone =>
+    // An id has no blanks: the city of "America/Sao_Paulo" is also found without its accent.
+    [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text => holdsTyped(text, wanted)),
+  ).map(zone => ({ ...zone, pinned: pinnedIds.includes(zone.id) }))
 }

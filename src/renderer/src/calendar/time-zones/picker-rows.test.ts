@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { i18n } from '#renderer/core/i18n/i18n.ts'
+import { buildAddTimezoneRows, buildTimezonePickerRows } from './picker-rows.ts'
 import { cityFromIana, TIMEZONE_CATALOG } from './time-zone-catalog.ts'
-import { buildTimezonePickerRows } from './time-zone-rows.ts'
 
 const WINTER = new Date('2024-01-15T12:00:00Z')
 
@@ -39,4 +40,16 @@ test('a search looks through every zone, and through offsets when it names one',
     inAmerica.filter(({ curated }) => curated).length,
   )
   expect(idsFor('nowhere')).toEqual([])
+})
+
+test('a zone is found by its city or its id, and those beside the hours are marked', () => {
+  const search = (query: string) =>
+    buildAddTimezoneRows(['Asia/Tokyo'], query, ({ cityKey }) => i18n.global.t(cityKey)).map(
+      ({ id, pinned }) => [id, pinned],
+    )
+  expect(search(' TOK')).toEqual([['Asia/Tokyo', true]])
+  expect(search('sao paulo')).toEqual([['America/Sao_Paulo', false]])
+  expect(search('são')).toEqual([['America/Sao_Paulo', false]])
+  expect(search('nowhere')).toEqual([])
+  expect(search(' ').length).toBeGreaterThan(40)
 })
