@@ -108,6 +108,10 @@ test.each<[times: Readonly<Record<string, string>>, sent: object]>([
 test.each<[what: string, change: (card: Card) => void]>([
   ['the calendar', card => pickTarget(card, 'caldav:team')],
   ['how much of the series it reaches', ({ state }) => setScope(state, 'all')],
+  [
+    'whose online meeting it has',
+    ({ state }) => void Object.assign(state.edited, { onlineMeetingProvider: 'viriroro' }),
+  ],
   ['that a guest need not come', ({ state }) => setAttendeeOptional(state, 'ben@example.com', true)],
   ['that nobody hears of it', ({ state }) => void Object.assign(state, { notifyAttendees: false })],
 ])('a proposal counts as changed once the user has chosen %s', (_what, change) => {
