@@ -18,7 +18,10 @@ export const openAnsweringLine = async (serverPort: number) => {
       for (const socket of [client, server]) socket.destroy()
     }
     for (const socket of [client, server]) socket.on('error', end).on('close', end)
-    server.on('data', (data: Buffer) => client.write(data))
+    // It could not read compressed commands, which Dovecot 2.4 offers to take.
+    server.on('data', (data: Buffer) =>
+      client.write(data.toString('latin1').replaceAll(' COMPRESS=DEFLATE', ''), 'latin1'),
+    )
     client.on('data', (data: Buffer) => {
       const command = data.toString('latin1')
       const rule = rules.find(each => each.times > 0 && each.command.test(command))

@@ -48,7 +48,8 @@ export const openLineWithoutMove = async (serverPort: number) => {
     })
     server.on('data', (answer: Buffer) => {
       if (isLastAnswer) end()
-      else client.write(answer.toString('latin1').replaceAll(' MOVE', ''), 'latin1')
+      // It could not read compressed commands either, which Dovecot 2.4 offers to take.
+      else client.write(answer.toString('latin1').replace(/ (?:MOVE|COMPRESS=DEFLATE)\b/g, ''), 'latin1')
     })
   })
   await once(line.listen(0, '127.0.0.1'), 'listening')
