@@ -33,7 +33,11 @@ export type OpApply = Readonly<{
   'mark-read': Readonly<{ isRead: boolean }>
   star: Readonly<{ isStarred: boolean }>
   /** While these two wait, they hold the only copy of the message. */
-  'draft-upsert': Readonly<{ composeData: ComposeEmailData }>
+  'draft-upsert': Readonly<{
+    composeData: ComposeEmailData
+    /** The save of a message that was taken back. Its draft gets the words only afterwards. */
+    isTakenBack?: true
+  }>
   send: Readonly<{ composeData: ComposeEmailData; unsaved?: UnsavedVersions | null }>
   archive: Removal & PutBack
   'delete-soft': Removal & Readonly<{ folderWellKnownName: string | null }>

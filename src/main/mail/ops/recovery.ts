@@ -1,6 +1,5 @@
 // Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
 
-import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
@@ -28,23 +27,20 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
   const failedSends = sends.filter(({ status }) => status === 'dead')
   const keepingSends = await listSendsThatKeepText(context, run, failedSends)
   await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends, ...keepingSends])
-  await restoreImapDrafts(context, run, ops)
+  await restoreDraftsTakenBack(context, run, ops)
   await opQueueStorage.evictExcessDead()
 }
 
-/**
- * When the process ends just as a message is taken back, only the queue has its words. Other drafts get them back from
- * their server; those of IMAP accounts have none.
- */
-const restoreImapDrafts = async (
+/** When the process ends just as a message is taken back, only the queue has its words. */
+const restoreDraftsTakenBack = async (
   { log }: OpsContext,
   { cache }: OpsRun,
   ops: readonly QueuedOp[],
 ): Promise<void> => {
   for (const save of ops) {
-    const { id, accountId, emailId, opType, status, createdAt } = save
-    if (opType !== 'draft-upsert' || status === 'confirmed' || !isImapAccountId(accountId)) continue
-    const data = composeDataOf(save)
+    const { id, emailId, opType, status, createdAt } = save
+    if (opType !== 'draft-upsert' || status === 'confirmed') continue
+    const data = parsePayload(save)?.apply.isTakenBack === true && composeDataOf(save)
     if (data && emailId)
       await tryOrWarn(log, `draft restore failed op_id:${id} msg:`, () =>
         cache?.restoreDraftContentFromSend(data, emailId, createdAt, []),

@@ -339,16 +339,25 @@ test('an IMAP draft has its uploaded and its forwarded file after a restart, and
   ).toEqual([['notes.txt: hello', 'map.txt: north']])
 })
 
-test.each(['saved before', 'never saved'])(
-  'an IMAP message that was %s keeps its words when the application ends just as it is taken back',
-  async state => {
-    const { call, accountId, account, service, stores, shownIds, query, open, untilSettled } =
+test.each([
+  ['IMAP', 'saved before'],
+  ['IMAP', 'never saved'],
+  ['Outlook', 'saved before'],
+])(
+  'a message keeps its words when the application ends just as it is taken back: %s, %s',
+  async (provider, state) => {
+    const { call, mail, service, stores, shownIds, query, open, untilSettled, ...imap } =
       await openImapMailCalls()
+    const outlook = mail.of('outlook')
+    const [accountId, accountEmail, folderId] =
+      provider === 'IMAP'
+        ? [imap.accountId, imap.account.address, 'Drafts']
+        : [outlook.accountId, outlook.owner.address, outlook.folderId('drafts')]
     const save = () => dataOf(call.upsertDraft(composeData({ accountId, body: 'half' })))
     const saved = state === 'saved before' ? await save() : {}
     await untilSettled()
     const { opsService } = stores()
-    const sent = { accountId, accountEmail: account.address, body: 'whole', ...saved }
+    const sent = { accountId, accountEmail, body: 'whole', ...saved }
     const opId = await opsService.queueSend(composeData(sent), { initialNextRetryAt: Date.now() + 600_000 })
     opsService.reportNavigator(false)
     for (const table of ['emails', 'draft_pending'])
@@ -359,7 +368,7 @@ test.each(['saved before', 'never saved'])(
     await open()
     await untilSettled()
 
-    const [emailId = ''] = await shownIds(accountId, 'Drafts')
+    const [emailId = ''] = await shownIds(accountId, folderId)
     expect(await stores().storage.getEmail(emailId)).toMatchObject({ htmlBody: 'whole' })
   },
 )

@@ -120,7 +120,7 @@ export const turnSendIntoDraft = (
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.take(data.emailId || opId, async emailId => {
     assertLease(lease)
-    const save = draftSaveOf(data, emailId)
+    const save = draftSaveOf(data, emailId, { isTakenBack: true })
     const replaced = await run.opQueueStorage.replaceSendWithSave(opId, status, save)
     if (replaced?.saved && lease()) {
       await writeLocalDraft(context, run, save)
@@ -130,13 +130,13 @@ export const turnSendIntoDraft = (
   })
 }
 
-const draftSaveOf = (data: ComposeEmailData, emailId: string) =>
+const draftSaveOf = (data: ComposeEmailData, emailId: string, mark?: Readonly<{ isTakenBack: true }>) =>
   ({
     accountId: data.accountId,
     accountEmail: data.accountEmail,
     emailId,
     opType: 'draft-upsert',
-    apply: { composeData: { ...data, emailId } },
+    apply: { composeData: { ...data, emailId }, ...mark },
     provisional: !data.emailId || (!data.draftId && isClientTempEmailId(emailId)),
   }) as const
 
