@@ -12,9 +12,8 @@ import { computeEmailFolders } from '#main/mail/sync/cache/email-folders.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { CleanupItem } from '#shared/types/agent-home.ts'
-import { answerLogged } from './answer-logged.ts'
+import { answerAgent } from './answer-agent.ts'
 import { requireList, requireText } from './mail/mail-calls.ts'
-import type { HandlersOf } from './registrar.ts'
 
 const log = taggedLog('[AgentHome]')
 
@@ -60,23 +59,22 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     await archiveViaOps(mailbox, { emailId, ...target, sourceFolder, todoId: filledText(todoId) })
   }
 
-  return {
-    homeCleanupBatch: (_window, batch) =>
-      answerLogged('nativeAgent', 'homeCleanupBatch', async () => {
-        const items = requireList(batch?.items)
-        const action = requireText(batch.action)
-        log.info(`cleanup action:${action} count:${items.length}`)
-        if (action !== 'archive') {
-          log.warn(`unsupported_action action:${action}`)
-          return { failed: items.map(item => ({ ...item, reason: `unsupported_action: ${action}` })) }
-        }
-        await mailService.waitForOpening()
-        const failed: (CleanupItem & Readonly<{ reason: string }>)[] = []
-        for (const item of items)
-          await archive(item).catch(error => failed.push({ ...item, reason: messageOf(error) }))
-        if (failed.length > 0)
-          log.warn(`partial_failure action:${action} failed:${failed.length} count:${items.length}`)
-        return { failed }
-      }),
-  } satisfies Partial<HandlersOf<'nativeAgent'>>
+  return answerAgent({
+    async homeCleanupBatch(_window, batch) {
+      const items = requireList(batch?.items)
+      const action = requireText(batch.action)
+      log.info(`cleanup action:${action} count:${items.length}`)
+      if (action !== 'archive') {
+        log.warn(`unsupported_action action:${action}`)
+        return { failed: items.map(item => ({ ...item, reason: `unsupported_action: ${action}` })) }
+      }
+      await mailService.waitForOpening()
+      const failed: (CleanupItem & Readonly<{ reason: string }>)[] = []
+      for (const item of items)
+        await archive(item).catch(error => failed.push({ ...item, reason: messageOf(error) }))
+      if (failed.length > 0)
+        log.warn(`partial_failure action:${action} failed:${failed.length} count:${items.length}`)
+      return { failed }
+    },
+  })
 }

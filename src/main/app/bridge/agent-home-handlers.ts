@@ -7,9 +7,8 @@ import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { TodoMailFailure, TodoStatusChange } from '#shared/types/agent-todo.ts'
-import { answerLogged } from './answer-logged.ts'
+import { answerAgent } from './answer-agent.ts'
 import { requireList, requireText } from './mail/mail-calls.ts'
-import type { HandlersOf } from './registrar.ts'
 
 export type AgentHomeServices = Readonly<{
   nativeAgentHomeService: Pick<NativeAgentHomeService, 'getTodoById' | 'updateTodo'>
@@ -53,50 +52,48 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
     })
   }
 
-  return {
-    homeTodoUpdate: (_window, change) =>
-      answerLogged('nativeAgent', 'homeTodoUpdate', async () => {
-        const update = readChange(change)
-        const anchor = await findAnchor(update)
-        await home.updateTodo(update.todoId, update.status, update.mailChangedAtMs)
-        if (!anchor) return { failed: [] }
-        log.info(`todo completed todo_id:${anchor.todoId} thread_id:${anchor.threadId ?? '-'}`)
-        return { failed: await markAnchorsRead([anchor]) }
-      }),
+  return answerAgent({
+    async homeTodoUpdate(_window, change) {
+      const update = readChange(change)
+      const anchor = await findAnchor(update)
+      await home.updateTodo(update.todoId, update.status, update.mailChangedAtMs)
+      if (!anchor) return { failed: [] }
+      log.info(`todo completed todo_id:${anchor.todoId} thread_id:${anchor.threadId ?? '-'}`)
+      return { failed: await markAnchorsRead([anchor]) }
+    },
 
-    homeTodosUpdate: (_window, changes) =>
-      answerLogged('nativeAgent', 'homeTodosUpdate', async () => {
-        const updates = requireList(changes?.items).map(readChange)
-        log.info(`todos update count:${updates.length}`)
-        const failed: Readonly<{ todoId: string; reason: string }>[] = []
-        const anchors: Anchor[] = []
-        /** Where one to-do has waited in vain for an answer, each of the others would wait as long. */
-        let silence: string | undefined
-        for (const update of updates) {
-          const { todoId, status } = update
-          if (silence !== undefined) {
-            failed.push({ todoId, reason: silence })
-            continue
-          }
-          const anchor = await findAnchor(update)
-          try {
-            await home.updateTodo(todoId, status)
-            if (anchor) anchors.push(anchor)
-          } catch (error) {
-            const reason = messageOf(error)
-            if (error instanceof VURaziError && error.errorCode === 'ConnectionTimeout') silence = reason
-            log.warn(`todo_update_failed todo_id:${todoId} err:${reason}`)
-            failed.push({ todoId, reason })
-          }
+    async homeTodosUpdate(_window, changes) {
+      const updates = requireList(changes?.items).map(readChange)
+      log.info(`todos update count:${updates.length}`)
+      const failed: Readonly<{ todoId: string; reason: string }>[] = []
+      const anchors: Anchor[] = []
+      /** Where one to-do has waited in vain for an answer, each of the others would wait as long. */
+      let silence: string | undefined
+      for (const update of updates) {
+        const { todoId, status } = update
+        if (silence !== undefined) {
+          failed.push({ todoId, reason: silence })
+          continue
         }
-        const mailFailed = await markAnchorsRead(anchors)
-        if (failed.length + mailFailed.length > 0)
-          log.warn(
-            `partial todos_failed:${failed.length} mail_failed:${mailFailed.length} count:${updates.length}`,
-          )
-        return { failed, mailFailed }
-      }),
-  } satisfies Partial<HandlersOf<'nativeAgent'>>
+        const anchor = await findAnchor(update)
+        try {
+          await home.updateTodo(todoId, status)
+          if (anchor) anchors.push(anchor)
+        } catch (error) {
+          const reason = messageOf(error)
+          if (error instanceof VURaziError && error.errorCode === 'ConnectionTimeout') silence = reason
+          log.warn(`todo_update_failed todo_id:${todoId} err:${reason}`)
+          failed.push({ todoId, reason })
+        }
+      }
+      const mailFailed = await markAnchorsRead(anchors)
+      if (failed.length + mailFailed.length > 0)
+        log.warn(
+          `partial todos_failed:${failed.length} mail_failed:${mailFailed.length} count:${updates.length}`,
+        )
+      return { failed, mailFailed }
+    },
+  })
 }
 
 const readChange = (change: TodoStatusChange): TodoStatusChange => {

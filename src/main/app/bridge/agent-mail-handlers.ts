@@ -22,9 +22,8 @@ import type {
   VedovudSendResult,
 } from '#shared/types/agent-mail.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import { answerLogged } from './answer-logged.ts'
+import { answerAgent } from './answer-agent.ts'
 import { requireAccount } from './mail/mail-calls.ts'
-import type { HandlersOf } from './registrar.ts'
 
 export type AgentMailServices = Readonly<{
   nativeAgentHomeService: Pick<NativeAgentHomeService, 'sendVedovud' | 'upsertVedovudDraft'>
@@ -34,18 +33,14 @@ export type AgentMailServices = Readonly<{
 const log = getLogger('main')
 
 export const agentMailHandlers = (services: AgentMailServices) =>
-  ({
+  answerAgent({
     vedovudSend: (_window, params) =>
-      answerLogged('nativeAgent', 'vedovudSend', () =>
-        isImapAccountId(params?.accountId) || hasStoredDraft(services, params)
-          ? sendWithDraft(services, params)
-          : services.nativeAgentHomeService.sendVedovud(params),
-      ),
+      isImapAccountId(params?.accountId) || hasStoredDraft(services, params)
+        ? sendWithDraft(services, params)
+        : services.nativeAgentHomeService.sendVedovud(params),
     vedovudDraftUpsert: (_window, params) =>
-      answerLogged('nativeAgent', 'vedovudDraftUpsert', () =>
-        isImapAccountId(params?.accountId) ? saveOnDevice(services, params) : saveOnServer(services, params),
-      ),
-  }) satisfies Partial<HandlersOf<'nativeAgent'>>
+      isImapAccountId(params?.accountId) ? saveOnDevice(services, params) : saveOnServer(services, params),
+  })
 
 const saveOnDevice = async (
   { mailService }: AgentMailServices,

@@ -3,7 +3,7 @@
 import type { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import type { AgentResumeRequest, AgentStartRequest } from '#shared/types/agent-requests.ts'
-import { answerLogged } from './answer-logged.ts'
+import { answerAgent } from './answer-agent.ts'
 import { type DezarudAgentServices, requireDezarudAgentFeature } from './dezarud-handlers.ts'
 import { answer } from './envelope.ts'
 import type { HandlersOf } from './registrar.ts'
@@ -24,9 +24,11 @@ export const agentOpeningHandlers = (services: AgentOpeningServices) => {
     })
 
   return {
+    ...answerAgent({
+      dezarudChatAgents: () => dezarudService.listChatAgents(),
+    }),
+
     start: (_window, request) => open(request, () => agent.start(request)),
     resume: (_window, request) => open(request, () => agent.resume(request)),
-    dezarudChatAgents: () =>
-      answerLogged('nativeAgent', 'dezarudChatAgents', () => dezarudService.listChatAgents()),
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }

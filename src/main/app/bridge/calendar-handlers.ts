@@ -25,6 +25,35 @@ const GRANTS = {
 export const calendarHandlers = (services: CalendarServices) => {
   const { calendarApi, calendarConnection, calendarService } = services
   return {
+    ...answerCalendar({
+      listEventsCached: (_window, span) => calendarService.listCached(span),
+      listEvents: (_window, request) => calendarService.refreshAndCache(request),
+      async searchEventsLocal(_window, search) {
+        const found = await calendarService.searchCached(requireSearch(search))
+        return { ...found, events: found.events.map(asSearchResult) }
+      },
+      async searchEvents(_window, search) {
+        const found = await calendarApi.searchEvents(requireSearch(search))
+        return { ...found, events: found.events.map(asSearchResult) }
+      },
+      getEvent: (_window, event) => calendarApi.getEvent(event),
+
+      updateEvent: (_window, change) => updateEvent(calendarService, change),
+      respondEvent: (_window, response) => respondEvent(calendarService, response),
+      proposeNewTime: (_window, proposal) => calendarApi.proposeNewTime(proposal),
+      listProposals: (_window, event) => calendarApi.listProposals(event),
+      listDeclinedMeetings: (_window, block) => calendarApi.listDeclinedMeetings(block),
+
+      listAccounts: () => calendarApi.listCalendarAccounts(),
+      listCalendars: () => calendarApi.listCalendars(),
+      listOutlookCategories: (_window, accountEmail) => calendarApi.listOutlookCategories(accountEmail),
+      updateCalendarColor: (_window, change) => calendarApi.updateCalendarColor(change),
+      getNotificationSettings: () => calendarApi.getNotificationSettings(),
+      updateNotificationSettings: (_window, change) => calendarApi.updateNotificationSettings(change),
+      uploadAttachment: (_window, file) => calendarApi.uploadAttachment(file),
+      deleteAttachment: (_window, attachment) => calendarApi.deleteAttachment(attachment),
+    }),
+
     startConnect: (_window, request) =>
       answer(async () => {
         const { platform, scopes, missingScopes } = isRecord(request)
@@ -45,48 +74,6 @@ export const calendarHandlers = (services: CalendarServices) => {
       answer(() =>
         options?.force === true ? calendarConnection.readFresh() : calendarConnection.readCached(),
       ),
-
-    listEventsCached: (_window, span) =>
-      answerCalendar('listEventsCached', () => calendarService.listCached(span)),
-    listEvents: (_window, request) =>
-      answerCalendar('listEvents', () => calendarService.refreshAndCache(request)),
-    searchEventsLocal: (_window, search) =>
-      answerCalendar('searchEventsLocal', async () => {
-        const found = await calendarService.searchCached(requireSearch(search))
-        return { ...found, events: found.events.map(asSearchResult) }
-      }),
-    searchEvents: (_window, search) =>
-      answerCalendar('searchEvents', async () => {
-        const found = await calendarApi.searchEvents(requireSearch(search))
-        return { ...found, events: found.events.map(asSearchResult) }
-      }),
-    getEvent: (_window, event) => answerCalendar('getEvent', () => calendarApi.getEvent(event)),
-
-    updateEvent: (_window, change) =>
-      answerCalendar('updateEvent', () => updateEvent(calendarService, change)),
-    respondEvent: (_window, response) =>
-      answerCalendar('respondEvent', () => respondEvent(calendarService, response)),
-    proposeNewTime: (_window, proposal) =>
-      answerCalendar('proposeNewTime', () => calendarApi.proposeNewTime(proposal)),
-    listProposals: (_window, event) =>
-      answerCalendar('listProposals', () => calendarApi.listProposals(event)),
-    listDeclinedMeetings: (_window, block) =>
-      answerCalendar('listDeclinedMeetings', () => calendarApi.listDeclinedMeetings(block)),
-
-    listAccounts: () => answerCalendar('listAccounts', () => calendarApi.listCalendarAccounts()),
-    listCalendars: () => answerCalendar('listCalendars', () => calendarApi.listCalendars()),
-    listOutlookCategories: (_window, accountEmail) =>
-      answerCalendar('listOutlookCategories', () => calendarApi.listOutlookCategories(accountEmail)),
-    updateCalendarColor: (_window, change) =>
-      answerCalendar('updateCalendarColor', () => calendarApi.updateCalendarColor(change)),
-    getNotificationSettings: () =>
-      answerCalendar('getNotificationSettings', () => calendarApi.getNotificationSettings()),
-    updateNotificationSettings: (_window, change) =>
-      answerCalendar('updateNotificationSettings', () => calendarApi.updateNotificationSettings(change)),
-    uploadAttachment: (_window, file) =>
-      answerCalendar('uploadAttachment', () => calendarApi.uploadAttachment(file)),
-    deleteAttachment: (_window, attachment) =>
-      answerCalendar('deleteAttachment', () => calendarApi.deleteAttachment(attachment)),
   } satisfies Partial<HandlersOf<'calendar'>>
 }
 

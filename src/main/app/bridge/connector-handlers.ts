@@ -10,8 +10,9 @@ import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { Shell } from '#platform/system/shell.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { oauthReturnAddress } from '../account/incremental-oauth.ts'
-import { answerLogged, logFailedCall } from './answer-logged.ts'
+import { answerAgent } from './answer-agent.ts'
 import { answer } from './envelope.ts'
+import { logFailedCall } from './log-failed-call.ts'
 import type { HandlersOf } from './registrar.ts'
 
 export type ConnectorServices = Readonly<{
@@ -26,32 +27,17 @@ const log = taggedLog('[Connectors]')
 
 export const connectorHandlers = (services: ConnectorServices) => {
   const { auth, emailApi, environment, shell, nativeAgentConnectorsService: connectors } = services
-  const answerConnectors = <Result>(operation: string, work: () => Result) =>
-    answerLogged('nativeAgent', operation, work)
 
   return {
-    connectorsList: () => answerConnectors('connectorsList', connectors.listInstalled),
-    connectorsCatalog: () => answerConnectors('connectorsCatalog', connectors.getCatalog),
-    connectorsAllowlist: () => answerConnectors('connectorsAllowlist', connectors.getAllowlist),
-    connectorsWebOrigin: () => answerConnectors('connectorsWebOrigin', connectors.webOrigin),
-    connectorsRevoke: (_window, connector) =>
-      answerConnectors('connectorsRevoke', () => connectors.revokeOAuth(connector.revokeUrl)),
-    connectorsUninstallMcp: (_window, tool) =>
-      answerConnectors('connectorsUninstallMcp', () => connectors.uninstallMcp(tool.mcpId)),
+    ...answerAgent({
+      connectorsList: () => connectors.listInstalled(),
+      connectorsCatalog: () => connectors.getCatalog(),
+      connectorsAllowlist: () => connectors.getAllowlist(),
+      connectorsWebOrigin: () => connectors.webOrigin(),
+      connectorsRevoke: (_window, connector) => connectors.revokeOAuth(connector.revokeUrl),
+      connectorsUninstallMcp: (_window, tool) => connectors.uninstallMcp(tool.mcpId),
 
-    connectorsConnectLight: (_window, login) =>
-      answer(async () => {
-        try {
-          await connectors.connectLight(login)
-        } catch (error) {
-          // The server may quote a part of the key.
-          logFailedCall('nativeAgent', 'connectorsConnectLight', safeMessageOf(error))
-          throw error
-        }
-      }),
-
-    connectorsOpenOAuth: (_window, request) =>
-      answerConnectors('connectorsOpenOAuth', async () => {
+      async connectorsOpenOAuth(_window, request) {
         const oauthUrl = filledText(request?.oauthUrl)
         if (!oauthUrl) throw new Error('missing oauthUrl')
         const page = new URL(connectors.absoluteUrl(oauthUrl))
@@ -65,7 +51,18 @@ export const connectorHandlers = (services: ConnectorServices) => {
         }
         requireSession()
         await shell.openAddress(page.href)
-        return true as const
+      },
+    }),
+
+    connectorsConnectLight: (_window, login) =>
+      answer(async () => {
+        try {
+          await connectors.connectLight(login)
+        } catch (error) {
+          // The server may quote a part of the key.
+          logFailedCall('nativeAgent', 'connectorsConnectLight', safeMessageOf(error))
+          throw error
+        }
       }),
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }

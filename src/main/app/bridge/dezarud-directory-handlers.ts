@@ -1,6 +1,5 @@
 import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
-import { answerLogged } from './answer-logged.ts'
-import type { HandlersOf } from './registrar.ts'
+import { answerAgent } from './answer-agent.ts'
 
 export type DezarudDirectoryServices = Readonly<{
   dezarudService: Pick<
@@ -10,14 +9,10 @@ export type DezarudDirectoryServices = Readonly<{
 }>
 
 export const dezarudDirectoryHandlers = ({ dezarudService }: DezarudDirectoryServices) =>
-  ({
-    dezarudAgentsCached: () =>
-      answerLogged('nativeAgent', 'dezarudAgentsCached', () => dezarudService.cachedAgents()),
-    dezarudAgents: () => answerLogged('nativeAgent', 'dezarudAgents', () => dezarudService.refreshAgents()),
+  answerAgent({
+    dezarudAgentsCached: () => dezarudService.cachedAgents(),
+    dezarudAgents: () => dezarudService.refreshAgents(),
     dezarudMemberSearch: (_window, search) =>
-      answerLogged('nativeAgent', 'dezarudMemberSearch', () =>
-        dezarudService.searchMembers(search.serverId, search.query, search.limit),
-      ),
-    dezarudResolve: (_window, selection) =>
-      answerLogged('nativeAgent', 'dezarudResolve', () => dezarudService.resolveDestination(selection)),
-  }) satisfies Partial<HandlersOf<'nativeAgent'>>
+      dezarudService.searchMembers(search.serverId, search.query, search.limit),
+    dezarudResolve: (_window, selection) => dezarudService.resolveDestination(selection),
+  })

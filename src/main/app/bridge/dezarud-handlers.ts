@@ -12,10 +12,9 @@ import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import type { GroupMeeting } from '#shared/types/meeting-group.ts'
-import { answerLogged } from './answer-logged.ts'
+import { answerAgent } from './answer-agent.ts'
 import { isPlainText, isPlainTextList } from './checked-texts.ts'
 import { isDezarudAgentEnabled, isDogfoodUser } from './gates.ts'
-import type { HandlersOf } from './registrar.ts'
 
 type UserServices = Readonly<{ userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'> }>
 
@@ -59,30 +58,26 @@ export const requireDezarudAgentFeature = async (
 export const meetingGroupHandlers = (services: MeetingGroupServices) => {
   const { userInfo, config, dezarudService, environment, shell } = services
 
-  const answer = <Result>(operation: string, work: () => Promise<Result>) =>
-    answerLogged('nativeAgent', operation, async () => {
-      if (!(await isDogfoodUser(userInfo)) || !config.getCalendarDezarudGroupChatEnabled())
-        throw new Error('calendar_group_not_enabled')
-      return work()
-    })
+  const requireFeature = async (): Promise<void> => {
+    if (!(await isDogfoodUser(userInfo)) || !config.getCalendarDezarudGroupChatEnabled())
+      throw new Error('calendar_group_not_enabled')
+  }
 
-  return {
-    dezarudCalendarGroup: (_window, icalUid) =>
-      answer('dezarudCalendarGroup', async () => {
+  return answerAgent(
+    {
+      async dezarudCalendarGroup(_window, icalUid) {
         if (!isPlainText(icalUid, MAXIMUM_UID_LENGTH)) throw new Error('invalid_args')
         return dezarudService.getCalendarGroup(icalUid)
-      }),
+      },
 
-    dezarudCalendarGroupCreate: (_window, given) =>
-      answer('dezarudCalendarGroupCreate', async () => {
+      async dezarudCalendarGroupCreate(_window, given) {
         const { serverId, event } = recordOf(given)
         if (!isPlainText(serverId, MAXIMUM_ID_LENGTH) || !isGroupMeeting(event))
           throw new Error('invalid_args')
         return dezarudService.createCalendarGroup(serverId, event)
-      }),
+      },
 
-    dezarudCalendarGroupOpen: (_window, given) =>
-      answer('dezarudCalendarGroupOpen', async () => {
+      async dezarudCalendarGroupOpen(_window, given) {
         const { serverId, icalUid } = recordOf(given)
         if (!isPlainText(serverId, MAXIMUM_ID_LENGTH) || !isPlainText(icalUid, MAXIMUM_UID_LENGTH))
           throw new Error('invalid_args')
@@ -91,11 +86,9 @@ export const meetingGroupHandlers = (services: MeetingGroupServices) => {
         if (!available || group.serverId !== serverId || !workspaceSlug || !channelId)
           throw new Error('calendar_group_unavailable')
         await shell.openAddress(environment.getURL(dezarudChannelPath(workspaceSlug, channelId)))
-        return true as const
-      }),
+      },
 
-    dezarudCalendarGroupInvite: (_window, given) =>
-      answer('dezarudCalendarGroupInvite', async () => {
+      async dezarudCalendarGroupInvite(_window, given) {
         const { serverId, channelId, emails } = recordOf(given)
         const isValid =
           isPlainText(serverId, MAXIMUM_ID_LENGTH) &&
@@ -104,8 +97,10 @@ export const meetingGroupHandlers = (services: MeetingGroupServices) => {
           emails.length > 0
         if (!isValid) throw new Error('invalid_args')
         return dezarudService.inviteCalendarGroupAttendees(serverId, channelId, emails)
-      }),
-  } satisfies Partial<HandlersOf<'nativeAgent'>>
+      },
+    },
+    requireFeature,
+  )
 }
 
 const isGroupMeeting = (value: unknown): value is GroupMeeting =>

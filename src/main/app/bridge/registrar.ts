@@ -1,5 +1,6 @@
 // Joins the calls of the pages to their handlers. A namespace's handlers are a file beside this one, typed with
 // `satisfies HandlersOf<'window'>`; a large namespace is several files with `satisfies Partial<HandlersOf<'mail'>>`.
+// Where the log names the operation that has failed, `makeHandlers` tells each handler its name.
 
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'

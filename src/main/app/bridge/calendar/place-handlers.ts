@@ -1,6 +1,5 @@
 import type { LocationSearchService } from '#main/calendar/place-search.ts'
 import type { PublicHolidayService } from '#main/calendar/public-holidays.ts'
-import type { HandlersOf } from '../registrar.ts'
 import { answerCalendar } from './answer-calendar.ts'
 
 export type PlaceServices = Readonly<{
@@ -9,9 +8,8 @@ export type PlaceServices = Readonly<{
 }>
 
 export const placeHandlers = ({ placeSearch, publicHolidays }: PlaceServices) =>
-  ({
-    publicHolidays: (_window, request) =>
-      answerCalendar('publicHolidays', () => publicHolidays.getHolidays(request)),
-    holidayCountries: () => answerCalendar('holidayCountries', () => publicHolidays.getCountries()),
-    searchLocations: (_window, search) => answerCalendar('searchLocations', () => placeSearch.search(search)),
-  }) satisfies Partial<HandlersOf<'calendar'>>
+  answerCalendar({
+    publicHolidays: (_window, request) => publicHolidays.getHolidays(request),
+    holidayCountries: () => publicHolidays.getCountries(),
+    searchLocations: (_window, search) => placeSearch.search(search),
+  })

@@ -25,7 +25,7 @@ import type { LateFailure } from '#shared/types/mail-changes.ts'
 import { answer, fail } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { tellIfClosed } from './late-failure.ts'
-import { answerMail, type MailServices, readUpload, requireText } from './mail-calls.ts'
+import { answerMail, answerMailCalls, type MailServices, readUpload, requireText } from './mail-calls.ts'
 
 export type AttachmentServices = MailServices &
   Readonly<{
@@ -101,13 +101,15 @@ export const attachmentHandlers = (services: AttachmentServices) => {
     })
 
   return {
+    ...answerMailCalls(mailService, {
+      fetchAttachmentBytesFromStorageUrl: async (_window, file) => ({
+        bytes: await readStored(textOf(file?.storageUrl), textOf(file?.filename)),
+      }),
+    }),
+
     fetchAttachmentBytes: (_window, file) =>
       answerFile('fetchAttachmentBytes', file, async wanted => ({
         bytes: await readAttachment(sources, wanted, 'preview', 'fetchAttachmentBytes'),
-      })),
-    fetchAttachmentBytesFromStorageUrl: (_window, file) =>
-      answerMail(mailService, 'fetchAttachmentBytesFromStorageUrl', async () => ({
-        bytes: await readStored(textOf(file?.storageUrl), textOf(file?.filename)),
       })),
 
     downloadAttachment: async (window, file) =>

@@ -14,10 +14,8 @@ import { assertLease } from '#main/mail/sync/write-guards.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { folderForLog } from '#shared/telemetry/values.ts'
 import type { BatchChange, BatchOutcome, SourceFolder } from '#shared/types/mail-changes.ts'
-import type { HandlersOf } from '../registrar.ts'
 import {
-  answerMail,
-  confirmMail,
+  answerMailCalls,
   type MailServices,
   requireAccount,
   requireBoolean,
@@ -59,68 +57,43 @@ export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
     return outcome
   }
 
-  return {
-    markReadBatch: (_window, batch) =>
-      confirmMail(
-        mailService,
-        'markReadBatch',
-        () => markReadBatchViaOps(mailbox, { ...readBatch(batch), isRead: requireBoolean(batch.isRead) }),
-        countOf(batch),
-      ),
-    toggleStarBatch: (_window, batch) =>
-      confirmMail(
-        mailService,
-        'toggleStarBatch',
-        () =>
-          _requireOps(mailbox).toggleStarBatch({
-            ...readBatch(batch),
-            isStarred: requireBoolean(batch.isStarred),
-          }),
-        countOf(batch),
-      ),
-    archiveBatch: (_window, batch) =>
-      answerMail(
-        mailService,
-        'archiveBatch',
-        async () => {
-          log.info(`[Bridge] mailArchiveBatch ${countOf(batch)}`)
-          const { direct, queued } = splitBatch(batch)
-          const served = await askServer(direct, () => emailApi.archiveBatch(direct))
-          const accepted = await archiveBatchViaOps(mailbox, queued)
-          return { ...joinOutcomes(served, accepted), opIds: accepted.opIds }
-        },
-        countOf(batch),
-      ),
-    moveToFolderBatch: (_window, batch) =>
-      answerMail(
-        mailService,
-        'moveToFolderBatch',
-        async () => {
-          const targetFolderId = requireText(batch?.targetFolderId)
-          log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)} target:${folderForLog(targetFolderId)}`)
-          const { direct, queued } = splitBatch(batch)
-          const served = await askServer(direct, () => emailApi.moveToFolderBatch(direct, targetFolderId))
-          const move = { ...queued, targetFolderId, isUndo: batch.isUndo === true }
-          return joinOutcomes(served, await moveToFolderBatchViaOps(mailbox, move))
-        },
-        countOf(batch),
-      ),
-    deleteBatch: (_window, batch) =>
-      answerMail(
-        mailService,
-        'deleteBatch',
-        async () => {
-          const { direct, queued } = splitBatch(batch, batch)
-          const accepted = await deleteBatchViaOps(mailbox, queued)
-          const served = await askServer(direct, () => emailApi.deleteBatch(direct))
-          const deletedIds = new Set(served.success)
-          for (const { emailId, accountId } of direct)
-            if (deletedIds.has(emailId)) await mailService.controlPlane.removeLocal(emailId, accountId)
-          return { ...joinOutcomes(accepted, served), opIds: accepted.opIds }
-        },
-        countOf(batch),
-      ),
-  } satisfies Partial<HandlersOf<'mail'>>
+  return answerMailCalls(
+    mailService,
+    {
+      markReadBatch: (_window, batch) =>
+        markReadBatchViaOps(mailbox, { ...readBatch(batch), isRead: requireBoolean(batch.isRead) }),
+      toggleStarBatch: (_window, batch) =>
+        _requireOps(mailbox).toggleStarBatch({
+          ...readBatch(batch),
+          isStarred: requireBoolean(batch.isStarred),
+        }),
+      async archiveBatch(_window, batch) {
+        log.info(`[Bridge] mailArchiveBatch ${countOf(batch)}`)
+        const { direct, queued } = splitBatch(batch)
+        const served = await askServer(direct, () => emailApi.archiveBatch(direct))
+        const accepted = await archiveBatchViaOps(mailbox, queued)
+        return { ...joinOutcomes(served, accepted), opIds: accepted.opIds }
+      },
+      async moveToFolderBatch(_window, batch) {
+        const targetFolderId = requireText(batch?.targetFolderId)
+        log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)} target:${folderForLog(targetFolderId)}`)
+        const { direct, queued } = splitBatch(batch)
+        const served = await askServer(direct, () => emailApi.moveToFolderBatch(direct, targetFolderId))
+        const move = { ...queued, targetFolderId, isUndo: batch.isUndo === true }
+        return joinOutcomes(served, await moveToFolderBatchViaOps(mailbox, move))
+      },
+      async deleteBatch(_window, batch) {
+        const { direct, queued } = splitBatch(batch, batch)
+        const accepted = await deleteBatchViaOps(mailbox, queued)
+        const served = await askServer(direct, () => emailApi.deleteBatch(direct))
+        const deletedIds = new Set(served.success)
+        for (const { emailId, accountId } of direct)
+          if (deletedIds.has(emailId)) await mailService.controlPlane.removeLocal(emailId, accountId)
+        return { ...joinOutcomes(accepted, served), opIds: accepted.opIds }
+      },
+    },
+    countOf,
+  )
 }
 
 const countOf = (batch: BatchChange): string =>

@@ -10,8 +10,7 @@ import { folderForLog } from '#shared/telemetry/values.ts'
 import type { MessageChange, MessageRemoval, ThreadChange } from '#shared/types/mail-changes.ts'
 import type { HandlersOf } from '../registrar.ts'
 import {
-  answerMail,
-  confirmMail,
+  answerMailCalls,
   type MailServices,
   requireAccount,
   requireBoolean,
@@ -46,28 +45,48 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
   })
 
   return {
-    markRead: (_window, change) =>
-      confirmMail(mailService, 'markRead', () =>
+    ...answerMailCalls(mailService, {
+      markRead: (_window, change) =>
         queue().markRead({ ...readMessage(change), isRead: requireBoolean(change.isRead) }),
-      ),
-    toggleStar: (_window, change) =>
-      confirmMail(mailService, 'toggleStar', () =>
+      toggleStar: (_window, change) =>
         queue().toggleStar({ ...readMessage(change), isStarred: requireBoolean(change.isStarred) }),
-      ),
-    archive: (_window, change) =>
-      answerMail(mailService, 'archive', () => archiveViaOps(mailbox, readRemoval(change))),
-    remove: (_window, change) =>
-      answerMail(mailService, 'remove', () =>
+      archive: (_window, change) => archiveViaOps(mailbox, readRemoval(change)),
+      remove: (_window, change) =>
         queue().deleteEmail({
           ...readRemoval(change),
           folderWellKnownName: filledText(change.folderWellKnownName),
         }),
-      ),
-    moveToFolder: (_window, change) =>
-      answerMail(
-        mailService,
-        'moveToFolder',
-        async () => {
+      markSpam: (_window, change) => queue().markSpam(readVerdict(change)),
+      markNotSpam: (_window, change) =>
+        queue().notSpam({ ...readVerdict(change), restoreFolderId: filledText(change.restoreFolderId) }),
+      reportPhishing: (_window, change) => queue().reportPhishing(readVerdict(change)),
+
+      threadMove: (_window, change) =>
+        queue().threadMove({ ...readThread(change), targetFolderId: requireText(change.targetFolderId) }),
+      threadArchive: (_window, change) => queue().threadArchive(readThread(change)),
+      threadTrash: (_window, change) => queue().threadTrash(readThread(change)),
+
+      undoRemoval: (_window, request) =>
+        queue().undoRemoval({ ...request, opIds: requireList(request?.opIds).map(requireText) }),
+      sendHeldMoves: (_window, folder) =>
+        queue().sendHeldMoves(requireText(folder.accountId), requireText(folder.folderId)),
+      createFolder: (_window, folder) =>
+        createFolder(mailbox, {
+          folderName: requireText(folder?.folderName),
+          accountId: requireAccount(mailService, folder.accountId).accountId,
+          parentFolderId: filledText(folder.parentFolderId),
+        }).catch(error => {
+          // Another device has made it, and the user looks for it here.
+          if (error instanceof MailApiError && error.code === 'DUPLICATE_NAME')
+            void mailService.refreshAccountsFromServer({ force: true, reason: 'folder-made' })
+          throw error
+        }),
+    }),
+
+    ...answerMailCalls(
+      mailService,
+      {
+        async moveToFolder(_window, change) {
           const { source, ...message } = readMessage(change)
           const targetFolderId = requireText(change.targetFolderId)
           const sourceFolder = filledText(change.folderId)
@@ -89,46 +108,8 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           await emailApi.moveToFolder({ ...message, folderId: targetFolderId })
           return true
         },
-        `email_id:${change?.emailId}`,
-      ),
-    markSpam: (_window, change) =>
-      confirmMail(mailService, 'markSpam', () => queue().markSpam(readVerdict(change))),
-    markNotSpam: (_window, change) =>
-      confirmMail(mailService, 'markNotSpam', () =>
-        queue().notSpam({ ...readVerdict(change), restoreFolderId: filledText(change.restoreFolderId) }),
-      ),
-    reportPhishing: (_window, change) =>
-      confirmMail(mailService, 'reportPhishing', () => queue().reportPhishing(readVerdict(change))),
-
-    threadMove: (_window, change) =>
-      confirmMail(mailService, 'threadMove', () =>
-        queue().threadMove({ ...readThread(change), targetFolderId: requireText(change.targetFolderId) }),
-      ),
-    threadArchive: (_window, change) =>
-      answerMail(mailService, 'threadArchive', () => queue().threadArchive(readThread(change))),
-    threadTrash: (_window, change) =>
-      answerMail(mailService, 'threadTrash', () => queue().threadTrash(readThread(change))),
-
-    undoRemoval: (_window, request) =>
-      answerMail(mailService, 'undoRemoval', () =>
-        queue().undoRemoval({ ...request, opIds: requireList(request?.opIds).map(requireText) }),
-      ),
-    sendHeldMoves: (_window, folder) =>
-      confirmMail(mailService, 'sendHeldMoves', () =>
-        queue().sendHeldMoves(requireText(folder.accountId), requireText(folder.folderId)),
-      ),
-    createFolder: (_window, folder) =>
-      answerMail(mailService, 'createFolder', () =>
-        createFolder(mailbox, {
-          folderName: requireText(folder?.folderName),
-          accountId: requireAccount(mailService, folder.accountId).accountId,
-          parentFolderId: filledText(folder.parentFolderId),
-        }).catch(error => {
-          // Another device has made it, and the user looks for it here.
-          if (error instanceof MailApiError && error.code === 'DUPLICATE_NAME')
-            void mailService.refreshAccountsFromServer({ force: true, reason: 'folder-made' })
-          throw error
-        }),
-      ),
+      },
+      (change: MessageChange) => `email_id:${change?.emailId}`,
+    ),
   } satisfies Partial<HandlersOf<'mail'>>
 }

@@ -8,13 +8,24 @@ import { checkedCode } from '#shared/telemetry/values.ts'
 import { fail } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { isImapSmtpLogin, readAddAccountOptions } from './connect-arguments.ts'
-import { answerMail, confirmMail, type MailServices, requireText } from './mail-calls.ts'
+import { answerMail, answerMailCalls, type MailServices, requireText } from './mail-calls.ts'
 
 const log = getLogger('main')
 
 export const connectHandlers = ({ emailApi, mailService }: MailServices) => {
   const mailbox = mailService.context
   return {
+    ...answerMailCalls(mailService, {
+      discoverImapSmtp: (_window, email) => emailApi.discoverImapSmtpSettings(requireText(email)),
+      listImapSmtpCatalog: () => emailApi.listImapSmtpCatalog(),
+      listImapSmtpPresets: () => emailApi.listImapSmtpPresets(),
+      startImapAgentHandoff: (_window, request) =>
+        emailApi.startImapAgentHandoff({
+          email: requireText(request?.email),
+          prompt: requireText(request?.prompt),
+        }),
+    }),
+
     addAccount(_window, provider, options) {
       const details = `provider:${checkedCode(provider) ?? 'unknown'}`
       log.info(`[Bridge] ${channelOf('mail', 'addAccount')} ${details}`)
@@ -23,7 +34,7 @@ export const connectHandlers = ({ emailApi, mailService }: MailServices) => {
           throw new Error(`Unsupported provider: ${String(provider)}`)
         await addAccount(mailbox, provider, readAddAccountOptions(options))
       }
-      return confirmMail(mailService, 'addAccount', start, details)
+      return answerMail(mailService, 'addAccount', start, details)
     },
 
     async connectImapSmtp(_window, login) {
@@ -33,19 +44,5 @@ export const connectHandlers = ({ emailApi, mailService }: MailServices) => {
       log.info(`[Bridge] ${channelOf('mail', 'connectImapSmtp')} ${details}`)
       return answerMail(mailService, 'connectImapSmtp', () => connectImapSmtpAccount(mailbox, login), details)
     },
-
-    discoverImapSmtp: (_window, email) =>
-      answerMail(mailService, 'discoverImapSmtp', () =>
-        emailApi.discoverImapSmtpSettings(requireText(email)),
-      ),
-    listImapSmtpCatalog: () => answerMail(mailService, 'listImapSmtpCatalog', emailApi.listImapSmtpCatalog),
-    listImapSmtpPresets: () => answerMail(mailService, 'listImapSmtpPresets', emailApi.listImapSmtpPresets),
-    startImapAgentHandoff: (_window, request) =>
-      answerMail(mailService, 'startImapAgentHandoff', () =>
-        emailApi.startImapAgentHandoff({
-          email: requireText(request?.email),
-          prompt: requireText(request?.prompt),
-        }),
-      ),
   } satisfies Partial<HandlersOf<'mail'>>
 }

@@ -6,8 +6,7 @@ import { isRecord } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
 import type { DezarudForward } from '#shared/types/dezarud-forward.ts'
 import { isStrictText } from '../checked-texts.ts'
-import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireText } from './mail-calls.ts'
 
 export type DezarudForwardServices = MailServices &
   Readonly<{ environment: Pick<EnvProvider, 'getURL'>; shell: Pick<Shell, 'openAddress'> }>
@@ -33,29 +32,26 @@ export const dezarudForwardHandlers = ({
   shell,
 }: DezarudForwardServices) => {
   const channelIds = new Set<string>()
-  return {
-    forwardToDezarud: (_window, given) =>
-      answerMail(mailService, 'forwardToDezarud', async () => {
-        const forward = readForward(given)
-        const { accountId } = forward
-        const accountEmail = mailService.getAccountEmail(accountId)
-        const platform = wordOf(['gmail', 'outlook', 'imap'], mailService.getAccountPlatform(accountId))
-        if (accountEmail === null || !platform) throw new Error('account_not_registered')
-        // An IMAP message may have moved while its window stayed for the note that goes along.
-        const messageId = _requireOps(mailService.context).movedIds.resolve(forward.messageId)
-        const result = await emailApi.forwardToDezarud({ ...forward, messageId, accountEmail, platform })
-        channelIds.add(result.channelId)
-        return result
-      }),
+  return answerMailCalls(mailService, {
+    async forwardToDezarud(_window, given) {
+      const forward = readForward(given)
+      const { accountId } = forward
+      const accountEmail = mailService.getAccountEmail(accountId)
+      const platform = wordOf(['gmail', 'outlook', 'imap'], mailService.getAccountPlatform(accountId))
+      if (accountEmail === null || !platform) throw new Error('account_not_registered')
+      // An IMAP message may have moved while its window stayed for the note that goes along.
+      const messageId = _requireOps(mailService.context).movedIds.resolve(forward.messageId)
+      const result = await emailApi.forwardToDezarud({ ...forward, messageId, accountEmail, platform })
+      channelIds.add(result.channelId)
+      return result
+    },
 
-    openDezarudChannel: (_window, channel) =>
-      answerMail(mailService, 'openDezarudChannel', async () => {
-        const slug = requireText(channel?.workspaceSlug)
-        if (!channelIds.has(channel.channelId)) throw new Error('invalid_args')
-        await shell.openAddress(environment.getURL(dezarudChannelPath(slug, channel.channelId)))
-        return true as const
-      }),
-  } satisfies Partial<HandlersOf<'mail'>>
+    async openDezarudChannel(_window, channel) {
+      const slug = requireText(channel?.workspaceSlug)
+      if (!channelIds.has(channel.channelId)) throw new Error('invalid_args')
+      await shell.openAddress(environment.getURL(dezarudChannelPath(slug, channel.channelId)))
+    },
+  })
 }
 
 const readForward = (given: unknown): DezarudForward => {

@@ -18,7 +18,7 @@ import {
   requireFolderKey,
   requireIsoTime,
 } from './list-arguments.ts'
-import { answerMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireAccount, requireText } from './mail-calls.ts'
 
 export const listHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
@@ -33,20 +33,8 @@ export const listHandlers = ({ mailService }: MailServices) => {
   }
 
   return {
-    listWindowRead: (_window, request) =>
-      answerMail(
-        mailService,
-        'listWindowRead',
-        () => {
-          const parsed = parseWindowRequest(request)
-          if (parsed.accountId) requireAccountId(parsed.accountId)
-          return listWindowRead(mailbox, parsed)
-        },
-        `op:${textOf(recordOf(request).op)}`,
-      ),
-
-    listFromCache: (_window, request) =>
-      answerMail(mailService, 'listFromCache', () => {
+    ...answerMailCalls(mailService, {
+      listFromCache(_window, request) {
         const { accountId, folderId, offset, limit } = recordOf(request)
         return listFromCache(mailbox, {
           accountId: requireAccountId(accountId),
@@ -55,10 +43,9 @@ export const listHandlers = ({ mailService }: MailServices) => {
           ...parseLimit(limit),
           ...parseFilters(request),
         })
-      }),
+      },
 
-    listFromNetwork: (_window, request) =>
-      answerMail(mailService, 'listFromNetwork', () => {
+      listFromNetwork(_window, request) {
         const { accountId, folderId, limit, includeBody, pageToken, beforeDate } = recordOf(request)
         return listFromRemote(mailbox, {
           accountId: requireAccount(mailService, accountId).accountId,
@@ -69,10 +56,9 @@ export const listHandlers = ({ mailService }: MailServices) => {
           ...parseLimit(limit),
           ...parseFilters(request),
         })
-      }),
+      },
 
-    listFromCacheAggregate: (_window, request) =>
-      answerMail(mailService, 'listFromCacheAggregate', async () => {
+      async listFromCacheAggregate(_window, request) {
         const { folderKey, limit, beforeDate, applyFloor } = recordOf(request)
         const page = await listFromCacheAggregate(mailbox, {
           folderKey: requireFolderKey(folderKey),
@@ -82,43 +68,50 @@ export const listHandlers = ({ mailService }: MailServices) => {
           ...parseFilters(request),
         })
         return { ...page, total: page.emails.length, syncToken: null, pageToken: null }
-      }),
+      },
 
-    kickoffAggregateSync: (_window, request) =>
-      answerMail(mailService, 'kickoffAggregateSync', () => {
+      kickoffAggregateSync(_window, request) {
         const { folderKey, force } = recordOf(request)
         return kickoffAggregateSync(mailbox, {
           folderKey: requireFolderKey(folderKey),
           force: force === true,
           ...parseFilters(request),
         })
-      }),
+      },
 
-    loadMoreAggregate: (_window, request) =>
-      answerMail(mailService, 'loadMoreAggregate', () =>
+      loadMoreAggregate: (_window, request) =>
         loadMoreAggregate(mailbox, {
           folderKey: requireFolderKey(recordOf(request).folderKey),
           ...parseFilters(request),
         }),
-      ),
 
-    setActiveFolder: (_window, request) =>
-      answerMail(mailService, 'setActiveFolder', () => {
+      setActiveFolder(_window, request) {
         const { accountId, folderId } = requireFolder(request)
         mailService.setActiveFolder(accountId, folderId)
-      }),
+      },
 
-    updateFolder: (_window, request) =>
-      answerMail(mailService, 'updateFolder', () => {
+      updateFolder(_window, request) {
         const { accountId, folderId } = requireFolder(request)
         return mailService.updateFolderManual(accountId, folderId)
-      }),
+      },
 
-    reconcileViewport: (_window, request) =>
-      answerMail(mailService, 'reconcileViewport', () => {
+      reconcileViewport(_window, request) {
         const { accountId, folderId } = requireFolder(request)
         const [fromDate, toDate] = [requireIsoTime(request.fromDate), requireIsoTime(request.toDate)]
         return mailService.reconcileViewport(accountId, folderId, fromDate, toDate)
-      }),
+      },
+    }),
+
+    ...answerMailCalls(
+      mailService,
+      {
+        listWindowRead(_window, request) {
+          const parsed = parseWindowRequest(request)
+          if (parsed.accountId) requireAccountId(parsed.accountId)
+          return listWindowRead(mailbox, parsed)
+        },
+      },
+      request => `op:${textOf(recordOf(request).op)}`,
+    ),
   } satisfies Partial<HandlersOf<'mail'>>
 }

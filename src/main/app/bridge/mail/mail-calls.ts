@@ -7,8 +7,9 @@ import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
-import { logFailedCall } from '../answer-logged.ts'
 import { answer } from '../envelope.ts'
+import { logFailedCall } from '../log-failed-call.ts'
+import { type KnownWorks, makeHandlers, type WorksOf } from '../make-handlers.ts'
 
 export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
 
@@ -32,13 +33,15 @@ export const answerMail = <Result>(
     }
   })
 
-/** The same for work without a result. */
-export const confirmMail = (
+/** The same for a table of handlers. `describe` tells the log about a failed request. */
+export const answerMailCalls = <Works extends WorksOf<'mail'>>(
   mailService: MailService,
-  operation: string,
-  work: () => Promise<void>,
-  details?: string,
-) => answerMail(mailService, operation, () => work().then(() => true as const), details)
+  works: KnownWorks<'mail', Works>,
+  describe?: (request: never) => string,
+) =>
+  makeHandlers<'mail', Works>(works, (operation, work, request) =>
+    answerMail(mailService, operation, work, describe?.(request as never)),
+  )
 
 export const requireBoolean = (value: unknown): boolean => {
   if (typeof value !== 'boolean') throw new Error('invalid_args')

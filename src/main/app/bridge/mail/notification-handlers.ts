@@ -10,33 +10,20 @@ import {
   setLegacyNotificationMode,
   setNotificationMode,
 } from '#main/mail/mailbox/notifications/settings.ts'
-import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireText } from './mail-calls.ts'
 
 export const notificationHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
-  return {
-    getNotificationSettings: () =>
-      answerMail(mailService, 'getNotificationSettings', () => getCloudNotificationSettings(mailbox)),
-    getLegacyNotificationMode: () =>
-      answerMail(mailService, 'getLegacyNotificationMode', () => getLegacyNotificationMode(mailbox)),
-    listNotificationAccounts: () =>
-      answerMail(mailService, 'listNotificationAccounts', () => listNotificationAccounts(mailbox)),
-    setLegacyNotificationMode: (_window, mode) =>
-      answerMail(mailService, 'setLegacyNotificationMode', () => setLegacyNotificationMode(mailbox, mode)),
+  return answerMailCalls(mailService, {
+    getNotificationSettings: () => getCloudNotificationSettings(mailbox),
+    getLegacyNotificationMode: () => getLegacyNotificationMode(mailbox),
+    listNotificationAccounts: () => listNotificationAccounts(mailbox),
+    setLegacyNotificationMode: (_window, mode) => setLegacyNotificationMode(mailbox, mode),
     setEnhancedNotificationsEnabled: (_window, isEnabled) =>
-      answerMail(mailService, 'setEnhancedNotificationsEnabled', () =>
-        setEnhancedNotificationsEnabled(mailbox, isEnabled),
-      ),
-    setNotificationMode: (_window, mode) =>
-      answerMail(mailService, 'setNotificationMode', () => setNotificationMode(mailbox, mode)),
+      setEnhancedNotificationsEnabled(mailbox, isEnabled),
+    setNotificationMode: (_window, mode) => setNotificationMode(mailbox, mode),
     setAccountNotificationMode: (_window, accountId, mode) =>
-      answerMail(mailService, 'setAccountNotificationMode', () =>
-        setAccountNotificationMode(mailbox, requireText(accountId), mode),
-      ),
-    resetDeviceNotificationSettings: () =>
-      answerMail(mailService, 'resetDeviceNotificationSettings', () =>
-        resetDeviceNotificationSettings(mailbox),
-      ),
-  } satisfies Partial<HandlersOf<'mail'>>
+      setAccountNotificationMode(mailbox, requireText(accountId), mode),
+    resetDeviceNotificationSettings: () => resetDeviceNotificationSettings(mailbox),
+  })
 }

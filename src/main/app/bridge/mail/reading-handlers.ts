@@ -9,78 +9,64 @@ import { getLocalThreadMembers, listThreadMessages } from '#main/mail/mailbox/re
 import { countDraftsInFolder, countInboxUnread } from '#main/mail/mailbox/unread/coalesced-count.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { FolderContext } from '#shared/types/reading.ts'
-import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireAccount, requireText } from './mail-calls.ts'
 
 export const readingHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
-  return {
-    openEmail: (_window, query) =>
-      answerMail(mailService, 'openEmail', async () => {
-        const opened = await openEmail(mailbox, {
-          emailId: requireText(query?.emailId),
-          ...requireAccount(mailService, query.accountId),
-          ...readFolderContext(query),
-          threadId: filledText(query.threadId),
-          conversationView: query.conversationView !== false,
-        })
-        return { ...opened, email: await withPresentMeeting(mailbox, opened.email) }
-      }),
-    readEmail: (_window, query) =>
-      answerMail(mailService, 'readEmail', async () => {
-        const email = await readEmail(mailbox, {
-          emailId: requireText(query?.emailId),
-          ...requireAccount(mailService, query.accountId),
-          ...readFolderContext(query),
-          groupId: filledText(query.groupId),
-          conversationId: filledText(query.conversationId),
-          groupDisplayName: filledText(query.groupDisplayName),
-          draftId: filledText(query.draftId),
-          cacheOnly: query.cacheOnly === true,
-          forceRemote: query.forceRemote === true,
-          followsMoves: query.followsMoves === true,
-          skipSilentRefresh: query.skipSilentRefresh === true,
-        })
-        return withPresentMeeting(mailbox, email)
-      }),
+  return answerMailCalls(mailService, {
+    async openEmail(_window, query) {
+      const opened = await openEmail(mailbox, {
+        emailId: requireText(query?.emailId),
+        ...requireAccount(mailService, query.accountId),
+        ...readFolderContext(query),
+        threadId: filledText(query.threadId),
+        conversationView: query.conversationView !== false,
+      })
+      return { ...opened, email: await withPresentMeeting(mailbox, opened.email) }
+    },
+    async readEmail(_window, query) {
+      const email = await readEmail(mailbox, {
+        emailId: requireText(query?.emailId),
+        ...requireAccount(mailService, query.accountId),
+        ...readFolderContext(query),
+        groupId: filledText(query.groupId),
+        conversationId: filledText(query.conversationId),
+        groupDisplayName: filledText(query.groupDisplayName),
+        draftId: filledText(query.draftId),
+        cacheOnly: query.cacheOnly === true,
+        forceRemote: query.forceRemote === true,
+        followsMoves: query.followsMoves === true,
+        skipSilentRefresh: query.skipSilentRefresh === true,
+      })
+      return withPresentMeeting(mailbox, email)
+    },
     listThreadMessages: (_window, query) =>
-      answerMail(mailService, 'listThreadMessages', () =>
-        listThreadMessages(mailbox, {
-          threadId: requireText(query?.threadId),
-          ...requireAccount(mailService, query.accountId),
-          folderId: filledText(query.folderId),
-        }),
-      ),
+      listThreadMessages(mailbox, {
+        threadId: requireText(query?.threadId),
+        ...requireAccount(mailService, query.accountId),
+        folderId: filledText(query.folderId),
+      }),
     getLocalThreadMembers: (_window, query) =>
-      answerMail(mailService, 'getLocalThreadMembers', () =>
-        getLocalThreadMembers(mailbox, {
-          threadId: requireText(query?.threadId),
-          accountId: requireText(query.accountId),
-          ...readFolderContext(query),
-          headersOnly: query.headersOnly === true,
-        }),
-      ),
-    locateEmail: (_window, query) =>
-      answerMail(mailService, 'locateEmail', () =>
-        locateEmailAccount(mailbox, filledText(query?.emailId) ?? ''),
-      ),
+      getLocalThreadMembers(mailbox, {
+        threadId: requireText(query?.threadId),
+        accountId: requireText(query.accountId),
+        ...readFolderContext(query),
+        headersOnly: query.headersOnly === true,
+      }),
+    locateEmail: (_window, query) => locateEmailAccount(mailbox, filledText(query?.emailId) ?? ''),
 
     folderStats: (_window, query) =>
-      answerMail(mailService, 'folderStats', () =>
-        getFolderStats(mailbox, {
-          folderId: requireText(query?.folderId),
-          accountId: filledText(query.accountId),
-        }),
-      ),
-    countInboxUnread: (_window, query) =>
-      answerMail(mailService, 'countInboxUnread', async () => ({
-        count: await countInboxUnread(mailbox, requireText(query?.accountId)),
-      })),
-    countDrafts: (_window, query) =>
-      answerMail(mailService, 'countDrafts', async () => ({
-        count: await countDraftsInFolder(mailbox, requireText(query?.accountId)),
-      })),
-  } satisfies Partial<HandlersOf<'mail'>>
+      getFolderStats(mailbox, {
+        folderId: requireText(query?.folderId),
+        accountId: filledText(query.accountId),
+      }),
+    countInboxUnread: async (_window, query) => ({
+      count: await countInboxUnread(mailbox, requireText(query?.accountId)),
+    }),
+    countDrafts: async (_window, query) => ({
+      count: await countDraftsInFolder(mailbox, requireText(query?.accountId)),
+    }),
+  })
 }
 
 const readFolderContext = ({ folderId, folderWellKnownName }: FolderContext): FolderContext => ({

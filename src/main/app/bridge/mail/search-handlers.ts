@@ -3,20 +3,15 @@
 import { type LocalSearch, searchLocal } from '#main/mail/mailbox/accounts/small-reads.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import type { MailSearchFilters } from '#shared/types/mail-search.ts'
-import type { HandlersOf } from '../registrar.ts'
 import { parseLimit } from './list-arguments.ts'
-import { answerMail, type MailServices } from './mail-calls.ts'
+import { answerMailCalls, type MailServices } from './mail-calls.ts'
 
 export const searchHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
-  return {
-    search: (_window, search) =>
-      answerMail(mailService, 'search', () => searchLocal(mailbox, parseSearch(search))),
-    searchScope: () =>
-      answerMail(mailService, 'searchScope', async () => ({
-        indexedCount: (await mailbox.storage?.countStoredEmails()) ?? 0,
-      })),
-  } satisfies Partial<HandlersOf<'mail'>>
+  return answerMailCalls(mailService, {
+    search: (_window, search) => searchLocal(mailbox, parseSearch(search)),
+    searchScope: async () => ({ indexedCount: (await mailbox.storage?.countStoredEmails()) ?? 0 }),
+  })
 }
 
 export const parseSearch = (search: unknown): LocalSearch => {

@@ -15,8 +15,7 @@ import { textOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, stringsIn } from '#shared/read-fields.ts'
 import type { SemanticSearchResult } from '#shared/types/semantic-search.ts'
 import { pushEvent } from '../push-event.ts'
-import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices } from './mail-calls.ts'
+import { answerMailCalls, type MailServices } from './mail-calls.ts'
 import { parseSearch, parseSearchFilters } from './search-handlers.ts'
 
 export type SemanticSearchServices = MailServices &
@@ -32,76 +31,74 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
   const { auth, mailService, zaraSearchJudge, zaraCorpusSweep } = services
   const mailbox = mailService.context
 
-  return {
-    searchSemantic: (_window, search) =>
-      answerMail(mailService, 'searchSemantic', async (): Promise<SemanticSearchResult> => {
-        const requireSession = holdSession(auth)
-        const { limit = DEFAULT_LIMIT, ...wanted } = parseSearch(search)
-        const emails = await searchLocal(mailbox, { ...wanted, limit })
-        const place = { hasMore: emails.length >= limit, nextBeforeDate: emails.at(-1)?.date || null }
-        const leaveUnjudged = (reason: string): SemanticSearchResult => ({
-          ...place,
-          emails,
-          prunedIds: [],
-          verdicts: [],
-          semantic: {
-            applied: false,
-            model: null,
-            intent: null,
-            intentConfidence: null,
-            judged: 0,
-            dropped: 0,
-            reason,
-          },
-        })
-        // Each search would wait for as long as a lost request takes, and what is found lies on this device.
-        if (!mailService.isOnline()) return leaveUnjudged('unavailable')
-        if (!(await isZaraSemanticSearchEnabled())) return leaveUnjudged('not_enabled')
-        if (!wanted.query.trim() || emails.length === 0) return leaveUnjudged('no_candidates')
+  return answerMailCalls(mailService, {
+    searchSemantic: async (_window, search): Promise<SemanticSearchResult> => {
+      const requireSession = holdSession(auth)
+      const { limit = DEFAULT_LIMIT, ...wanted } = parseSearch(search)
+      const emails = await searchLocal(mailbox, { ...wanted, limit })
+      const place = { hasMore: emails.length >= limit, nextBeforeDate: emails.at(-1)?.date || null }
+      const leaveUnjudged = (reason: string): SemanticSearchResult => ({
+        ...place,
+        emails,
+        prunedIds: [],
+        verdicts: [],
+        semantic: {
+          applied: false,
+          model: null,
+          intent: null,
+          intentConfidence: null,
+          judged: 0,
+          dropped: 0,
+          reason,
+        },
+      })
+      // Each search would wait for as long as a lost request takes, and what is found lies on this device.
+      if (!mailService.isOnline()) return leaveUnjudged('unavailable')
+      if (!(await isZaraSemanticSearchEnabled())) return leaveUnjudged('not_enabled')
+      if (!wanted.query.trim() || emails.length === 0) return leaveUnjudged('no_candidates')
 
-        requireSession()
-        const candidates = emails.slice(0, limitOf(search?.candidateLimit, limit, ZARA_MAX_CANDIDATES))
-        const { outcome, reason } = await zaraSearchJudge.judge(wanted.query, candidates)
-        requireSession()
-        if (!outcome) return leaveUnjudged(reason)
-        const { model, intent, intentConfidence, verdicts } = outcome
-        const { emails: ordered, applied, dropped, prunedIds } = applyZaraRerank(emails, outcome)
-        const semantic = { applied, model, intent, intentConfidence, judged: verdicts.length, dropped }
-        return { ...place, emails: ordered, prunedIds, verdicts, semantic }
-      }),
+      requireSession()
+      const candidates = emails.slice(0, limitOf(search?.candidateLimit, limit, ZARA_MAX_CANDIDATES))
+      const { outcome, reason } = await zaraSearchJudge.judge(wanted.query, candidates)
+      requireSession()
+      if (!outcome) return leaveUnjudged(reason)
+      const { model, intent, intentConfidence, verdicts } = outcome
+      const { emails: ordered, applied, dropped, prunedIds } = applyZaraRerank(emails, outcome)
+      const semantic = { applied, model, intent, intentConfidence, judged: verdicts.length, dropped }
+      return { ...place, emails: ordered, prunedIds, verdicts, semantic }
+    },
 
-    searchSweep: (window, request) =>
-      answerMail(mailService, 'searchSweep', async () => {
-        const requireSession = holdSession(auth)
-        const query = textOf(request?.query).trim()
-        if (!query) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_query' } }
-        if (!mailService.isOnline()) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'unavailable' } }
-        if (!(await isZaraSemanticSearchEnabled()))
-          return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'not_enabled' } }
+    async searchSweep(window, request) {
+      const requireSession = holdSession(auth)
+      const query = textOf(request?.query).trim()
+      if (!query) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'empty_query' } }
+      if (!mailService.isOnline()) return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'unavailable' } }
+      if (!(await isZaraSemanticSearchEnabled()))
+        return { hits: [], meta: { ...NOTHING_SWEPT, reason: 'not_enabled' } }
 
-        const [accountId, folderId] = [filledText(request.accountId), filledText(request.folderId)]
-        const scope = {
-          ...(accountId && { accountId }),
-          ...(folderId && { folderId }),
-          filters: parseSearchFilters(request.filters),
-        }
-        const limit = limitOf(request.corpusLimit, ZARA_SWEEP_MAX_CORPUS, ZARA_SWEEP_MAX_CORPUS)
-        const rows = await listCorpusForSweep(mailbox, limit, scope)
-        requireSession()
-        const reqId = filledText(request.reqId) ?? randomUUID()
-        const findings = await zaraCorpusSweep.sweep({
-          query,
-          rows,
-          excludeIds: new Set(stringsIn(request.excludeIds)),
-          scopeKey: sweepScopeKey(scope),
-          onProgress(batch) {
-            if (!window.isClosed()) pushEvent([window], 'mail', 'onSweepBatch', { reqId, ...batch })
-          },
-        })
-        requireSession()
-        return findings
-      }),
-  } satisfies Partial<HandlersOf<'mail'>>
+      const [accountId, folderId] = [filledText(request.accountId), filledText(request.folderId)]
+      const scope = {
+        ...(accountId && { accountId }),
+        ...(folderId && { folderId }),
+        filters: parseSearchFilters(request.filters),
+      }
+      const limit = limitOf(request.corpusLimit, ZARA_SWEEP_MAX_CORPUS, ZARA_SWEEP_MAX_CORPUS)
+      const rows = await listCorpusForSweep(mailbox, limit, scope)
+      requireSession()
+      const reqId = filledText(request.reqId) ?? randomUUID()
+      const findings = await zaraCorpusSweep.sweep({
+        query,
+        rows,
+        excludeIds: new Set(stringsIn(request.excludeIds)),
+        scopeKey: sweepScopeKey(scope),
+        onProgress(batch) {
+          if (!window.isClosed()) pushEvent([window], 'mail', 'onSweepBatch', { reqId, ...batch })
+        },
+      })
+      requireSession()
+      return findings
+    },
+  })
 }
 
 const limitOf = (given: unknown, standard: number, maximum: number): number =>

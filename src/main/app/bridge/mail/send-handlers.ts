@@ -3,8 +3,7 @@
 import { cancelScheduled, listScheduled, scheduleSend } from '#main/mail/mailbox/sending/scheduled-send.ts'
 import { sendEmail } from '#main/mail/mailbox/sending/send.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireAccount, requireText } from './mail-calls.ts'
 
 export const sendHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
@@ -12,22 +11,17 @@ export const sendHandlers = ({ mailService }: MailServices) => {
     if (!Array.isArray(message?.to) || typeof message.body !== 'string') throw new Error('invalid_args')
     return { ...message, ...requireAccount(mailService, message.accountId) }
   }
-  return {
+  return answerMailCalls(mailService, {
     send: (_window, message) =>
-      answerMail(mailService, 'send', () =>
-        sendEmail(mailbox, readMessage(message), {
-          undoDelayMs: mailbox.config.getUndoSendDelaySeconds() * 1000,
-        }),
-      ),
-    scheduleSend: (_window, message) =>
-      answerMail(mailService, 'scheduleSend', () => scheduleSend(mailbox, readMessage(message))),
-    listScheduled: (_window, query) =>
-      answerMail(mailService, 'listScheduled', () => listScheduled(mailbox, requireText(query?.accountId))),
-    cancelScheduled: (_window, request) =>
-      answerMail(mailService, 'cancelScheduled', () => {
-        // Without its account the cancelled message would have no place to go.
-        const { accountId } = requireAccount(mailService, request?.accountId)
-        return cancelScheduled(mailbox, accountId, requireText(request.scheduledActionId), request.email)
+      sendEmail(mailbox, readMessage(message), {
+        undoDelayMs: mailbox.config.getUndoSendDelaySeconds() * 1000,
       }),
-  } satisfies Partial<HandlersOf<'mail'>>
+    scheduleSend: (_window, message) => scheduleSend(mailbox, readMessage(message)),
+    listScheduled: (_window, query) => listScheduled(mailbox, requireText(query?.accountId)),
+    cancelScheduled(_window, request) {
+      // Without its account the cancelled message would have no place to go.
+      const { accountId } = requireAccount(mailService, request?.accountId)
+      return cancelScheduled(mailbox, accountId, requireText(request.scheduledActionId), request.email)
+    },
+  })
 }

@@ -11,7 +11,7 @@ import { listSnoozedEmails, listSnoozedThreads } from '#main/mail/mailbox/snooze
 import type { SnoozeAccount, SnoozeTarget } from '#shared/types/snooze.ts'
 import type { HandlersOf } from '../registrar.ts'
 import { tellIfClosed } from './late-failure.ts'
-import { answerMail, confirmMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+import { answerMail, answerMailCalls, type MailServices, requireAccount, requireText } from './mail-calls.ts'
 
 export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
   const mailbox = mailService.context
@@ -25,16 +25,12 @@ export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
   })
 
   return {
-    snoozeThread: (_window, snooze) =>
-      answerMail(mailService, 'snoozeThread', () =>
+    ...answerMailCalls(mailService, {
+      snoozeThread: (_window, snooze) =>
         snoozeThread(mailbox, { ...readThread(snooze), snoozedUntil: requireText(snooze.snoozedUntil) }),
-      ),
-    unsnoozeThread: (_window, thread) =>
-      confirmMail(mailService, 'unsnoozeThread', () =>
+      unsnoozeThread: (_window, thread) =>
         unsnoozeThread(mailbox, { ...readThread(thread), isUndo: thread.isUndo === true }),
-      ),
-    listSnoozed: (_window, query) =>
-      answerMail(mailService, 'listSnoozed', () => {
+      listSnoozed(_window, query) {
         const { cursor, limit, force } = query
         return listSnoozedThreads(mailbox, {
           ...readAccount(query),
@@ -42,13 +38,11 @@ export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
           ...(limit && { limit }),
           force: force === true,
         })
-      }),
-    listSnoozedEmails: (_window, account) =>
-      answerMail(mailService, 'listSnoozedEmails', () => listSnoozedEmails(mailbox, readAccount(account))),
-    listResurfaced: (_window, query) =>
-      answerMail(mailService, 'listResurfaced', () => listResurfaced(mailbox, requireText(query?.accountId))),
-    snoozeAcknowledge: (_window, thread) =>
-      answerMail(mailService, 'snoozeAcknowledge', () => acknowledgeSnooze(mailbox, readThread(thread))),
+      },
+      listSnoozedEmails: (_window, account) => listSnoozedEmails(mailbox, readAccount(account)),
+      listResurfaced: (_window, query) => listResurfaced(mailbox, requireText(query?.accountId)),
+      snoozeAcknowledge: (_window, thread) => acknowledgeSnooze(mailbox, readThread(thread)),
+    }),
 
     unsubscribe: (window, message) =>
       tellIfClosed(mailService, 'mail.toast.unsubscribeFailed', {

@@ -5,14 +5,23 @@ import { filledText, stringsIn, wireList, wordOf } from '#shared/read-fields.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import { failure, ok } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireText } from './mail-calls.ts'
+import { answerMail, answerMailCalls, type MailServices, requireText } from './mail-calls.ts'
 
 export type TidyServices = Pick<MailServices, 'mailService'> & Readonly<{ tidy: OneClickTidyService }>
 
 export const tidyHandlers = ({ mailService, tidy }: TidyServices) =>
   ({
-    tidyCounts: (_window, folder) =>
-      answerMail(mailService, 'tidyCounts', () => tidy.counts(parseFolder(folder))),
+    ...answerMailCalls(mailService, {
+      tidyCounts: (_window, folder) => tidy.counts(parseFolder(folder)),
+
+      tidyApply(_window, request) {
+        const planId = requireText(request?.planId)
+        const selections = wireList(request.selections).map(parseSelection)
+        return tidy.apply({ planId, selections, requestId: filledText(request.requestId) })
+      },
+
+      tidyUndo: (_window, planId) => tidy.undo(requireText(planId)),
+    }),
 
     tidyPlan: async (_window, request) => {
       const result = await answerMail(mailService, 'tidyPlan', async () => {
@@ -36,15 +45,6 @@ export const tidyHandlers = ({ mailService, tidy }: TidyServices) =>
       if (!result.success) return result
       return result.data ? ok(result.data) : failure(new TidyCancelledError(), { code: 'cancelled' })
     },
-
-    tidyApply: (_window, request) =>
-      answerMail(mailService, 'tidyApply', () => {
-        const planId = requireText(request?.planId)
-        const selections = wireList(request.selections).map(parseSelection)
-        return tidy.apply({ planId, selections, requestId: filledText(request.requestId) })
-      }),
-
-    tidyUndo: (_window, planId) => answerMail(mailService, 'tidyUndo', () => tidy.undo(requireText(planId))),
 
     async tidyCancel(_window, requestId) {
       if (filledText(requestId)) tidy.cancel(requestId)

@@ -4,33 +4,25 @@ import { markAggregateFolderReadViaOps, markFolderReadViaOps } from '#main/mail/
 import { listFolderUnreadOverrides } from '#main/mail/mailbox/unread/overrides.ts'
 import { refreshUnreadCounts } from '#main/mail/mailbox/unread/refresh-counts.ts'
 import { CoalescedRefreshReset } from '#main/mail/sync/coalesced-refresh.ts'
-import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireAccount, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireAccount, requireText } from './mail-calls.ts'
 
 export const unreadHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
-  return {
+  return answerMailCalls(mailService, {
     refreshUnreadCounts: (_window, options) =>
-      answerMail(mailService, 'refreshUnreadCounts', () =>
-        refreshUnreadCounts(mailbox, { force: options?.force === true }).catch(error => {
-          if (!(error instanceof CoalescedRefreshReset)) throw error
-          // The mailbox is closing. The window gets the accounts as they are known, as when a newer refresh overtakes.
-          return mailService.listKnownAccounts()
-        }),
-      ),
-    maskedFolderUnread: () =>
-      answerMail(mailService, 'maskedFolderUnread', () => listFolderUnreadOverrides(mailbox)),
-    markFolderRead: (_window, folder) =>
-      answerMail(mailService, 'markFolderRead', async () => {
-        const folderId = requireText(folder?.folderId)
-        const { accountId } = requireAccount(mailService, folder.accountId)
-        await markFolderReadViaOps(mailbox, { accountId, folderId })
-        return true as const
+      refreshUnreadCounts(mailbox, { force: options?.force === true }).catch(error => {
+        if (!(error instanceof CoalescedRefreshReset)) throw error
+        // The mailbox is closing. The window gets the accounts as they are known, as when a newer refresh overtakes.
+        return mailService.listKnownAccounts()
       }),
-    markAggregateFolderRead: (_window, request) =>
-      answerMail(mailService, 'markAggregateFolderRead', async () => {
-        await markAggregateFolderReadViaOps(mailbox, { folderKey: requireText(request?.folderKey) })
-        return true as const
-      }),
-  } satisfies Partial<HandlersOf<'mail'>>
+    maskedFolderUnread: () => listFolderUnreadOverrides(mailbox),
+    async markFolderRead(_window, folder) {
+      const folderId = requireText(folder?.folderId)
+      const { accountId } = requireAccount(mailService, folder.accountId)
+      await markFolderReadViaOps(mailbox, { accountId, folderId })
+    },
+    async markAggregateFolderRead(_window, request) {
+      await markAggregateFolderReadViaOps(mailbox, { folderKey: requireText(request?.folderKey) })
+    },
+  })
 }

@@ -11,7 +11,7 @@ import type {
 } from '#shared/types/window-start.ts'
 import { answer } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
-import { answerMail, type MailServices, requireAccount, requireList, requireText } from './mail-calls.ts'
+import { answerMailCalls, type MailServices, requireAccount, requireList, requireText } from './mail-calls.ts'
 
 export type SideWindowServices = Readonly<{
   readerWindows: ReaderWindows
@@ -27,13 +27,8 @@ export const sideWindowHandlers = ({
   requestComposeInMainWindow,
 }: MailServices & SideWindowServices) =>
   ({
-    openAttachmentPreviewWindow: (window, init) =>
-      answer(async () => {
-        await previewWindows.openAttachmentPreviewWindow(readPreviewInit(init), window)
-        return true as const
-      }),
-    openEmailDetailWindow: (_window, request) =>
-      answerMail(mailService, 'openEmailDetailWindow', async () => {
+    ...answerMailCalls(mailService, {
+      async openEmailDetailWindow(_window, request) {
         const init = {
           accountId: requireAccount(mailService, request?.accountId).accountId,
           emailId: requireText(request.emailId),
@@ -41,6 +36,12 @@ export const sideWindowHandlers = ({
           folderId: filledText(request.folderId) ?? null,
         }
         await readerWindows.openEmailDetailWindow(init, filledText(request.source) ?? 'unknown')
+      },
+    }),
+
+    openAttachmentPreviewWindow: (window, init) =>
+      answer(async () => {
+        await previewWindows.openAttachmentPreviewWindow(readPreviewInit(init), window)
         return true as const
       }),
     closeEmailDetailWindow: window =>
