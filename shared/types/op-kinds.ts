@@ -80,7 +80,6 @@ export type OpKind = Readonly<{
   reportedAs?: string
 }>
 
-/** The database admits these and no others: with a new one, a migration has to create the queue anew. */
 export const OP_KINDS: Readonly<Record<OpType, OpKind>> = {
   'mark-read': { sets: 'read', isBatched: true, reportedAs: 'mark_read' },
   star: { sets: 'star', isBatched: true, reportedAs: 'star' },

@@ -2,6 +2,7 @@
 
 import { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
+import { listOpTypes } from '#shared/types/op-kinds.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 import { inTransaction } from '../../transaction.ts'
@@ -139,6 +140,7 @@ const checkPresentFile = (connection: DatabaseSync, log: Log): void => {
 
 const completeSchema = (connection: DatabaseSync, log: Log): void => {
   setOldTextIndexAside(connection)
+  setOldQueueAside(connection)
   freeIndexNames(connection)
   connection.exec(SCHEMA_SQL)
   restoreStashedQueue(connection, log)
@@ -153,6 +155,14 @@ const setOldTextIndexAside = (connection: DatabaseSync): void => {
   if (!hasTable(connection, 'email_fts') || columnsOf(connection, 'email_fts').includes('recipients')) return
   connection.exec('ALTER TABLE email_fts RENAME TO email_fts_legacy')
   beginRebuild(connection)
+}
+
+/** It would refuse a kind of change that has come later. Its rows return once the schema text has created the new one. */
+const setOldQueueAside = (connection: DatabaseSync): void => {
+  const definition = connection.prepare(`SELECT sql FROM sqlite_schema WHERE name = 'op_queue'`).get()?.sql
+  if (typeof definition !== 'string' || hasTable(connection, QUEUE_STASH)) return
+  if (listOpTypes(() => true).every(opType => definition.includes(`'${opType}'`))) return
+  connection.exec(`ALTER TABLE op_queue RENAME TO ${QUEUE_STASH}`)
 }
 
 /** Indexes stay on a renamed table. The schema text would take them for those of the new queue. */

@@ -72,6 +72,7 @@ test.each([
   { version: 40, messages: ['m1'], operations: ['op0', 'op1'] },
   { version: 48, messages: ['m1'], operations: ['op0', 'op1'] },
   { version: 48, messages: ['m1'], operations: ['op0', 'op1'], stashed: true },
+  { version: 53, messages: ['m1'], operations: ['op0', 'op1'] },
 ])(
   'a file of version $version is brought to the present',
   async ({ version, messages, operations, stashed }) => {
