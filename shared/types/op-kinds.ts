@@ -100,6 +100,11 @@ export const OP_KINDS: Readonly<Record<OpType, OpKind>> = {
   'mark-folder-read': {},
 }
 
+/** The removals that the user can take back, and the text that offers to. */
+export const REMOVAL_TOASTS = { archive: 'mail.toast.archived', delete: 'mail.toast.deleted' } as const
+
+export type RemovalKind = keyof typeof REMOVAL_TOASTS
+
 /** In the order of the table. */
 export const listOpTypes = (condition: (kind: OpKind) => boolean): readonly OpType[] =>
   (Object.keys(OP_KINDS) as readonly OpType[]).filter(opType => condition(OP_KINDS[opType]))

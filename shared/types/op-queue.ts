@@ -1,6 +1,6 @@
 import type { AuthBlockReason, SendAsIdentity } from './account.ts'
 import type { ComposeEmailData, UnresolvedRecipient } from './compose.ts'
-import type { OpApply, OpType } from './op-kinds.ts'
+import type { OpApply, OpType, RemovalKind } from './op-kinds.ts'
 
 /** What a change feed has named. The folder is given where the news can be older than the server's last answer. */
 export type MailNews = Readonly<{ emailId: string; folderId?: string }>
@@ -149,7 +149,7 @@ export type UndoOutcome = Readonly<{
 
 /** Names removals by the ids that their action has answered. A restore folder is the one that the user was looking at. */
 export type UndoRemovalRequest = Readonly<{
-  kind: 'archive' | 'delete'
+  kind: RemovalKind
   opIds: readonly string[]
   source?: string
   items?: readonly Readonly<{ emailId: string; restoreFolderId?: string | null }>[]

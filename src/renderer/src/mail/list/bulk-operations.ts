@@ -49,6 +49,7 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
   }
 
   return {
+    consumeSelection,
     bulkArchive: (source?: ActionSource) => consumeSelection(ids => emit('bulk-archive', ids, source)),
     bulkSpam: (source?: ActionSource) => consumeSelection(ids => emit('bulk-spam', ids, source)),
     bulkReportPhishing: (source?: ActionSource) =>

@@ -105,6 +105,10 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
 
   const findTarget = (entry: ListEntry): RowTarget => resolveRowTarget(list, bulk, entry)
 
+  /** In the spam folder it takes the mail out. */
+  const toggleSpam = (_: ListEntry, target: RowTarget): void =>
+    target.change(ids => emit('bulk-spam', ids, 'context_menu'))
+
   const actions: Readonly<Record<MailRowMenuAction, (entry: ListEntry, target: RowTarget) => void>> = {
     'open-window': ({ email }) => emit('open-window', email, 'context_menu'),
     reply: ({ email }) => emit('row-compose', 'reply', email),
@@ -124,8 +128,8 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
     move: () => {},
     mark: (_, target) => target.mark(true),
     unmark: (_, target) => target.mark(false),
-    spam: (_, target) => target.toggleSpam(),
-    'not-spam': (_, target) => target.toggleSpam(),
+    spam: toggleSpam,
+    'not-spam': toggleSpam,
     'report-phishing': (_, target) => target.reportPhishing(),
     'find-from'({ email }) {
       const { address, name } = parseContact(email.from)

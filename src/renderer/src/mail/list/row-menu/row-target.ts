@@ -9,12 +9,12 @@ import { threadMemberUnion } from '../thread-rows.ts'
 
 export type RowTarget = Readonly<{
   kind: 'bulk' | 'thread' | 'single'
+  /** For what needs no more than the messages. It ends their selection. */
+  change(act: (ids: readonly string[]) => void): void
   archive(): void
   remove(): void
   markRead(isRead: boolean): void
   mark(marked: boolean): void
-  /** In the spam folder it takes the mail out. */
-  toggleSpam(): void
   reportPhishing(): void
   move(targetFolderId: string): void
 }>
@@ -29,11 +29,11 @@ export const resolveRowTarget = (list: ListModel, bulk: BulkOperations, entry: L
 
 const toSelectionTarget = (bulk: BulkOperations, selectedIds: readonly string[]): RowTarget => ({
   kind: 'bulk',
+  change: bulk.consumeSelection,
   archive: () => bulk.bulkArchive(SOURCE),
   remove: () => bulk.bulkDelete(SOURCE),
   markRead: isRead => bulk.bulkMarkRead(isRead, SOURCE),
   mark: marked => bulk.bulkMark(marked, SOURCE),
-  toggleSpam: () => bulk.bulkSpam(SOURCE),
   reportPhishing: () => bulk.bulkReportPhishing(SOURCE),
   // The folder may have to be made first, and the selection be another one by then.
   move: targetFolderId => bulk.bulkMove(targetFolderId, selectedIds),
@@ -70,11 +70,11 @@ const toMessageTarget = (list: ListModel, { id, email, row }: ListEntry): RowTar
 
 const toIdsTarget = ({ emit }: ListModel, ids: readonly string[], accountId: string): RowTarget => ({
   kind: 'single',
+  change: act => act(ids),
   archive: () => emit('bulk-archive', ids, SOURCE),
   remove: () => emit('bulk-delete', ids, SOURCE),
   markRead: isRead => emit('bulk-mark-read', { ids, isRead }, SOURCE),
   mark: marked => emit('bulk-mark', { ids, marked }, SOURCE),
-  toggleSpam: () => emit('bulk-spam', ids, SOURCE),
   reportPhishing: () =>
     emit('bulk-report-phishing', ids, SOURCE, accountId ? ids.map(emailId => ({ emailId, accountId })) : []),
   move: targetFolderId => emit('bulk-move', { ids, targetFolderId }),

@@ -3,10 +3,10 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isGroupOpUnsupportedError, refusalCodeOf, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
-import type { ListChange } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
-const FAILURE_KEYS: Readonly<Record<ListChange, string>> = {
+/** The operations whose failure shows in the list's error line. */
+const FAILURE_KEYS = {
   archiveBatch: 'mail.toast.archiveFailed',
   threadArchive: 'mail.toast.archiveFailed',
   deleteBatch: 'mail.toast.deleteFailed',
@@ -18,7 +18,9 @@ const FAILURE_KEYS: Readonly<Record<ListChange, string>> = {
   markSpam: 'mail.toast.spamFailed',
   markNotSpam: 'mail.toast.spamUndoFailed',
   reportPhishing: 'mail.toast.phishingFailed',
-}
+} as const
+
+export type ListChange = keyof typeof FAILURE_KEYS
 
 export const changeErrors = ({ state, internal, user, log, setListError, clearListError }: EmailContext) => {
   const explainRefusal = (error: unknown): boolean => {

@@ -19,17 +19,3 @@ export type SpamActionItem = MessageRef & Readonly<{ folderId?: string | undefin
 
 /** `failedIds` have stayed where they were. A move has no `opIds`: its undo is another move. */
 export type BulkRemovalReceipt = RemovalReceipt & Readonly<{ failedIds?: readonly string[] }>
-
-/** The operations whose failure shows in the list's error line. */
-export type ListChange =
-  | 'archiveBatch'
-  | 'deleteBatch'
-  | 'moveToFolderBatch'
-  | 'markReadBatch'
-  | 'toggleStarBatch'
-  | 'threadArchive'
-  | 'threadTrash'
-  | 'threadMove'
-  | 'markSpam'
-  | 'markNotSpam'
-  | 'reportPhishing'

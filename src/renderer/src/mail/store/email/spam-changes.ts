@@ -2,9 +2,9 @@
 
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { MessageRef, MessageRemoval } from '#shared/types/mail-changes.ts'
-import type { changeErrors } from './change-errors.ts'
+import type { changeErrors, ListChange } from './change-errors.ts'
 import type { changeTarget } from './change-target.ts'
-import type { ListChange, SpamActionItem } from './change-types.ts'
+import type { SpamActionItem } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 import type { selection } from './reading/selection.ts'
 import type { threadDrawers } from './reading/thread-drawers.ts'

@@ -2,9 +2,7 @@
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
-
-export type RemovalKind = UndoRemovalRequest['kind']
+import type { RemovalKind } from '#shared/types/op-kinds.ts'
 
 export const REMOVAL_REPEAT_GUARD_MS = 300
 

@@ -5,8 +5,8 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
+import { REMOVAL_TOASTS, type RemovalKind } from '#shared/types/op-kinds.ts'
 import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
-import type { RemovalKind } from './removal-once.ts'
 
 /** What a removal is about, as far as its undo must know. */
 export type RemovalUndo = Readonly<{ kind: RemovalKind }> &
@@ -45,7 +45,7 @@ export const offerRemovalUndo = (offer: UndoOffer): string | null => {
     user.showToast({ tone: 'error', text: t('mail.toast.removalUndoFailed'), logKey })
   }
 
-  const textKey = offer.undo.kind === 'archive' ? 'mail.toast.archived' : 'mail.toast.deleted'
+  const textKey = REMOVAL_TOASTS[offer.undo.kind]
   return user.showToast({
     text: t(textKey, { n: offer.count }),
     duration: REMOVAL_UNDO_TOAST_MS,
