@@ -117,6 +117,17 @@ test.each(['list', 'message'])(
   },
 )
 
+test('a key that has deleted a message and is still held takes nothing from the draft that opens next', async () => {
+  const field = show('<textarea>Dear Ann</textarea>').querySelector('textarea') as HTMLTextAreaElement
+  field.setSelectionRange(0, 0)
+  const remove = { id: CommandId.MailDelete, category: 'mail', titleKey: 'common.ok', once: true } as const
+  onTestFinished(registerCommand({ ...remove, run: () => field.focus() }))
+  const press = { type: 'keyDown', key: 'Delete', code: 'Delete', windowsVirtualKeyCode: 46 } as const
+  for (const autoRepeat of [false, true, true, false])
+    await cdp().send('Input.dispatchKeyEvent', { ...press, autoRepeat })
+  expect(field.value).toBe('ear Ann')
+})
+
 test('the second key of a sequence counts for a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -27,6 +27,11 @@ const log = getLogger('KeymapDispatcher')
 let isInstalled = false
 /** The keys of a sequence that has begun. */
 let pending: readonly ParsedCombo[] = []
+/**
+ * It has run a command that runs once for each press. The next message that opens can be a draft, and while the key is
+ * held it would write into that or delete from it.
+ */
+let heldKey = ''
 const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
 /** Answers how to remove the listener. A second one is never installed. */
@@ -51,6 +56,12 @@ const trustKeys = (): void => {
 }
 
 const dispatch = (event: KeyboardEvent): void => {
+  if (event.repeat && event.key === heldKey) {
+    event.preventDefault()
+    event.stopPropagation()
+    return
+  }
+  heldKey = ''
   if (areShortcutsSuspended.value || belongsToInputMethod(event)) return
   const press = parseEvent(event)
   if (!press.key || MODIFIER_KEYS.includes(press.key)) return
@@ -71,7 +82,9 @@ const dispatch = (event: KeyboardEvent): void => {
   if (!command && begun.length === 0) return
   event.preventDefault()
   event.stopPropagation()
-  if (command && !(command.once && event.repeat)) run(command)
+  if (!command || (command.once && event.repeat)) return
+  if (command.once) heldKey = event.key
+  run(command)
 }
 
 /** The command to run, else the sequence that the press begins or continues. */
