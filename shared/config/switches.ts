@@ -1,6 +1,6 @@
 /**
- * Every setting that is on or off, as it is until the user has chosen. Its place in the stored preferences and all of its
- * operations follow from the line here.
+ * The settings that are on or off and no more, each as it is until the user has chosen. Its place in the stored preferences
+ * and all of its operations follow from the line here.
  */
 export const SWITCHES = {
   autoLoadRemoteImages: false,
