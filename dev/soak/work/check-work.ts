@@ -9,7 +9,7 @@ import { type Desk, type FiledMessage, PLACES } from './desks.ts'
 import type { Promises, SortedMessage, WrittenMessage } from './promises.ts'
 import { readList } from './sort-mail.ts'
 
-/** Longer than any pause between two attempts. Until then a change that stands still is only waiting. */
+/** For a change that is due. Until then it only waits for its next attempt. */
 const STANDSTILL_LIMIT_MS = 90_000
 const LOOK_PAUSE_MS = 200
 const OUTCOME_UNKNOWN = 'send_outcome_unknown'
@@ -70,7 +70,8 @@ const waitForEmptyQueue = async ({ callMail }: World): Promise<readonly OutboxEn
     const waiting = rows.filter(({ status }) => status === 'queued' || status === 'running')
     if (outbox.answer === 'given' && waiting.length === 0) return rows
     const state = JSON.stringify(waiting)
-    if (state !== lastState) stillSinceMs = performance.now()
+    const isResting = waiting.some(({ nextRetryAt }) => nextRetryAt !== null && nextRetryAt > Date.now())
+    if (state !== lastState || isResting) stillSinceMs = performance.now()
     lastState = state
     if (performance.now() - stillSinceMs > STANDSTILL_LIMIT_MS)
       throw new Error(`The queue stands still:\n${waiting.map(row => JSON.stringify(row)).join('\n')}`)
