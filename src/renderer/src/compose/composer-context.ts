@@ -243,9 +243,9 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     aiWrite: createAiWritePort(aiSession, aiPanel, state),
     aiSession,
 
-    /** These two run their listeners at once, in the order of the composer's list. First: the body has changed. */
+    /** The body has changed. Like the next, it runs its listeners at once, in the order of the composer's list. */
     bodyChanged: createEventHook<Event | undefined>(),
-    /** Then, unless the assistant was at work there: the message has. */
+    /** The message has changed: not only the assistant's panel, which stands in the body too. */
     bodyEdited: createEventHook(),
 
     /** The components fill these while they are mounted. */

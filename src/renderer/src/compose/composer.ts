@@ -62,8 +62,9 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
   const actions = joinActions(context, [
     createFromIdentity,
 
-    createWireBody,
+    // The text.
     createBodyInput,
+    createWireBody,
     createBodySync,
     createCaretPlacement,
     createBodySelection,
@@ -72,6 +73,7 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createBodyLinks,
     createBodyTables,
 
+    // Files, and the pictures in the text.
     createAttachmentList,
     createBrokenPictures,
     createFileUpload,
@@ -88,34 +90,43 @@ export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerE
     createImageSelection,
     createImageWatcher,
 
+    // What fills the text.
+    createInitialFill,
     createPasteAndDrop,
     createTemplateInsert,
-    createBodyClicks,
-    createTextBelowPanel,
-    createInitialFill,
 
+    // The assistant, and the signature that waits for it.
     createAiWriteContext,
     createAiWriteOpening,
+    createTextBelowPanel,
     createAiWriteAccept,
     createSignatureChange,
     createAiWriteParking,
     createAiWriteAgentHandoff,
+
+    // Clicks and keys in the text.
+    createBodyClicks,
     createEditingKeys,
 
+    // Whom the message goes to, and another sender.
     createRecipientMoves,
     createRecipientNaming,
     createFromMenu,
 
+    // The draft.
     createComposePayload,
     createGroupInCopy,
     createDraftChanges,
+    createDraftSnapshot,
+    createDiscardQuestion,
     createTranslateOverlay,
+
+    // The send.
     createSendReadiness,
     createComposerCheck,
     createSendCheckAgentHandoff,
-    createDraftSnapshot,
-    createDiscardQuestion,
     createComposeSend,
+
     createLifecycle,
   ])
   offerComposerShortcuts({ ...context, actions })

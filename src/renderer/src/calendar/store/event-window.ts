@@ -44,7 +44,7 @@ export const eventWindow = (
   const newEventsMissingIn = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] =>
     internal.newEvents.filter(({ id, source }) => !rows.some(row => row.id === id && row.source === source))
 
-  /** Of the visible window. Never rejects, and does nothing before the first `init` of a user. */
+  /** Reads those of the visible window. Never rejects, and does nothing before the first `init` of a user. */
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
     if (!internal.isStarted) return
     const visible = actions.visibleWindow()
@@ -146,7 +146,7 @@ export const eventWindow = (
       internal.newEvents = [...internal.newEvents, ...created]
       show([...state.events, ...created], eventsWindowKey)
     },
-    /** The same, with the overlays: for every change of what is visible that no watcher sees. */
+    /** Reads events and overlays: for every change of what is visible that no watcher sees. */
     refresh(): Promise<void> {
       actions.refreshOverlays()
       return fetchEvents()

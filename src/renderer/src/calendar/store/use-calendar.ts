@@ -39,31 +39,41 @@ import { workingDay } from './working-day.ts'
 export const useCalendar = defineStore('calendar', () => {
   const store = createCalendarContext()
   const actions = joinActions(store, [
+    // The days that show.
+    range,
     visibleWindow,
+    navigation,
+    agendaPaging,
+
+    // What the user has changed, and the lists of the server do not show yet.
     pendingChanges,
     confirmedEvents,
     pendingAnswers,
+
+    // The calendars: the user's own, and what lies over them.
     roster,
     calendarColours,
     searchCalendars,
+    sharing,
     accountHealth,
     colleagues,
     holidays,
     overlays,
-    sharing,
+
+    // The events.
     eventWindow,
     eventWrites,
     eventColours,
     reschedule,
+    gridMembers,
+    plannerFocus,
+
+    // The servers.
     connection,
     sources,
     revealCalendar,
     liveRefresh,
-    range,
-    gridMembers,
-    navigation,
-    agendaPaging,
-    plannerFocus,
+
     timeZones,
     workingDay,
   ])

@@ -71,7 +71,7 @@ export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
   }
 
   return {
-    /** The message leaves from another mailbox now. */
+    /** `accountId` is the mailbox from which the message was to leave until now. */
     async carryFilesFrom(accountId: string): Promise<void> {
       const files = state.attachments.filter(
         ({ status, storageUrl, pageUrl }) => status !== 'uploading' && !storageUrl && !pageUrl,

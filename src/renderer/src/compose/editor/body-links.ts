@@ -20,7 +20,7 @@ export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerCon
   /** Also beside an assistant that only waits: on an answer it opens by itself, and the user writes below it. */
   const canEditLinks = (): boolean => !state.isSending && !aiWrite.isWorking()
 
-  /** Without a range at the caret. */
+  /** At the caret, unless a range is given. */
   const openLinkPopover = (wanted?: Range | null): void => {
     const body = editor.value
     if (!body || !canEditLinks()) return

@@ -67,7 +67,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     actions.onBodyInput()
   }
 
-  /** Runs an editing command on the body. The keys of formatting are shortcuts and need nobody's help. */
+  /** Runs an editing command on the body. */
   const exec = (command: string, value?: string): void =>
     change(`execCommand failed cmd:${command}`, (body, range) => {
       if (isLineCommand(command)) noteSteps(body, runLineCommand(body, range, command))
@@ -100,6 +100,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     const isFromEnd = halfway.some(({ after }) => after === bodyBeforeStep)
     if (step && halfway.length > 0 && isFromEnd === (step === 'undo')) document.execCommand(step)
   })
+
   return {
     format,
     formatBarDisabled,

@@ -5,18 +5,16 @@ import type { createAttachmentList } from '../attachments/attachment-list.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { RecipientField } from '../recipients/chip-moves.ts'
 import type { createFromIdentity } from './from-identity.ts'
-import type { createSendReadiness } from './send-readiness.ts'
 import type { createWireBody } from './wire-body.ts'
 
-type Needed =
-  typeof createAttachmentList | typeof createSendReadiness | typeof createFromIdentity | typeof createWireBody
+type Needed = typeof createAttachmentList | typeof createFromIdentity | typeof createWireBody
 
 export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
   const { inputs, state, recipientRows, recipientsOf, actions } = composer
   const openNamesIn = (field: RecipientField) =>
     (recipientRows[field].value?.openName ?? '').split('; ').filter(Boolean)
   return {
-    /** What a host saves as the draft. Plain copies: they cross to the main process. */
+    /** Plain copies: they cross to the main process. */
     snapshot(): ComposeDraftSnapshot {
       actions.trackInlineWireAnomalies()
       const fromAddress = actions.selectedFromAddress.value

@@ -55,7 +55,7 @@ export const createInitialFill = (
     return injectSignatureForMode(signatureMode(), body, wrapSignature(signature?.content ?? ''))
   }
 
-  /** If the account has one. */
+  /** Answers the body with the promotional line, if the account has one. */
   const addPromoLine = (mode: ComposerMode, body: string): string => {
     if (!selectedAccount.value?.promoSignatureEnabled) return body
     const signed = injectPromoSignatureForMode(mode, body, PROMO_SIGNATURE_HTML)

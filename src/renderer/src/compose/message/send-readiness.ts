@@ -17,8 +17,8 @@ export const createSendReadiness = (
     RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
   let openNameError: string | null = null
   /**
-   * A name for which nobody was picked, or is found yet. The message would leave without that person, and the user believe
-   * otherwise.
+   * True while a name stands there for which nobody was picked, or is found yet. The message would leave without that
+   * person, and the user believe otherwise.
    */
   const stopAtOpenName = (): boolean => {
     const row = findOpenRow()
@@ -54,10 +54,9 @@ export const createSendReadiness = (
         !state.hasLeft,
     ),
 
-    /** Says why when it answers true. */
     stopAtOpenName,
 
-    /** Answers whether the message may leave now. If not, the user is told why. */
+    /** Takes over what is half typed, and what the assistant shows. Answers whether the message may leave then. */
     commitForSend(): boolean {
       const people = RECIPIENT_FIELDS.map(field => state[field])
       const wasWriting = aiWrite.commitPending()

@@ -16,7 +16,7 @@ export const createGroupInCopy = (composer: ComposerContext<typeof createCompose
   const isPost = (): boolean =>
     actions.postsToGroupConversation.value && !hasAddedPeople(listPeople(), inputs.originMail ?? {})
 
-  /** Once the answer to a group no longer is a post. */
+  /** Does nothing before the answer has become ordinary mail. */
   const keepGroupInCopy = (): void => {
     const hasBecomeMail = wasPost && !isPost()
     wasPost = isPost()

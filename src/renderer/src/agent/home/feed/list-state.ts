@@ -27,8 +27,8 @@ export const listState = ({ state, shell, actions }: FeedContext<typeof sections
     /** Nothing to show yet, and an answer is on its way. */
     todosLoading: computed(() => todosFeedState.value === 'loading'),
     todosFeedState,
+    /** What stands in place of a list: a heading and a text. Empty while there is a list, or it loads. */
     todosFallbackTitle: textFor('Title'),
-    /** The text in place of a list, and its heading. Empty while there is a list, or it loads. */
     todosFallbackLabel: textFor('Body'),
   }
 }

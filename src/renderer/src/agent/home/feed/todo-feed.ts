@@ -24,20 +24,27 @@ import { todoPills } from './todo-pills.ts'
 export const useNativeAgentHome = () => {
   const feed = createFeedContext()
   const actions = joinActions(feed, [
+    // The list.
     sections,
-    listState,
     rowTexts,
     subgroups,
-    clearSection,
+    listState,
+
+    // What the user does with a to-do.
     navigation,
     todoActions,
+    clearSection,
     todoPills,
     preview,
+
     meetings,
+    invitationEvents,
     feedClock,
+
+    // The first days, in which the server still learns from the user's mail.
     coldStart,
     coldStartTexts,
-    invitationEvents,
+
     lifecycle,
   ])
   tryOnScopeDispose(actions.dispose)

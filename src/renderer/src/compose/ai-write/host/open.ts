@@ -61,7 +61,7 @@ export const createAiWriteOpening = (
     if (!caret || isInsideAiWriteAnchor(caret.startContainer)) keepWritingBelow()
   })
 
-  /** Does nothing while it is closed. */
+  /** An accepted text makes the message a changed one. */
   const closeAiWrite = (intent: AiWriteCommitIntent): void => {
     if (!aiSession.isOpen) return
     aiSession.commit(intent)
@@ -131,14 +131,13 @@ export const createAiWriteOpening = (
       await nextTick()
       aiPanel.value?.prefillPrompt(prompt)
     },
-    /** For a parked assistant that is back instead. */
+    /** The assistant that was parked is back, so no other opens by itself. */
     skipAutoReplyOpen(): void {
       hasOpenedByItself = true
     },
 
     closeAiWrite,
 
-    /** It decides where the caret is, and makes the message a changed one. */
     noteAcceptedAiText(): void {
       hasAccepted = true
     },

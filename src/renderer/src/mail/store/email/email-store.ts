@@ -41,15 +41,15 @@ import { undoChanges } from './undo-changes.ts'
 export const useEmailStore = defineStore('email', () => {
   const store = createEmailContext()
   const actions = joinActions(store, [
-    changeErrors,
-    changeTarget,
-    stickyRows,
+    // The open message and its conversation.
     selection,
     emailGone,
     threadCache,
     threadAttachments,
     threadMembers,
     threadDrawers,
+
+    // The accounts, and what they count.
     promoProjection,
     folderStats,
     counts,
@@ -57,21 +57,30 @@ export const useEmailStore = defineStore('email', () => {
     accountScope,
     categories,
     accountNotices,
+
+    // The list.
+    stickyRows,
     listWindow,
     olderPages,
     clearList,
     scheduled,
-    openMessage,
     resurfaced,
     snoozed,
     listLoad,
     listRefresh,
-    pushEvents,
+
+    // What the user does with a message.
+    changeErrors,
+    openMessage,
+    changeTarget,
     changes,
     markChanges,
     bulkChanges,
     spamChanges,
     undoChanges,
+
+    // What the main process tells.
+    pushEvents,
     rosterHooks,
   ])
 
