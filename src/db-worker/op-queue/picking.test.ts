@@ -301,6 +301,20 @@ test('a damaged payload stops nothing: its change is picked, settled and removed
   for (const { id } of queue.listOutbox()) expect(queue.remove(id)).toBe(true)
 })
 
+test('what a later version has queued waits for it, and holds up nothing', () => {
+  opened.store.connection.exec('PRAGMA ignore_check_constraints = 1')
+  for (const status of ['queued', 'confirmed', 'dead']) {
+    opened.insert('op_queue', queuedChange('of a later version', {}, { status }))
+    add('star', {}, { id: status, status })
+  }
+  const { queue } = opened
+  expect(picked()).toEqual(['queued'])
+  expect(queue.findExpiredConfirmed()).toMatchObject([{ id: 'confirmed' }])
+  expect(queue.listOutbox()).toHaveLength(3)
+  expect(queue.countByStatus()).toMatchObject({ queued: 1, dead: 1 })
+  expect(opened.values('SELECT count(*) FROM op_queue')).toEqual([6])
+})
+
 test('finds its rows by an index, however much mail and however many changes there are', () => {
   const statements: string[] = []
   // The first call for a file looks at every wait, and no later one does.

@@ -11,7 +11,7 @@ import {
   isInTurn,
   UNDO_STEP_READY_SQL,
 } from './queue-conditions.ts'
-import { QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
+import { IS_KNOWN_KIND, QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
 
 export type ConfirmedOp = QueuedOp & Readonly<{ confirmedAt: number }>
 
@@ -64,7 +64,7 @@ export const picking = (store: StoreContext) => {
 
     /** Those that need not cover the cached mail any longer, in the order in which the server took them. */
     findExpiredConfirmed(now = readQueueClock(store), accountId?: string): readonly ConfirmedOp[] {
-      const select = `SELECT ${QUEUED_OP_COLUMNS}, confirmed_at AS confirmedAt FROM op_queue live WHERE`
+      const select = `SELECT ${QUEUED_OP_COLUMNS}, confirmed_at AS confirmedAt FROM op_queue live WHERE ${IS_KNOWN_KIND} AND`
       return accountId === undefined
         ? store.all(`${select} ${IS_OVER} ${IN_ORDER_OF_CONFIRMATION}`, now)
         : store.all(
@@ -96,7 +96,7 @@ export const picking = (store: StoreContext) => {
     countByStatus(accountId?: string): Readonly<Record<OpStatus, number>> {
       const countWhere = (condition: string, ...values: readonly string[]) =>
         store.all<{ status: OpStatus; count: number }>(
-          `SELECT status, count(*) AS count FROM op_queue WHERE ${condition} GROUP BY status`,
+          `SELECT status, count(*) AS count FROM op_queue WHERE ${IS_KNOWN_KIND} AND ${condition} GROUP BY status`,
           ...values,
         )
       const rows = accountId === undefined ? countWhere('true') : countWhere('account_id = ?', accountId)

@@ -1,6 +1,10 @@
 import type { SQLInputValue } from 'node:sqlite'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
+import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
+
+/** A later version may have queued kinds that this one cannot carry out. They wait for it, and hold up nothing. */
+export const IS_KNOWN_KIND = `+op_type IN (${OP_TYPES.all})`
 
 export const QUEUED_OP_COLUMNS = `id, email_id AS emailId, account_id AS accountId, op_type AS opType,
   payload_json AS payloadJson, status, attempt_count AS attemptCount, last_error AS lastError,
@@ -12,4 +16,7 @@ export const selectOps = (
   condition: string,
   ...values: readonly SQLInputValue[]
 ): readonly QueuedOp[] =>
-  store.all<QueuedOp>(`SELECT ${QUEUED_OP_COLUMNS} FROM op_queue live WHERE ${condition}`, ...values)
+  store.all<QueuedOp>(
+    `SELECT ${QUEUED_OP_COLUMNS} FROM op_queue live WHERE ${IS_KNOWN_KIND} AND ${condition}`,
+    ...values,
+  )
