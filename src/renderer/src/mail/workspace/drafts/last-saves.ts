@@ -111,7 +111,10 @@ export const createLastSaves = (context: Context) => {
       const report = ({ isSaved, draft }: LastSave): void => {
         if (isSaved || !isSameUser()) return
         const retry = async (left: UnsavedDraft) => {
-          if (unsavedDrafts.has(left)) report(await saveLeftDraft(left))
+          if (!unsavedDrafts.has(left)) return
+          const save = saveLeftDraft(left)
+          followLastSave(save)
+          report(await save)
         }
         const noticeId = user.showToast({
           tone: 'error',
