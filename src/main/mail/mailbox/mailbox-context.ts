@@ -38,7 +38,6 @@ import type { SyncManager } from '../sync/sync-manager.ts'
 import type { FolderUnreadCorrections } from '../sync/unread-corrections.ts'
 import type { AddingState, AddingSurroundings } from './accounts/adding/adding-state.ts'
 import { createMailboxHintState, type MailboxHintState } from './accounts/hints/hint-state.ts'
-import type { DraftStep } from './drafts/draft-chains.ts'
 import { type NotificationEvents, NotificationSyncState } from './notifications/notification-state.ts'
 import { createSilentRefreshes, type SilentRefreshes } from './reading/silent-refresh.ts'
 import { createUnreadState, type UnreadState } from './unread/unread-state.ts'
@@ -156,8 +155,6 @@ export const createSessionState = () => ({
   /** By message: the user's latest answer to its invitation, and when it was stored, in epoch milliseconds. */
   invitationAnswers: new Map<string, Readonly<{ at: number; calendarInvitation: CalendarInvitation }>>(),
 
-  /** The saves, sends and discards of drafts that have not ended, in the order of their arrival. */
-  draftSteps: new Set<DraftStep>(),
   /** By action id: scheduled sends that may be cancelled, while their text is in no draft yet. */
   unsettledCancels: new Map<string, Readonly<{ accountId: string; listed: ScheduledEmail }>>(),
 

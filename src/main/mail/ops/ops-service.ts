@@ -39,6 +39,7 @@ import {
   resolveEmailId,
   storeDraftSaveNow,
 } from './sending/draft-saves.ts'
+import type { DraftIntent, DraftTurn } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
 import { noteFileIds, storedFilesOf } from './sending/present-ids.ts'
@@ -144,7 +145,16 @@ export const createOpsService = ({
       upload: (data: ComposeEmailData) => Promise<Saved>,
     ): Promise<Saved> => uploadDraftAside(context, data, upload),
 
-    /** Settles when no upload, save, send or discard of the draft is on its way. */
+    /** Without an open queue there is nothing to wait for. */
+    takeDraftTurn: <Result>(
+      emailId: string,
+      work: (turn: DraftTurn | null) => Promise<Result>,
+      { intent }: Readonly<{ intent?: DraftIntent | undefined }>,
+    ): Promise<Result> => context.run?.draftTurns.take(emailId, work, { intent }) ?? work(null),
+    listDraftRequests: (): ReadonlyMap<string, readonly DraftTurn[]> =>
+      context.run?.draftTurns.listRequests() ?? new Map(),
+
+    /** Settles when no upload of the draft is on its way. */
     async untilDraftRests(emailId: string): Promise<void> {
       await context.run?.draftTurns._waitForInflightDraft(emailId)
     },

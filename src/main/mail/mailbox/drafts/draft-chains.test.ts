@@ -1,14 +1,24 @@
 import { expect, test } from 'vitest'
+import { systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
+import { DraftTurns } from '#main/mail/ops/sending/draft-turns.ts'
+import { EmailIdAliases } from '#main/mail/ops/sending/email-id-aliases.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { dataOf } from '#tests/support/data-of.ts'
 import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { _runOnDraftChain, type DraftStep, drainDraftWrites } from './draft-chains.ts'
+import { _runOnDraftChain, drainDraftWrites } from './draft-chains.ts'
 
 test('the steps of a draft run in order, also behind one that fails, and the drain waits for late ones', async () => {
-  const chains = { draftSteps: new Set<DraftStep>(), opsService: null, log: getLogger('main') }
+  const log = getLogger('main')
+  const turns = new DraftTurns(new EmailIdAliases(systemClock), log)
+  const opsService = {
+    takeDraftTurn: turns.take.bind(turns),
+    listDraftRequests: turns.listRequests.bind(turns),
+    storeDraftSaveNow: () => expect.fail('nothing was written'),
+  }
+  const chains = { opsService, log }
   const ran: string[] = []
   const run = (key: string, name: string, until?: Promise<void>) =>
     _runOnDraftChain(chains, key, async () => void ran.push((await until) ?? name))
@@ -44,7 +54,11 @@ const openHangingDraft = async () => {
     release: held.resolve,
     save: (subject: string, id = emailId) =>
       dataOf(opened.call.upsertDraft(composeData({ accountId, emailId: id, subject }))),
-    untilWaiting: (count: number) => waitFor('the steps', () => opened.mailbox.draftSteps.size === count),
+    untilWaiting: (count: number) =>
+      waitFor('the requests', () => {
+        const requests = opened.mailbox.opsService?.listDraftRequests().values().toArray()
+        return requests?.flat().length === count
+      }),
     subjects: () => [
       opened.query('SELECT subject FROM emails'),
       server.messages.map(({ subject }) => subject),

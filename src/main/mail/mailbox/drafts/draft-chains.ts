@@ -1,67 +1,45 @@
-// The saves, sends and discards of one draft run in the order of their arrival. Otherwise a save that is still under
-// way would bring back a draft that has just been sent. Different drafts do not wait for each other.
+// The turns of a draft as the mailbox takes them, and what a quit does about those that still wait.
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
-import { presentEmailId } from './present-email-id.ts'
+import type { DraftIntent, DraftTurn } from '../../ops/sending/draft-turns.ts'
 
-/** What a step would do to the draft's text. A quit that cannot wait for the step goes by this. */
-export type DraftIntent = Readonly<{ kind: 'write'; data: ComposeEmailData }> | Readonly<{ kind: 'discard' }>
+type DraftDrain = Readonly<{ pending: number; timedOut: boolean }>
 
-export type DraftStep = {
-  readonly key: string
-  readonly intent: DraftIntent | undefined
-  readonly ended: Promise<void>
-  /** Newer text has been stored ahead of it. */
-  isOvertaken: boolean
-}
-
-export type DraftDrain = Readonly<{ pending: number; timedOut: boolean }>
-
-type DraftChains = Readonly<{ draftSteps: Set<DraftStep>; opsService: OpsService | null; log: Log }>
+type DraftChains = Readonly<{
+  opsService: Pick<OpsService, 'takeDraftTurn' | 'listDraftRequests' | 'storeDraftSaveNow'> | null
+  log: Log
+}>
 
 /**
- * Runs `mutation` once the earlier steps of the draft have ended, failed or not; without a key, at once. A step that
- * starts another one for the same draft waits for ever.
+ * Runs `mutation` once the earlier turns of the draft have ended; without a key, at once. What it asks of the queue for the
+ * same draft takes its turn along.
  */
-export const _runOnDraftChain = async <Result>(
-  mailbox: DraftChains,
+export const _runOnDraftChain = <Result>(
+  { opsService }: Pick<DraftChains, 'opsService'>,
   key: string | null | undefined,
-  mutation: (isOvertaken: () => boolean) => Promise<Result>,
+  mutation: (turn: DraftTurn | null) => Promise<Result>,
   intent?: DraftIntent,
-): Promise<Result> => {
-  if (!key) return mutation(() => false)
-  const { draftSteps } = mailbox
-  const tail = listChains(mailbox).get(presentEmailId(mailbox, key))?.at(-1)
-  const { promise: ended, resolve: end } = Promise.withResolvers<void>()
-  const step: DraftStep = { key, intent, ended, isOvertaken: false }
-  draftSteps.add(step)
-  try {
-    await tail?.ended
-    return await mutation(() => step.isOvertaken)
-  } finally {
-    draftSteps.delete(step)
-    end()
-  }
-}
+): Promise<Result> =>
+  key && opsService ? opsService.takeDraftTurn(key, mutation, { intent }) : mutation(null)
 
 /**
- * Waits for every chain, also for those that begin meanwhile. When the time is up, the text that still waits is stored
- * out of turn: once the mailbox has closed, its step can only fail.
+ * Waits for every request, also for those that come meanwhile. When the time is up, the text that still waits is stored
+ * out of turn: once the mailbox has closed, its turn can only fail.
  */
 export const drainDraftWrites = async (mailbox: DraftChains, timeoutMs: number): Promise<DraftDrain> => {
-  const { draftSteps } = mailbox
+  const listChains = () => [...(mailbox.opsService?.listDraftRequests().values() ?? [])]
   const deadline = Promise.withResolvers<'timed out'>()
   const timer = setTimeout(deadline.resolve, timeoutMs, 'timed out')
   try {
-    while (draftSteps.size > 0) {
-      const allEnded = Promise.all(draftSteps.values().map(step => step.ended))
+    for (let chains = listChains(); chains.length > 0; chains = listChains()) {
+      const allEnded = Promise.all(chains.flat().map(turn => turn.ended))
       if ((await Promise.race([allEnded, deadline.promise])) !== 'timed out') continue
-      const chains = [...listChains(mailbox).values()]
-      await Promise.all(chains.map(chain => storeWaitingText(mailbox, chain)))
-      return { pending: chains.length, timedOut: true }
+      const open = listChains()
+      await Promise.all(open.map(chain => storeWaitingText(mailbox, chain)))
+      return { pending: open.length, timedOut: true }
     }
     return { pending: 0, timedOut: false }
   } finally {
@@ -69,24 +47,23 @@ export const drainDraftWrites = async (mailbox: DraftChains, timeoutMs: number):
   }
 }
 
-/** Grouped anew each time: an upload can give a draft another id while steps wait under the old one. */
-const listChains = (mailbox: DraftChains): ReadonlyMap<string, readonly DraftStep[]> =>
-  Map.groupBy(mailbox.draftSteps, step => presentEmailId(mailbox, step.key))
-
 /** What the user has written last, as long as its save waits for the upload of an earlier one. */
-export const findWaitingText = (mailbox: DraftChains, emailId: string): ComposeEmailData | null => {
-  const chain = listChains(mailbox).get(presentEmailId(mailbox, emailId))
-  const intent = chain?.findLast(step => step.intent)?.intent
+export const findWaitingText = (
+  { opsService }: Pick<DraftChains, 'opsService'>,
+  presentId: string,
+): ComposeEmailData | null => {
+  const chain = opsService?.listDraftRequests().get(presentId)
+  const intent = chain?.findLast(turn => turn.intent)?.intent
   return intent?.kind === 'write' ? intent.data : null
 }
 
-/** The newest step keeps its turn: a send still leaves when the upload before it ends in time. */
-const storeWaitingText = async ({ opsService, log }: DraftChains, chain: readonly DraftStep[]) => {
-  const newestIndex = chain.findLastIndex(step => step.intent)
+/** The newest request keeps its turn: a send still leaves when the upload before it ends in time. */
+const storeWaitingText = async ({ opsService, log }: DraftChains, chain: readonly DraftTurn[]) => {
+  const newestIndex = chain.findLastIndex(turn => turn.intent)
   const intent = chain[newestIndex]?.intent
   // A first save waits for no upload, and storing it twice would make two drafts.
   if (intent?.kind !== 'write' || !intent.data.emailId) return
-  for (const step of chain.slice(0, newestIndex)) step.isOvertaken = true
+  for (const turn of chain.slice(0, newestIndex)) turn.isOvertaken = true
   try {
     await opsService?.storeDraftSaveNow(intent.data)
   } catch (error) {

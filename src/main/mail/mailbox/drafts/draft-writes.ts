@@ -4,6 +4,7 @@ import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
@@ -21,9 +22,9 @@ type Discard = Readonly<{
 export const upsertDraft = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<SavedDraft> => {
   const lease = captureAccountCacheLease(mailbox, data.accountId)
   const queue = _requireOps(mailbox)
-  const save = async (isOvertaken: () => boolean): Promise<SavedDraft> => {
+  const save = async (turn: DraftTurn | null): Promise<SavedDraft> => {
     assertLease(lease)
-    const { emailId } = await queue.queueDraftUpsert(data, isOvertaken)
+    const { emailId } = await queue.queueDraftUpsert(data, turn)
     return { emailId, draftId: data.draftId ?? null }
   }
   const key = data.emailId || `__first_create__:${data.accountId}`
@@ -32,17 +33,18 @@ export const upsertDraft = async (mailbox: MailboxContext, data: ComposeEmailDat
 
 export const deleteDraftViaOps = (mailbox: MailboxContext, discard: Discard): Promise<void> => {
   const lease = captureAccountCacheLease(mailbox, discard.accountId)
-  const run = async (): Promise<void> => {
+  const run = async (turn: DraftTurn | null): Promise<void> => {
     assertLease(lease)
-    await _deleteDraftViaOpsCore(mailbox, discard)
+    await _deleteDraftViaOpsCore(mailbox, discard, turn)
   }
   return _runOnDraftChain(mailbox, discard.emailId, run, { kind: 'discard' })
 }
 
-/** For a step that is on the draft's chain already. */
+/** Within the turn of the draft that the caller holds. */
 export const _deleteDraftViaOpsCore = async (
   mailbox: MailboxContext,
   { accountId, emailId, draftId, isReplaced }: Discard,
+  turn: DraftTurn | null,
 ): Promise<void> => {
   if (!emailId) return
   const queue = _requireOps(mailbox)
@@ -52,7 +54,7 @@ export const _deleteDraftViaOpsCore = async (
     return mailbox.log.info(`deleteDraft skipped reason:sent email_id:${cached.id}`)
   const serverDraftId = draftId || cached?.draftId || null
   const folderId = _resolveDraftsFolderId(mailbox, accountId)
-  await queue.deleteDraft(accountId, emailId, serverDraftId, folderId, { silentSuccess: isReplaced })
+  await queue.deleteDraft(accountId, emailId, serverDraftId, folderId, { silentSuccess: isReplaced }, turn)
 }
 
 /** The dispatch asks again, so a failed read costs nothing. */

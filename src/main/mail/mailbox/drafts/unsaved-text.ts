@@ -19,7 +19,6 @@ export const keepUnsavedText = async (
   if (!(await readUnsavedText(mailbox, emailId, accountId))) return
   await _runOnDraftChain(mailbox, emailId, async () => {
     // Gmail can tell of a save before it answers, and the agent's card saves newer words past the queue.
-    await mailbox.opsService?.untilDraftRests(emailId)
     const unsaved = await readUnsavedText(mailbox, emailId, accountId)
     if (!unsaved) return
     const { versions, originalMessageId, attachments, ...text } = unsaved

@@ -4,6 +4,7 @@
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
+import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
 import type { DirectDispatch } from '../../ops/sending/send.ts'
 import { _runOnDraftChain } from '../drafts/draft-chains.ts'
 import { presentEmailId } from '../drafts/present-email-id.ts'
@@ -11,20 +12,21 @@ import type { MailboxContext } from '../mailbox-context.ts'
 
 /** Never fails. Leaves a draft alone that has been saved anew since. */
 export const requeueDroppedSave = (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> =>
-  _runOnDraftChain(mailbox, data.emailId, () => _requeueDroppedSave(mailbox, data))
+  _runOnDraftChain(mailbox, data.emailId, turn => _requeueDroppedSave(mailbox, data, turn))
 
 /** Drops the saves, and fails when the server has to be asked for the draft's id and cannot be reached. */
 export const _prepareDirectDispatch = async (
   mailbox: MailboxContext,
   queue: OpsService,
   data: ComposeEmailData,
+  turn: DraftTurn | null,
 ): Promise<DirectDispatch> => {
   try {
-    const dispatch = await queue.prepareDirectDispatch(data.emailId, data.accountId)
+    const dispatch = await queue.prepareDirectDispatch(data.emailId, data.accountId, turn)
     if (dispatch.emailId) await replaceFailedSave(mailbox, dispatch.emailId, data.accountId)
     return dispatch
   } catch (error) {
-    await _requeueDroppedSave(mailbox, data)
+    await _requeueDroppedSave(mailbox, data, turn)
     throw error
   }
 }
@@ -39,13 +41,17 @@ const replaceFailedSave = async (
   if (unsaved?.failedAt) await storage?.setPendingDraft(emailId, accountId, unsaved.payload)
 }
 
-/** For a step that is on the draft's chain already. */
-export const _requeueDroppedSave = async (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> => {
+/** Within the turn of the draft that the caller holds. */
+export const _requeueDroppedSave = async (
+  mailbox: MailboxContext,
+  data: ComposeEmailData,
+  turn: DraftTurn | null,
+): Promise<void> => {
   const { storage, opsService, log } = mailbox
   const emailId = data.emailId && presentEmailId(mailbox, data.emailId)
   try {
     if (!emailId || !(await storage?.hasPendingDraft(emailId))) return
-    if (!(await storage?.hasQueuedDraftUpsert(emailId))) await opsService?.queueDraftUpsert(data)
+    if (!(await storage?.hasQueuedDraftUpsert(emailId))) await opsService?.queueDraftUpsert(data, turn)
   } catch (error) {
     log.warn(`draft requeue failed email_id:${emailId} reason:${messageOf(error)}`)
   }

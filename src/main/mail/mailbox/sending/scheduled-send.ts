@@ -9,6 +9,7 @@ import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compo
 import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
 import { mayHaveArrived } from '../../ops/dispatch/classify-error.ts'
 import { isSameText } from '../../ops/sending/draft-letters.ts'
+import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
 import { withPresentIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
@@ -29,17 +30,17 @@ export const scheduleSend = async (
   const { accountId } = given
   const lease = captureAccountCacheLease(mailbox, accountId)
   const queue = _requireOps(mailbox)
-  const schedule = async (): Promise<ScheduleResult> => {
-    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given))
+  const schedule = async (turn: DraftTurn | null): Promise<ScheduleResult> => {
+    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given), turn)
     assertLease(lease)
     const data = { ...withPresentIds(queue, given), emailId, draftId: draftId || given.draftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
-      if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data))
+      if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data), turn)
       throw error
     })
     // Reported as failed, it would be scheduled a second time.
     if (emailId && lease())
-      await endDraft(mailbox, accountId, emailId).catch(error =>
+      await endDraft(mailbox, accountId, emailId, turn).catch(error =>
         mailbox.log.warn(`scheduleSend draft removal failed email_id:${emailId} reason:${messageOf(error)}`),
       )
     return scheduled
@@ -48,11 +49,16 @@ export const scheduleSend = async (
 }
 
 /** An IMAP server keeps the draft that another program has put there: sent from there, it would arrive twice. */
-const endDraft = async (mailbox: MailboxContext, accountId: string, emailId: string): Promise<void> => {
+const endDraft = async (
+  mailbox: MailboxContext,
+  accountId: string,
+  emailId: string,
+  turn: DraftTurn | null,
+): Promise<void> => {
   await _requireOps(mailbox).removeFailedSends(emailId, accountId)
   await removeCachedDraft(mailbox, emailId, accountId)
   if (emailId.startsWith(IMAP_MESSAGE_REF_PREFIX))
-    await _deleteDraftViaOpsCore(mailbox, { accountId, emailId, isReplaced: true })
+    await _deleteDraftViaOpsCore(mailbox, { accountId, emailId, isReplaced: true }, turn)
 }
 
 export const listScheduled = async (

@@ -4,6 +4,7 @@ import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeEmailData, QueuedSend } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
 import { withPresentIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountPlatform } from '../accounts/lookups.ts'
@@ -30,15 +31,14 @@ export const sendEmail = async (
   const { accountId } = data
   const lease = captureAccountCacheLease(mailbox, accountId)
   const holdMs = Number.isFinite(undoDelayMs) ? Math.floor(undoDelayMs) : 0
-  const enqueue = async (): Promise<QueuedSend> => {
-    // The queue waits for the upload of an earlier save, which can take longer than the hold.
-    if (holdMs > 0 && data.emailId) await queue.untilDraftRests(data.emailId)
+  // Its turn comes after the upload of an earlier save, which can take longer than the hold.
+  const enqueue = async (turn: DraftTurn | null): Promise<QueuedSend> => {
     // The queue and the window compare it with the system's time.
     const undoUntil = holdMs > 0 ? Date.now() + holdMs : undefined
     const options = undoUntil ? { initialNextRetryAt: undoUntil } : {}
-    const opId = await queue.queueSend(data, options).catch(async error => {
+    const opId = await queue.queueSend(data, options, turn).catch(async error => {
       // The queue has dropped the draft's saves by then, and the composer counts them as done.
-      if (lease()) await _requeueDroppedSave(mailbox, data)
+      if (lease()) await _requeueDroppedSave(mailbox, data, turn)
       throw error
     })
     if (undoUntil)
@@ -54,9 +54,9 @@ export const prepareDirectSend = (
   mailbox: MailboxContext,
   data: ComposeEmailData,
 ): Promise<ComposeEmailData> =>
-  _runOnDraftChain(mailbox, data.emailId, async () => {
+  _runOnDraftChain(mailbox, data.emailId, async turn => {
     const queue = _requireOps(mailbox)
-    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data)
+    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data, turn)
     return { ...withPresentIds(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 

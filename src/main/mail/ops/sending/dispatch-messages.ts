@@ -27,7 +27,7 @@ const OK: DispatchResult = { kind: 'ok' }
 
 export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): Promise<DispatchResult> => {
   const { run, op } = dispatch
-  return run.draftTurns.take(op.emailId ?? op.id, async () => {
+  const uploadInTurn = async (): Promise<DispatchResult> => {
     // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
     if (!(await run.opQueueStorage.getById(op.id))) return OK
     noteInterruptedSave(run, op)
@@ -35,7 +35,8 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
     await keepTextBeforeSave(dispatch, known)
     await uploadDraft(dispatch, known)
     return OK
-  })
+  }
+  return run.draftTurns.take(op.emailId ?? op.id, uploadInTurn, { isUpload: true })
 }
 
 export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {

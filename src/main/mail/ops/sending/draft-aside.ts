@@ -28,7 +28,8 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
   // The mailbox is just being opened or closed, and the server can be reached all the same.
   if (!run) return upload(given)
   const lease = captureLease(run, given.accountId)
-  return run.draftTurns.take(given.emailId, async emailId => {
+  const uploadInTurn = async (): Promise<Saved> => {
+    const emailId = run.emailIdAliases.resolve(given.emailId)
     const data = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, given), emailId }
     const saved = await saveWithPresentFiles(run, data, upload)
     noteFileIds(run.fileIds, data, saved.attachments)
@@ -36,7 +37,8 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
       if (lease()) await keepSavedText(context, run, data, saved)
     })
     return saved
-  })
+  }
+  return run.draftTurns.take(given.emailId, uploadInTurn, { isUpload: true })
 }
 
 const keepSavedText = async (

@@ -12,6 +12,7 @@ import { parsePayload } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { callListener, tryOrWarn } from '../queue-log.ts'
+import type { DraftTurn } from './draft-turns.ts'
 import { withPresentIds } from './present-ids.ts'
 import { noteInterruptedSave } from './unanswered-drafts.ts'
 
@@ -21,19 +22,19 @@ export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
 export const resolveEmailId = ({ run }: OpsContext, emailId: string): string =>
   run?.emailIdAliases.resolve(emailId) ?? emailId
 
-/** Writes nothing when, by its turn, `isOvertaken` says that newer text has been stored. */
+/** In the turn that the caller holds, if any. Writes nothing when newer text has overtaken that. */
 export const queueDraftUpsert = async (
   context: OpsContext,
   data: ComposeEmailData,
-  isOvertaken?: () => boolean,
+  held?: DraftTurn | null,
 ): Promise<QueuedDraft> => {
   const run = _assertStarted(context)
   const lease = captureLease(run, data.accountId)
   const givenId = data.emailId || randomUUID()
-  return run.draftTurns.take(givenId, async emailId => {
+  return run.draftTurns.within(held, givenId, async emailId => {
     if (emailId !== givenId) context.log.debug(`queueDraftUpsert alias hit stale:${givenId} real:${emailId}`)
     const save = draftSaveOf(withPresentIds(context, data), emailId)
-    if (!isOvertaken?.()) await storeSave(context, run, lease, save)
+    if (!held?.isOvertaken) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
   })
 }
@@ -69,12 +70,13 @@ export const deleteDraft = async (
   draftId: string | null,
   sourceFolder: string,
   options?: Pick<EnqueueInput, 'silentSuccess'>,
+  held?: DraftTurn | null,
 ): Promise<void> => {
   const run = _assertStarted(context)
   if (!givenId) return
   const { opQueueStorage, cache } = run
   const lease = captureLease(run, accountId)
-  await run.draftTurns.take(givenId, async emailId => {
+  await run.draftTurns.within(held, givenId, async emailId => {
     assertLease(lease)
     const unsaved = await tryOrWarn(
       context.log,
@@ -118,7 +120,7 @@ export const turnSendIntoDraft = (
   { clientSendId, draftRevision, ...data }: ComposeEmailData,
 ): Promise<QueuedOp | null> => {
   const lease = captureLease(run, data.accountId)
-  return run.draftTurns.take(data.emailId || opId, async emailId => {
+  return run.draftTurns.within(null, data.emailId || opId, async emailId => {
     assertLease(lease)
     const save = draftSaveOf(data, emailId, { isTakenBack: true })
     const replaced = await run.opQueueStorage.replaceSendWithSave(opId, status, save)

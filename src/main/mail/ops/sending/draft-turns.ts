@@ -1,15 +1,30 @@
-// The upload of a draft may change its id. So it takes turns with every save, send and discard of that draft: each of
-// them works with one id from its first write to its last.
+// Whatever changes one draft takes turns, in the order in which it was asked for: its saves, its sends and its discard, and
+// the uploads, each of which can give it another id. Otherwise a save that is still under way would bring back a draft
+// that has just been sent. Different drafts do not wait for each other.
 
+import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { EmailIdAliases } from './email-id-aliases.ts'
 
-type Turn = Readonly<{ emailId: string; ended: Promise<void> }>
+/** What a turn would do to the draft's text. A quit that cannot wait for it goes by this. */
+export type DraftIntent = Readonly<{ kind: 'write'; data: ComposeEmailData }> | Readonly<{ kind: 'discard' }>
+
+export type DraftTurn = {
+  /** As the caller knew the draft. */
+  readonly emailId: string
+  /** A request to the server, for which no quit waits. */
+  readonly isUpload: boolean
+  readonly intent: DraftIntent | undefined
+  readonly ended: Promise<void>
+  hasBegun: boolean
+  /** Newer text has been stored ahead of it. */
+  isOvertaken: boolean
+}
 
 export class DraftTurns {
   readonly #aliases: EmailIdAliases
   readonly #log: Log
-  readonly #turns = new Set<Turn>()
+  readonly #turns = new Set<DraftTurn>()
 
   constructor(aliases: EmailIdAliases, log: Log) {
     this.#aliases = aliases
@@ -17,27 +32,56 @@ export class DraftTurns {
   }
 
   /**
-   * Runs `work` with the draft's present id once the earlier turns have ended, failed or not. Work that asks for another
-   * turn of the same draft waits for ever.
+   * Runs `work` once the earlier turns of the draft have ended, failed or not. Work that asks for another turn of the same
+   * draft waits for ever: it hands its own on to `within`.
    */
-  async take<Result>(emailId: string, work: (presentId: string) => Promise<Result>): Promise<Result> {
-    const earlierTurns = this._waitForInflightDraft(emailId)
+  async take<Result>(
+    emailId: string,
+    work: (turn: DraftTurn) => Promise<Result>,
+    { isUpload = false, intent }: Partial<Pick<DraftTurn, 'isUpload' | 'intent'>> = {},
+  ): Promise<Result> {
+    const earlierTurns = this.#turnsOf(emailId)
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
-    const turn = { emailId, ended }
+    const turn: DraftTurn = { emailId, isUpload, intent, ended, hasBegun: false, isOvertaken: false }
     this.#turns.add(turn)
     try {
-      await earlierTurns
-      return await work(this.#aliases.resolve(emailId))
+      await Promise.all(earlierTurns.map(earlier => earlier.ended))
+      turn.hasBegun = true
+      return await work(turn)
     } finally {
       this.#turns.delete(turn)
       end()
     }
   }
 
+  /** Runs `work` with the draft's present id, in the turn that the caller holds or in one of its own. */
+  within<Result>(
+    held: DraftTurn | null | undefined,
+    emailId: string,
+    work: (presentId: string) => Promise<Result>,
+  ): Promise<Result> {
+    const run = () => work(this.#aliases.resolve(emailId))
+    return held ? run() : this.take(emailId, run)
+  }
+
+  /** Settles when no upload of the draft is on its way. */
   async _waitForInflightDraft(emailId: string): Promise<void> {
+    const uploads = this.#turnsOf(emailId).filter(turn => turn.isUpload && turn.hasBegun)
+    if (uploads.length > 0) this.#log.debug(`waiting on in-flight draft-upsert email_id:${emailId}`)
+    await Promise.all(uploads.map(({ ended }) => ended))
+  }
+
+  /**
+   * What has been asked for and has not ended, by the present id of its draft. Grouped anew each time: an upload can give a
+   * draft another id while others wait under the old one.
+   */
+  listRequests(): ReadonlyMap<string, readonly DraftTurn[]> {
+    const requests = this.#turns.values().filter(({ isUpload }) => !isUpload)
+    return Map.groupBy(requests, ({ emailId }) => this.#aliases.resolve(emailId))
+  }
+
+  #turnsOf(emailId: string): readonly DraftTurn[] {
     const presentId = this.#aliases.resolve(emailId)
-    const turns = [...this.#turns].filter(turn => this.#aliases.resolve(turn.emailId) === presentId)
-    if (turns.length > 0) this.#log.debug(`waiting on in-flight draft-upsert email_id:${emailId}`)
-    await Promise.all(turns.map(({ ended }) => ended))
+    return [...this.#turns].filter(turn => this.#aliases.resolve(turn.emailId) === presentId)
   }
 }

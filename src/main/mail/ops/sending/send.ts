@@ -9,6 +9,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import type { DraftTurn } from './draft-turns.ts'
 import { withPresentIds } from './present-ids.ts'
 import { readDraftIdForSend } from './server-draft-id.ts'
 
@@ -26,12 +27,13 @@ export const queueSend = async (
   context: OpsContext,
   given: ComposeEmailData,
   options: SendOptions = {},
+  held?: DraftTurn | null,
 ): Promise<string> => {
   const run = _assertStarted(context)
   const data = { ...given, clientSendId: given.clientSendId || randomUUID() }
   if (!data.emailId) return enqueueSend(context, run, withPresentIds(context, data), options)
   const lease = captureLease(run, data.accountId)
-  return run.draftTurns.take(data.emailId, emailId => {
+  return run.draftTurns.within(held, data.emailId, async emailId => {
     assertLease(lease)
     return queueSendOfDraft(context, run, { ...withPresentIds(context, data), emailId }, options, lease)
   })
@@ -41,10 +43,11 @@ export const prepareDirectDispatch = async (
   context: OpsContext,
   givenId: string | null | undefined,
   accountId: string,
+  held?: DraftTurn | null,
 ): Promise<DirectDispatch> => {
   const run = _assertStarted(context)
   if (!givenId) return { emailId: null, draftId: null }
-  return run.draftTurns.take(givenId, async emailId => {
+  return run.draftTurns.within(held, givenId, async emailId => {
     await cancelQueuedDraftUpserts(context, emailId, accountId)
     return { emailId, draftId: await readDraftIdForSend(run, context.log, emailId, accountId) }
   })
