@@ -4,10 +4,10 @@
 import { joinOperations } from '#shared/join-operations.ts'
 import { clearing } from './clearing.ts'
 import { crashRecovery } from './crash-recovery.ts'
-import { draftSaves } from './draft-saves.ts'
 import { enqueueing } from './enqueue.ts'
 import { heldRows } from './held-rows.ts'
 import { movedIds } from './moved-ids.ts'
+import { newestDraftSave } from './newest-draft-save.ts'
 import { overlayReads } from './overlay-reads.ts'
 import { picking } from './picking.ts'
 import { statusChanges } from './status-changes.ts'
@@ -17,7 +17,7 @@ import { takeBack } from './take-back.ts'
 export const createOpQueueStorage = joinOperations({
   clearing,
   crashRecovery,
-  draftSaves,
+  newestDraftSave,
   enqueueing,
   heldRows,
   movedIds,

@@ -1,5 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import { drainDraftWrites } from '#main/mail/mailbox/drafts/draft-chains.ts'
+import { drainDraftWrites } from '#main/mail/mailbox/drafts/draft-requests.ts'
 import { createMailService, type MailService } from '#main/mail/mailbox/mail-service.ts'
 import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import { createNetFetchProbe } from '#main/mail/ops/network/network-probe.ts'

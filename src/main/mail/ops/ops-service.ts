@@ -32,17 +32,17 @@ import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
 import { type StoredDraft, uploadDraftAside } from './sending/draft-aside.ts'
+import type { DraftIntent, DraftTurn } from './sending/draft-turns.ts'
+import { EmailIdAliases } from './sending/email-id-aliases.ts'
+import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
+import { noteFileIds, storedFilesOf } from './sending/present-ids.ts'
 import {
   cancelQueuedDraftUpserts,
   deleteDraft,
   queueDraftUpsert,
   resolveEmailId,
   storeDraftSaveNow,
-} from './sending/draft-saves.ts'
-import type { DraftIntent, DraftTurn } from './sending/draft-turns.ts'
-import { EmailIdAliases } from './sending/email-id-aliases.ts'
-import { discardHeldSend, discardOp, listOutbox, retryDead } from './sending/outbox.ts'
-import { noteFileIds, storedFilesOf } from './sending/present-ids.ts'
+} from './sending/queued-drafts.ts'
 import { recoverSendAsFailure } from './sending/refused-sender.ts'
 import { prepareDirectDispatch, queueSend, removeFailedSends } from './sending/send.ts'
 import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'

@@ -1,5 +1,5 @@
 // What the queue writes into the cache for a draft: its text at the save, its ids once the server has answered. They run
-// inside the draft's turn in the queue, for which a step of the draft's chain may be waiting, so none joins that chain.
+// inside the draft's turn, so none asks for another one.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'

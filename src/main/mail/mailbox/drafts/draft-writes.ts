@@ -10,7 +10,7 @@ import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _requireOps } from '../require-ops.ts'
-import { _runOnDraftChain } from './draft-chains.ts'
+import { _runOnDraftChain } from './draft-requests.ts'
 
 type Discard = Readonly<{
   accountId: string

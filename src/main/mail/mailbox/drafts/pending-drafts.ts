@@ -4,7 +4,7 @@ import { isLocalImapDraft } from '#shared/mail/local-imap-rows.ts'
 import type { ComposeEmailData, PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { findWaitingText } from './draft-chains.ts'
+import { findWaitingText } from './draft-requests.ts'
 import { emitDraftsFolder } from './draft-rows.ts'
 import { presentEmailId } from './present-email-id.ts'
 

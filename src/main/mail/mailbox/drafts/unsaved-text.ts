@@ -6,7 +6,7 @@ import type { PendingDraftPayload } from '#shared/types/compose.ts'
 import { listUnsavedDrafts } from '../accounts/unsent-texts.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitEmailRemoved } from '../window-events.ts'
-import { _runOnDraftChain } from './draft-chains.ts'
+import { _runOnDraftChain } from './draft-requests.ts'
 import { upsertDraft } from './draft-writes.ts'
 import { isEmailInOwnDrafts } from './pending-drafts.ts'
 
@@ -18,7 +18,7 @@ export const keepUnsavedText = async (
 ): Promise<void> => {
   if (!(await readUnsavedText(mailbox, emailId, accountId))) return
   await _runOnDraftChain(mailbox, emailId, async () => {
-    // Gmail can tell of a save before it answers, and the agent's card saves newer words past the queue.
+    // Gmail can tell of a save before it answers, and the agent's card saves newer words past the queue: by now there may be no such text.
     const unsaved = await readUnsavedText(mailbox, emailId, accountId)
     if (!unsaved) return
     const { versions, originalMessageId, attachments, ...text } = unsaved

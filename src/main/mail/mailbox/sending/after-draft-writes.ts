@@ -1,5 +1,5 @@
 import type { ComposeEmailData } from '#shared/types/compose.ts'
-import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { _runOnDraftChain } from '../drafts/draft-requests.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 

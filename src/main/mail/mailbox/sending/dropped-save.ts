@@ -6,7 +6,7 @@ import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
 import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
 import type { DirectDispatch } from '../../ops/sending/send.ts'
-import { _runOnDraftChain } from '../drafts/draft-chains.ts'
+import { _runOnDraftChain } from '../drafts/draft-requests.ts'
 import { presentEmailId } from '../drafts/present-email-id.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 

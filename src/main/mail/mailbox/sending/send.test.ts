@@ -14,7 +14,7 @@ import { SAVE_ROUTE, SEND_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { removeAccount } from '../accounts/remove-account.ts'
-import { drainDraftWrites } from '../drafts/draft-chains.ts'
+import { drainDraftWrites } from '../drafts/draft-requests.ts'
 import { prepareDirectSend, sendEmail } from './send.ts'
 
 type Server = Readonly<{ provider: ProviderKind; outlook?: OutlookOutcome; sendsByDraftId?: boolean }>

@@ -6,8 +6,8 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { savedAttachmentsOf } from './dispatch-messages.ts'
-import { abandonFailedSends, cancelQueuedDraftUpserts } from './draft-saves.ts'
 import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { abandonFailedSends, cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 
 export type StoredDraft = ComposeEmailData & Readonly<{ emailId: string; draftId: string }>

@@ -14,8 +14,8 @@ import { composeDataOf, formerTextsOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _wakeAccount } from '../queue-access.ts'
 import { coalesceKey } from '../worker/batch-key.ts'
-import { storeDraftSaveNow, turnSendIntoDraft } from './draft-saves.ts'
 import { draftOfSend, mayHaveLeft, maySentCopyReplaceDraft } from './failed-send.ts'
+import { storeDraftSaveNow, turnSendIntoDraft } from './queued-drafts.ts'
 import { hideDraft } from './send.ts'
 
 /** Rows of every status, oldest first. */

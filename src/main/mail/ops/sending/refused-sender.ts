@@ -9,7 +9,7 @@ import { _logEnqueueResult } from '../actions/action-log.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { callListener } from '../queue-log.ts'
-import { cancelQueuedDraftUpserts } from './draft-saves.ts'
+import { cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { hideDraft, queueSend } from './send.ts'
 
 /** Answers the id of the send that takes its place, or null when this way is not open to it. */

@@ -8,9 +8,9 @@ import { _logEnqueueResult } from '../actions/action-log.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
-import { cancelQueuedDraftUpserts } from './draft-saves.ts'
 import type { DraftTurn } from './draft-turns.ts'
 import { withPresentIds } from './present-ids.ts'
+import { cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { readDraftIdForSend } from './server-draft-id.ts'
 
 export type SendOptions = Readonly<{

@@ -2,7 +2,12 @@
 
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
 import { callMain } from '#renderer/core/bridge.ts'
-import { clearDeleting, noteCardSave, quiesceDeletes, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import {
+  clearDeleting,
+  noteCardSave,
+  quiesceDeletes,
+  tellOfNewText,
+} from '#renderer/mail/draft-coordination.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { VedovudDraftSaveResult } from '#shared/types/agent-mail.ts'

@@ -4,7 +4,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { listenToCancelledSends, listenToDepartures } from '../draft-saves.ts'
+import { listenToCancelledSends, listenToDepartures } from '../draft-coordination.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import OpsQueueChip from './queue-chip.vue'
 

@@ -9,14 +9,12 @@ import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EMAIL_DETAIL_WINDOW_OPEN_SOURCES } from '#shared/types/window-start.ts'
 import { isGroupEmailInView } from '../group-read.ts'
+import type { createAutosave } from './drafts/autosave.ts'
 import type { createComposerSlot } from './drafts/composer-slot.ts'
-import type { createDraftSaving } from './drafts/draft-saving.ts'
 import type { createReopenDraft } from './drafts/reopen-draft.ts'
 import type { SelectOptions, WorkspaceContext } from './workspace-context.ts'
 
-type Context = WorkspaceContext<
-  typeof createReopenDraft | typeof createComposerSlot | typeof createDraftSaving
->
+type Context = WorkspaceContext<typeof createReopenDraft | typeof createComposerSlot | typeof createAutosave>
 type WindowSource = (typeof EMAIL_DETAIL_WINDOW_OPEN_SOURCES)[number]
 
 export const createOpenEmail = (context: Context) => {

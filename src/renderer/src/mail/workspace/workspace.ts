@@ -15,12 +15,12 @@ import { createAgentHandoffs } from './agent-handoffs.ts'
 import { createBodyPaging } from './body-paging.ts'
 import { createBulkSelection } from './bulk-selection.ts'
 import { createColumnLayout } from './column-layout.ts'
+import { createAutosave } from './drafts/autosave.ts'
 import { createComposeRequests } from './drafts/compose-requests.ts'
 import { createComposerSession } from './drafts/composer-session.ts'
 import { createComposerSlot } from './drafts/composer-slot.ts'
 import { createDiscardDraft } from './drafts/discard-draft.ts'
 import { createDraftPushes } from './drafts/draft-pushes.ts'
-import { createDraftSaving } from './drafts/draft-saving.ts'
 import { createDraftStatus } from './drafts/draft-status.ts'
 import { createLastSaves } from './drafts/last-saves.ts'
 import { createLateFiles } from './drafts/late-files.ts'
@@ -65,7 +65,7 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createDraftStatus,
     createWriterPanelParking,
     createComposerSession,
-    createDraftSaving,
+    createAutosave,
     createLostMailbox,
     createSendCheckDraft,
     createLateFiles,

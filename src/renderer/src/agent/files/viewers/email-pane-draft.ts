@@ -18,7 +18,7 @@ import {
   listenToCancelledSends,
   quiesceDeletes,
   startSave,
-} from '#renderer/mail/draft-saves.ts'
+} from '#renderer/mail/draft-coordination.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { messageOf } from '#shared/outside-values.ts'

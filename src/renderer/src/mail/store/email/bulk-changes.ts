@@ -3,7 +3,7 @@
 import { forgetAiWriteOfDraft } from '#renderer/compose/ai-write/park-store.ts'
 import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
 import type { BatchOutcome, RemovalOutcome } from '#shared/types/mail-changes.ts'
-import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
+import { clearDeleting, quiesceDeletes } from '../../draft-coordination.ts'
 import { unwrap } from '../../mail-error.ts'
 import type { changeErrors, ListChange } from './change-errors.ts'
 import type { changeTarget } from './change-target.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { filedEmail, folderOf } from '#tests/support/mailbox/listed-mail.ts'
 import { failureOf, NEWEST_MS, numberedIds, openList } from '#tests/support/store/open-list.ts'
-import { isDeleting, startSave } from '../../draft-saves.ts'
+import { isDeleting, startSave } from '../../draft-coordination.ts'
 
 /** m0 to m5 are listed. */
 const openSix = async () => {

@@ -1,5 +1,5 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { isLeaving } from '../../draft-saves.ts'
+import { isLeaving } from '../../draft-coordination.ts'
 import type { EmailContext } from './context.ts'
 import type { selection } from './reading/selection.ts'
 

@@ -6,7 +6,12 @@ import { SILENT_REFRESH_SETTLE_MS } from '#main/mail/mailbox/reading/silent-refr
 import { callMain } from '#renderer/core/bridge.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
-import { expectLeaving, noteCardSave, tellOfDeparture, tellOfNewText } from '#renderer/mail/draft-saves.ts'
+import {
+  expectLeaving,
+  noteCardSave,
+  tellOfDeparture,
+  tellOfNewText,
+} from '#renderer/mail/draft-coordination.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { afterUse } from '#tests/support/after-use.ts'

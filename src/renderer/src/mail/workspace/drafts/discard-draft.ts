@@ -6,9 +6,9 @@ import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { createListPosition } from '../list-position.ts'
 import type { createViewSwitch } from '../view-switch.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createAutosave } from './autosave.ts'
 import type { createComposerSession } from './composer-session.ts'
 import { discardServerDraft } from './discard-server-draft.ts'
-import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftSession } from './draft-session.ts'
 import type { createWriterPanelParking } from './writer-panel-parking.ts'
 
@@ -17,7 +17,7 @@ type Context = WorkspaceContext<
   | typeof createWriterPanelParking
   | typeof createListPosition
   | typeof createViewSwitch
-  | typeof createDraftSaving
+  | typeof createAutosave
 >
 
 export const createDiscardDraft = ({ store, state, mail, composerRef, actions, findAccount }: Context) => {

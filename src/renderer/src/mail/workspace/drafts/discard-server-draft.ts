@@ -1,5 +1,5 @@
 import { dismissToast } from '#renderer/core/toasts.ts'
-import { clearDeleting, quiesceDeletes } from '../../draft-saves.ts'
+import { clearDeleting, quiesceDeletes } from '../../draft-coordination.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { DraftSession } from './draft-session.ts'
 

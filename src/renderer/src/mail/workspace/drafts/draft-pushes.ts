@@ -4,15 +4,15 @@ import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-saves.ts'
+import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-coordination.ts'
 import { findMovedNames, moveOpenNames } from '../../open-names.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { isShownInDraft } from '../../thread-files.ts'
 import type { createAfterSend } from '../sending/after-send.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createAutosave } from './autosave.ts'
 import type { createComposerSession } from './composer-session.ts'
 import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
-import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
 import type { createDraftStatus } from './draft-status.ts'
 import type { createLastSaves } from './last-saves.ts'
@@ -25,7 +25,7 @@ type Context = WorkspaceContext<
   | typeof createLateFiles
   | typeof createDraftStatus
   | typeof createWriterPanelParking
-  | typeof createDraftSaving
+  | typeof createAutosave
   | typeof createAfterSend
   | typeof createLastSaves
   | typeof createReopenDraft

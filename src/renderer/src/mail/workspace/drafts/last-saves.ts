@@ -7,12 +7,12 @@ import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { createAfterSend } from '../sending/after-send.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
-import type { createDraftSaving } from './draft-saving.ts'
+import type { createAutosave } from './autosave.ts'
 import type { OpenDraft, UnsavedDraft } from './draft-session.ts'
 import type { createLateFiles } from './late-files.ts'
 import { readOrphanedDraft, readUnsavedDraft } from './unsaved-draft.ts'
 
-type Context = WorkspaceContext<typeof createAfterSend | typeof createDraftSaving | typeof createLateFiles>
+type Context = WorkspaceContext<typeof createAfterSend | typeof createAutosave | typeof createLateFiles>
 
 /** Without a draft there is nothing that could be saved again. */
 type LastSave = Readonly<{ isSaved: boolean; draft?: UnsavedDraft | null }>

@@ -5,16 +5,16 @@ import { onScopeDispose, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { ComposeAttachmentRef, DraftRewire } from '#shared/types/compose.ts'
-import { listenToDeletions } from '../../draft-saves.ts'
+import { listenToDeletions } from '../../draft-coordination.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createAutosave } from './autosave.ts'
 import { followNewIds, lettersOf } from './draft-content.ts'
-import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftSession, OpenDraft } from './draft-session.ts'
 import { noteUnfinishedUpload, takeUnfinishedUploads } from './unfinished-uploads.ts'
 import { readUnsavedDraft } from './unsaved-draft.ts'
 
-type Context = WorkspaceContext<typeof createDraftSaving>
+type Context = WorkspaceContext<typeof createAutosave>
 
 type WaitingFiles = {
   readonly composer: OpenDraft['composer']

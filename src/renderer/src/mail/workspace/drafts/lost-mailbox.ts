@@ -7,11 +7,11 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { createDrainToasts } from '../queue/drain-toasts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
+import type { createAutosave } from './autosave.ts'
 import { discardServerDraft } from './discard-server-draft.ts'
-import type { createDraftSaving } from './draft-saving.ts'
 import type { DraftSession } from './draft-session.ts'
 
-type Context = WorkspaceContext<typeof createDraftSaving | typeof createDrainToasts>
+type Context = WorkspaceContext<typeof createAutosave | typeof createDrainToasts>
 
 export const createLostMailbox = ({ store, state, mail, draftSaved, findAccount, actions }: Context) => {
   const user = useUserScope()

@@ -3,7 +3,7 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
-import { isDeleting } from '../../draft-saves.ts'
+import { isDeleting } from '../../draft-coordination.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import {
   buildDraftPayload,

@@ -9,12 +9,12 @@ import {
   waitForSavedSendCheckDraft,
 } from '#renderer/compose/saved-draft-reference.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import type { createAutosave } from '../drafts/autosave.ts'
 import { contentEqualsBaseline, contentOfSnapshot } from '../drafts/draft-content.ts'
-import type { createDraftSaving } from '../drafts/draft-saving.ts'
 import type { DraftContent } from '../drafts/draft-session.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
-export const createSendCheckDraft = (context: WorkspaceContext<typeof createDraftSaving>) => {
+export const createSendCheckDraft = (context: WorkspaceContext<typeof createAutosave>) => {
   const { state, mail, composerRef, findAccount, actions } = context
   const readSnapshot = () => composerRef.value?.snapshot()
 

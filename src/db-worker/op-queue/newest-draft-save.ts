@@ -13,7 +13,7 @@ type ReplacedSend = Readonly<{ send: QueuedOp; saved: EnqueueResult | null }>
 
 const IS_UNFINISHED_SAVE = `account_id = ? AND email_id = ? AND op_type = 'draft-upsert' AND status <> 'confirmed'`
 
-export const draftSaves = (store: StoreContext) => {
+export const newestDraftSave = (store: StoreContext) => {
   const enqueueDraftSave = (save: DraftSaveInput): EnqueueResult =>
     inTransaction(store.connection, () => {
       const result = enqueue(store, save)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clearDeleting, isDeleting, quiesceDeletes, startSave } from './draft-saves.ts'
+import { clearDeleting, isDeleting, quiesceDeletes, startSave } from './draft-coordination.ts'
 
 test('a deletion stops further saves at once and waits for all running ones, also for one that fails', async () => {
   const [older, newer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]

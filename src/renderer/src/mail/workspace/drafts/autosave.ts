@@ -6,7 +6,7 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { SavedDraft } from '#shared/types/compose.ts'
-import { isDeleting, isSavedByCard, startSave } from '../../draft-saves.ts'
+import { isDeleting, isSavedByCard, startSave } from '../../draft-coordination.ts'
 import { keepOpenNames } from '../../open-names.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { buildDraftPayload, identifyDraft } from './draft-content.ts'
@@ -17,7 +17,7 @@ import type { createWriterPanelParking } from './writer-panel-parking.ts'
 
 type Context = WorkspaceContext<typeof createDraftStatus | typeof createWriterPanelParking>
 
-export const createDraftSaving = (context: Context) => {
+export const createAutosave = (context: Context) => {
   const { store, state, mail, list, composerRef, draftSaved, findOpenDraft, actions, log } = context
   const user = useUserScope()
 

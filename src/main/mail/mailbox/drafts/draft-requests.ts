@@ -1,4 +1,4 @@
-// The turns of a draft as the mailbox takes them, and what a quit does about those that still wait.
+// What the mailbox asks for a draft takes its turn in the queue. A quit stores the text of what still waits there.
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -8,7 +8,7 @@ import type { DraftIntent, DraftTurn } from '../../ops/sending/draft-turns.ts'
 
 type DraftDrain = Readonly<{ pending: number; timedOut: boolean }>
 
-type DraftChains = Readonly<{
+type DraftQueue = Readonly<{
   opsService: Pick<OpsService, 'takeDraftTurn' | 'listDraftRequests' | 'storeDraftSaveNow'> | null
   log: Log
 }>
@@ -18,7 +18,7 @@ type DraftChains = Readonly<{
  * same draft takes its turn along.
  */
 export const _runOnDraftChain = <Result>(
-  { opsService }: Pick<DraftChains, 'opsService'>,
+  { opsService }: Pick<DraftQueue, 'opsService'>,
   key: string | null | undefined,
   mutation: (turn: DraftTurn | null) => Promise<Result>,
   intent?: DraftIntent,
@@ -29,17 +29,18 @@ export const _runOnDraftChain = <Result>(
  * Waits for every request, also for those that come meanwhile. When the time is up, the text that still waits is stored
  * out of turn: once the mailbox has closed, its turn can only fail.
  */
-export const drainDraftWrites = async (mailbox: DraftChains, timeoutMs: number): Promise<DraftDrain> => {
-  const listChains = () => [...(mailbox.opsService?.listDraftRequests().values() ?? [])]
+export const drainDraftWrites = async (mailbox: DraftQueue, timeoutMs: number): Promise<DraftDrain> => {
+  /** One list for each draft. */
+  const listRequests = () => [...(mailbox.opsService?.listDraftRequests().values() ?? [])]
   const deadline = Promise.withResolvers<'timed out'>()
   const timer = setTimeout(deadline.resolve, timeoutMs, 'timed out')
   try {
-    for (let chains = listChains(); chains.length > 0; chains = listChains()) {
-      const allEnded = Promise.all(chains.flat().map(turn => turn.ended))
+    for (let requests = listRequests(); requests.length > 0; requests = listRequests()) {
+      const allEnded = Promise.all(requests.flat().map(({ ended }) => ended))
       if ((await Promise.race([allEnded, deadline.promise])) !== 'timed out') continue
-      const open = listChains()
-      await Promise.all(open.map(chain => storeWaitingText(mailbox, chain)))
-      return { pending: open.length, timedOut: true }
+      const waiting = listRequests()
+      await Promise.all(waiting.map(ofDraft => storeWaitingText(mailbox, ofDraft)))
+      return { pending: waiting.length, timedOut: true }
     }
     return { pending: 0, timedOut: false }
   } finally {
@@ -49,21 +50,21 @@ export const drainDraftWrites = async (mailbox: DraftChains, timeoutMs: number):
 
 /** What the user has written last, as long as its save waits for the upload of an earlier one. */
 export const findWaitingText = (
-  { opsService }: Pick<DraftChains, 'opsService'>,
+  { opsService }: Pick<DraftQueue, 'opsService'>,
   presentId: string,
 ): ComposeEmailData | null => {
-  const chain = opsService?.listDraftRequests().get(presentId)
-  const intent = chain?.findLast(turn => turn.intent)?.intent
+  const requests = opsService?.listDraftRequests().get(presentId)
+  const intent = requests?.findLast(turn => turn.intent)?.intent
   return intent?.kind === 'write' ? intent.data : null
 }
 
 /** The newest request keeps its turn: a send still leaves when the upload before it ends in time. */
-const storeWaitingText = async ({ opsService, log }: DraftChains, chain: readonly DraftTurn[]) => {
-  const newestIndex = chain.findLastIndex(turn => turn.intent)
-  const intent = chain[newestIndex]?.intent
+const storeWaitingText = async ({ opsService, log }: DraftQueue, requests: readonly DraftTurn[]) => {
+  const newestIndex = requests.findLastIndex(turn => turn.intent)
+  const intent = requests[newestIndex]?.intent
   // A first save waits for no upload, and storing it twice would make two drafts.
   if (intent?.kind !== 'write' || !intent.data.emailId) return
-  for (const turn of chain.slice(0, newestIndex)) turn.isOvertaken = true
+  for (const turn of requests.slice(0, newestIndex)) turn.isOvertaken = true
   try {
     await opsService?.storeDraftSaveNow(intent.data)
   } catch (error) {

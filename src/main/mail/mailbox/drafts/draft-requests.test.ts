@@ -8,7 +8,7 @@ import { dataOf } from '#tests/support/data-of.ts'
 import { openMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { SAVE_ROUTE } from '#tests/support/queue/open-composer.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { _runOnDraftChain, drainDraftWrites } from './draft-chains.ts'
+import { _runOnDraftChain, drainDraftWrites } from './draft-requests.ts'
 
 test('the steps of a draft run in order, also behind one that fails, and the drain waits for late ones', async () => {
   const log = getLogger('main')
@@ -18,17 +18,17 @@ test('the steps of a draft run in order, also behind one that fails, and the dra
     listDraftRequests: turns.listRequests.bind(turns),
     storeDraftSaveNow: () => expect.fail('nothing was written'),
   }
-  const chains = { opsService, log }
+  const mailbox = { opsService, log }
   const ran: string[] = []
   const run = (key: string, name: string, until?: Promise<void>) =>
-    _runOnDraftChain(chains, key, async () => void ran.push((await until) ?? name))
+    _runOnDraftChain(mailbox, key, async () => void ran.push((await until) ?? name))
   const [first, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const failing = run('draft', 'first', first.promise)
   const second = run('draft', 'second')
   await run('other', 'other')
-  expect(await drainDraftWrites(chains, 1)).toEqual({ pending: 1, timedOut: true })
+  expect(await drainDraftWrites(mailbox, 1)).toEqual({ pending: 1, timedOut: true })
 
-  const drained = drainDraftWrites(chains, 60_000).then(drain => ran.push(`pending ${drain.pending}`))
+  const drained = drainDraftWrites(mailbox, 60_000).then(drain => ran.push(`pending ${drain.pending}`))
   void run('late', 'late', late.promise)
   first.reject(new Error('refused'))
   await expect(failing).rejects.toThrow('refused')
