@@ -55,6 +55,8 @@ test('no draft stays of a scheduled message that another device had deleted and 
   backend.faults.plan(SAVE_ROUTE, { heldUntil: save.promise })
   await dataOf(handlers.upsertDraft(WINDOW, message('Written on', draft)))
   await waitFor('the save', async () => (await world.outbox()).some(({ status }) => status === 'running'))
+  // As when the synchronisation has heard of the deletion.
+  world.query('DELETE FROM emails')
   const scheduled = handlers.scheduleSend(WINDOW, message('Later', { ...draft, scheduledTime: inHours(1) }))
   save.resolve()
   await dataOf(scheduled)

@@ -33,7 +33,8 @@ export const scheduleSend = async (
   const schedule = async (turn: DraftTurn | null): Promise<ScheduleResult> => {
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given), turn)
     assertLease(lease)
-    const data = { ...withPresentIds(queue, given), emailId, draftId: draftId || given.draftId }
+    const presentDraftId = draftId || (given.draftId && queue.resolveEmailId(given.draftId))
+    const data = { ...withPresentIds(queue, given), emailId, draftId: presentDraftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
       if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data), turn)
       throw error
