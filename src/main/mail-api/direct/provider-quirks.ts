@@ -26,12 +26,9 @@ const NO_QUIRKS: ImapProviderQuirks = {
   unsearchableFolders: [],
 }
 
-const YAHOO_IMAP_HOST = 'imap.mail.yahoo.com'
-
 /**
  * By profile, or by IMAP host when it also holds for servers that the user has entered by hand. Enter only what the
- * provider's servers have been seen to do: a wrong `smtpSavesSent` loses every Sent copy. A test enters a profile of its
- * own.
+ * provider's servers have been seen to do: a wrong `smtpSavesSent` loses every Sent copy. A test enters one of its own.
  */
 export const PROVIDER_QUIRKS = new Map<string, Partial<ImapProviderQuirks>>([
   ['yahoo', { isBackendOnly: true }],
@@ -41,17 +38,11 @@ export const PROVIDER_QUIRKS = new Map<string, Partial<ImapProviderQuirks>>([
   ['hanmail', { refusesForeignLogins: true }],
   ['kakao', { refusesForeignLogins: true }],
   ['yahoo_jp', { refusesForeignLogins: true }],
-  [YAHOO_IMAP_HOST, { unsearchableFolders: ['bulk', 'bulk mail'] }],
+  ['imap.mail.yahoo.com', { unsearchableFolders: ['bulk', 'bulk mail'] }],
 ])
 
 export const imapProviderQuirks = ({ profile, imap }: ServedMailbox): ImapProviderQuirks => ({
   ...NO_QUIRKS,
   ...PROVIDER_QUIRKS.get(profile),
-  ...(imap && PROVIDER_QUIRKS.get(knownHost(imap.host))),
+  ...(imap && PROVIDER_QUIRKS.get(imap.host.toLowerCase())),
 })
-
-/** The setting `VEDOVUD_YAHOO_IMAP_HOST` names another server that is Yahoo's. */
-const knownHost = (host: string): string => {
-  const yahooHost = process.env.VEDOVUD_YAHOO_IMAP_HOST || YAHOO_IMAP_HOST
-  return host.toLowerCase() === yahooHost.toLowerCase() ? YAHOO_IMAP_HOST : ''
-}

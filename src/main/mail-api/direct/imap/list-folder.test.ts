@@ -193,8 +193,8 @@ test('a refused search text is matched here; any other refusal is no empty folde
 
 test("Yahoo's spam folder is searched in the bodies, page by page and within the budget", async () => {
   const { imap, deliver } = await openImap()
-  vi.stubEnv('VEDOVUD_YAHOO_IMAP_HOST', 'localhost')
-  afterUse(() => vi.unstubAllEnvs())
+  PROVIDER_QUIRKS.set('localhost', { ...PROVIDER_QUIRKS.get('imap.mail.yahoo.com') })
+  afterUse(() => PROVIDER_QUIRKS.delete('localhost'))
   const folder = await imap.createFolder('Bulk')
   const bodies = { a: `prize\r\n${filler(11 * MIB)}`, b: filler(11 * MIB), c: 'PRIZE', d: 'No', e: 'prize' }
   for (const [subject, body] of Object.entries(bodies)) await deliver(plainMessage(subject, body), { folder })
