@@ -8,6 +8,7 @@ import { dataOf } from '#tests/support/data-of.ts'
 import { openSending, WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { removeAccount } from '../accounts/remove-account.ts'
+import { drainDraftWrites } from '../drafts/draft-requests.ts'
 
 const SAVE_ROUTE = 'POST /api/vu-zodar/emails/draft/upsert'
 const SEND_ROUTE = 'POST /api/vu-zodar/emails/send'
@@ -61,6 +62,21 @@ test('no draft stays of a scheduled message that another device had deleted and 
   save.resolve()
   await dataOf(scheduled)
   expect(world.onServer('drafts')).toEqual([])
+})
+
+test('a message that is slow to be scheduled holds up no other draft of its mailbox', async () => {
+  const { handlers, backend, mailbox, message, ...world } = await openSending('gmail')
+  const emailId = await world.upload('Draft')
+  const answer = Promise.withResolvers<void>()
+  backend.faults.plan(SCHEDULE_ROUTE, { heldUntil: answer.promise })
+  const scheduled = handlers.scheduleSend(WINDOW, message('Later', { emailId, scheduledTime: inHours(1) }))
+  await backend.requests.waitFor(SCHEDULE_ROUTE)
+  // A quit that the user calls off has stored its text.
+  await drainDraftWrites(mailbox, 1)
+  await world.save('Other')
+  await waitFor('the other draft', () => world.onServer('drafts').includes('Other'))
+  answer.resolve()
+  await dataOf(scheduled)
 })
 
 test('a message that another device has cancelled becomes no second draft when it is cancelled here too', async () => {

@@ -32,6 +32,7 @@ export const scheduleSend = async (
   const queue = _requireOps(mailbox)
   const schedule = async (turn: DraftTurn | null): Promise<ScheduleResult> => {
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given), turn)
+    turn?.letUploadsPass()
     assertLease(lease)
     const presentDraftId = draftId || (given.draftId && queue.resolveEmailId(given.draftId))
     const data = { ...withPresentIds(queue, given), emailId, draftId: presentDraftId }

@@ -16,6 +16,10 @@ export type DraftTurn = {
   readonly isUpload: boolean
   readonly intent: DraftIntent | undefined
   readonly ended: Promise<void>
+  /** Settles when no upload has to wait for this turn any more. */
+  readonly letsUploadsPass: Promise<void>
+  /** For a turn that has dropped the draft's saves and goes on for long: behind an upload all changes of the account wait. */
+  letUploadsPass(): void
   hasBegun: boolean
   /** Newer text has been stored ahead of it. */
   isOvertaken: boolean
@@ -42,14 +46,25 @@ export class DraftTurns {
   ): Promise<Result> {
     const earlierTurns = this.#turnsOf(emailId)
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
-    const turn: DraftTurn = { emailId, isUpload, intent, ended, hasBegun: false, isOvertaken: false }
+    const { promise: letsUploadsPass, resolve: letUploadsPass } = Promise.withResolvers<void>()
+    const turn: DraftTurn = {
+      emailId,
+      isUpload,
+      intent,
+      ended,
+      letsUploadsPass,
+      letUploadsPass,
+      hasBegun: false,
+      isOvertaken: false,
+    }
     this.#turns.add(turn)
     try {
-      await Promise.all(earlierTurns.map(earlier => earlier.ended))
+      await Promise.all(earlierTurns.map(earlier => (isUpload ? earlier.letsUploadsPass : earlier.ended)))
       turn.hasBegun = true
       return await work(turn)
     } finally {
       this.#turns.delete(turn)
+      letUploadsPass()
       end()
     }
   }
