@@ -97,7 +97,8 @@ test("lists the account's unfinished changes in runs, and goes with the last one
   change([{ status: 'confirmed' }])
   await expect.element(chip).not.toBeInTheDocument()
   change([{}])
-  await expect.element(chip).toBeVisible()
+  // With the number that it shows: whoever speaks to the computer says what they see.
+  await expect.element(chip).toHaveAccessibleName('1 change has not reached the server')
   expect(panel.query()).toBeNull()
 })
 
