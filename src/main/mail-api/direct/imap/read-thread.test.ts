@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { encodeBase64Url } from '#shared/mail/attachment-url.ts'
 import { IMAP_RFC_THREAD_V1_PREFIX, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
+import { openAnsweringLine } from '#tests/support/mail-servers/answering-line.ts'
 import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
-import { openImap, openScriptedImap } from '#tests/support/mail-servers/open-imap.ts'
+import { openImap, openScriptedImap, openSession } from '#tests/support/mail-servers/open-imap.ts'
 import { nestedParts, rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 
 const threadIdOf = (root: string) => `${IMAP_RFC_THREAD_V1_PREFIX}${encodeBase64Url(root)}`
@@ -60,7 +61,7 @@ test('200 members are read; one more is refused, in another folder or in the ind
 })
 
 test('a damaged message takes no other out of a conversation, also where its folder can no longer be searched', async () => {
-  const { imap, account, deliver } = await openImap()
+  const { imap, account, credentials, deliver } = await openImap()
   await deliver(mail('root', 1), { folder: 'Archive' })
   const members = [await deliver(mail('damaged', 2, REPLY)), await deliver(mail('reply', 3, REPLY))]
   damageMail(account.address, 'damaged')
@@ -69,7 +70,11 @@ test('a damaged message takes no other out of a conversation, also where its fol
     const found = priority === 'foreground' ? ['Text of root'] : []
     expect(thread.map(({ textBody }) => textBody?.trim())).toEqual([...found, 'Text of reply'])
   }
-  await expect(imap.thread(THREAD, 'INBOX')).rejects.toThrow('IMAP search failed')
+  // Dovecot 2.3 answers so by itself, because of the damaged message.
+  const line = await openAnsweringLine(account.tlsPort)
+  line.answer(/SEARCH/, 'TAG NO Not now')
+  const refused = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
+  await expect(refused.thread(THREAD, 'INBOX')).rejects.toThrow('IMAP search failed')
 })
 
 test('where the server cannot search, the indexed members are the conversation', async () => {
