@@ -22,11 +22,21 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
   const closePage = (targetId: string) =>
     void browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
 
+  /**
+   * Lets it run, and nothing that it asks for leaves. It can share its process with the frame that has opened it: closed
+   * while it stands still, it now and then left that frame standing still for ever.
+   */
+  const refuse = (page: ProtocolSession): Promise<unknown> =>
+    Promise.all([page.send('Fetch.enable'), page.send('Runtime.runIfWaitingForDebugger')]).catch(
+      () => undefined,
+    )
+
   browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
     if (type !== 'page' || url === PRINT_PREVIEW_ADDRESS) return
     const take = expected.get(url)
-    if (take) take({ session: browser.session.attached(sessionId), targetId })
-    else closePage(targetId)
+    const page = browser.session.attached(sessionId)
+    if (take) take({ session: page, targetId })
+    else void refuse(page).then(() => closePage(targetId))
   })
   // The menu of a text field offers them. They begin as a target of no kind, and get their address later.
   browser.session.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
