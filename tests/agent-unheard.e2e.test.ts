@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -21,6 +21,8 @@ test('a prompt that was sent reaches the agent once though the application is ki
   await view.box().fill('And my hotel')
   await expect.poll(readUnheard, { interval: 5 }).toEqual([expect.stringContaining('Plan my trip')])
   await app.process().kill()
+  const keptByEarlierVersion = join(app.userDataFolder, 'agent-unsent')
+  mkdirSync(keptByEarlierVersion)
 
   agent.conduct.bootingRefusals = 0
   await app.startAgain()
@@ -31,4 +33,5 @@ test('a prompt that was sent reaches the agent once though the application is ki
   const said = agent.projects.messagesOf(project?.id ?? '').filter(({ role }) => role === 'user')
   expect(said).toHaveLength(1)
   expect(await view.box().inputValue()).toBe('')
+  expect(existsSync(keptByEarlierVersion)).toBe(false)
 })

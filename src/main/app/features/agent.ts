@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { createNativeAgentConnectorsService } from '#main/agent/connectors.ts'
 import { installAgentFileProxyHandler } from '#main/agent/files/file-scheme.ts'
 import { createNativeAgentHomeService, type NativeAgentHomeService } from '#main/agent/home/home-service.ts'
@@ -91,6 +93,10 @@ export const createAgent = (
       void nativeAgentService.startForUser(userId)
       nativeAgentHomeService.startForUser(userId)
       dezarudService.startForUser(userId)
+      // Where earlier versions kept what the user had typed and not sent. Nothing else would delete it.
+      rm(join(environment.userDataPath, 'agent-unsent'), { recursive: true, force: true }).catch(
+        (error: unknown) => log.warn(`Unsent words not deleted err:${messageOf(error)}`),
+      )
     },
     signOut: [
       endAll,
