@@ -12,7 +12,7 @@ import type {
   AgentSeedRequest,
   DockWorkspace,
 } from '#renderer/core/ports/agent-dock.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
 const WIDTH_KEYS: Readonly<Record<DockWorkspace, string>> = {
@@ -32,7 +32,7 @@ export const createAgentDock = (panel: Component): AgentDock => {
       const slot = slots[workspace]
       slot.open = !slot.open
       slot.isAboutToWrite = slot.open
-      sendEvent('agent_dock_toggled', { workspace, open: slot.open })
+      track('agent_dock_toggled', { workspace, open: slot.open })
     },
     seed(workspace, seed) {
       slots[workspace].seed = seed
@@ -47,7 +47,7 @@ export const createAgentDock = (panel: Component): AgentDock => {
       slot.resetNonce++
       slot.open = true
       slot.isAboutToWrite = true
-      sendEvent('agent_dock_opened', { workspace, source })
+      track('agent_dock_opened', { workspace, source })
     },
   }
 }

@@ -1,5 +1,5 @@
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { sending } from '#renderer/core/telemetry/use-tracking.ts'
 import { buildCalendarOpened } from '#shared/telemetry/calendar-events.ts'
 import type { useCalendar } from './store/use-calendar.ts'
 

@@ -2,7 +2,7 @@
 
 import { whenever } from '@vueuse/core'
 import { type ComputedRef, computed, type DeepReadonly, type Ref, readonly, ref } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { isCalendarCollabVisible } from './collaboration-gate.ts'
 import { personColumns, type SplitStatus, splitByPersonStatus } from './grid/person-columns.ts'
 import type { ColleagueOverlay } from './store/state.ts'
@@ -19,7 +19,7 @@ const setSplitByPerson = (next: boolean, source: 'settings' | 'auto_cap', view: 
   if (next === splitByPerson.value) return
   splitByPerson.value = next
   storeValue(STORED_NAME, next)
-  sendEvent('cal_split_by_person_toggled', { enabled: next, source, view })
+  track('cal_split_by_person_toggled', { enabled: next, source, view })
 }
 
 export const useSplitByPerson = (): Readonly<{

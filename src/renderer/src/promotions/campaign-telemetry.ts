@@ -1,7 +1,7 @@
 // The usage events of the credit campaign. "Shown" counts what was drawn, "viewed" what the user had before their eyes.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { sending } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf, type GivenProperties } from '#shared/telemetry/build-event.ts'
 import type { PromotionVariant } from './campaign-snapshot.ts'
 

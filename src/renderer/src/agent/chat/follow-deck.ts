@@ -1,7 +1,7 @@
 // Shows the slides in the side pane while the agent makes them.
 
 import { shallowRef, watch } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { wireNumber } from '#shared/read-fields.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -64,7 +64,7 @@ export const useLiveDeck = (
       return
     }
     open(describe(live))
-    if (!isWanted) sendEvent('ai_agent_deck_live_auto_opened', { deck: live.deck })
+    if (!isWanted) track('ai_agent_deck_live_auto_opened', { deck: live.deck })
   }
   if (!inputs.embedded) watch([liveDeck, busy, wantedDeck], follow)
 
@@ -75,7 +75,7 @@ export const useLiveDeck = (
       if (!deck) return
       const click = ++clicks
       const isLive = live?.deck === deck
-      sendEvent('ai_agent_subtask_watch_live', { agent: agent || 'unknown' })
+      track('ai_agent_subtask_watch_live', { agent: agent || 'unknown' })
       wantedDeck.value = busy.value && !isLive ? deck : null
       open(isLive ? describe(live) : { name: deck, title: deck, slides, width: 0, height: 0 })
       if (wantedDeck.value && !(await deckWatch(deck)) && click === clicks) wantedDeck.value = null

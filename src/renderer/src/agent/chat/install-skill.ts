@@ -4,7 +4,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, shallowReactive, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ToastTone } from '#renderer/core/toasts.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -75,13 +75,13 @@ export const createSkillActions = (
       const answer = await callMain(main => main.nativeAgent?.skillInstallFromProject(bundle))
       if (!answer.success) {
         const reason = answer.error.code || 'unknown'
-        sendEvent('agent_skill_card_install_failed', { reason })
+        track('agent_skill_card_install_failed', { reason })
         skillInstallStates.delete(name)
         const text = reason === 'gk_off' ? 'agent.skills.installGkOff' : ADD_FAILED
         return tell('error', i18n.global.t(text, { name }), ADD_FAILED)
       }
       const { slug, outcome, enabled, warning } = answer.data
-      sendEvent('agent_skill_card_install_succeeded', { outcome })
+      track('agent_skill_card_install_succeeded', { outcome })
       skillInstallStates.set(name, 'installed')
       if (!enabled || warning) tell('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
       bumpSkillsWriteEpoch()

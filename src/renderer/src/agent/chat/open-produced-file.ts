@@ -7,7 +7,7 @@ import { getFileExtension } from '#renderer/core/formats/file-types.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { tellBrowserDidNotOpen } from '#renderer/core/open-link.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
@@ -134,7 +134,7 @@ export const createFileActions = (
 
     previewRenderResult({ kind, ...deck }) {
       if (!deck.projectId || !deck.name) return
-      sendEvent('ai_agent_render_card_previewed', { kind })
+      track('ai_agent_render_card_previewed', { kind })
       showFile(deckFile(deck))
     },
     openRenderResult: ({ url }) =>
@@ -155,7 +155,7 @@ const reportFailure = (file: ProducedFile, reason: Failure): void => {
   const { name, path } = file
   const kind = file.kind ?? previewType(name)
   const has_snapshot = Boolean(file.content)
-  sendEvent('agent_file_open_failed', { kind, reason, nested: Boolean(path) && path !== name, has_snapshot })
+  track('agent_file_open_failed', { kind, reason, nested: Boolean(path) && path !== name, has_snapshot })
   log.warn(
     `[AgentChat] produced file open failed reason:${reason} name:*.${getFileExtension(name)} path:${path ? 'yes' : '-'} kind:${kind} has_snapshot:${has_snapshot}`,
   )

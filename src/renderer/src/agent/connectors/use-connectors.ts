@@ -3,7 +3,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ConnectorCatalogEntry, InstalledConnectorTool } from '#shared/types/agent-connectors.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import {
@@ -121,7 +121,7 @@ export const useConnectors = () => {
     const fail = beginAction(title)
     const timer = window.setTimeout(() => endPending(name), OAUTH_PENDING_TIMEOUT_MS)
     pendingTimers.value = new Map([...pendingTimers.value, [name, timer]])
-    sendEvent('agent_connector_install_started', { connector: name, auth_type: 'oauth' })
+    track('agent_connector_install_started', { connector: name, auth_type: 'oauth' })
     try {
       await openConnectorOAuth(oauthUrl)
     } catch (error) {
@@ -141,11 +141,11 @@ export const useConnectors = () => {
     try {
       await connectLightConnector({ connector: name, credentials, connectPath })
     } catch (error) {
-      sendEvent('agent_connector_install_failed', report)
+      track('agent_connector_install_failed', report)
       if (isFormClosed()) fail(error)
       throw error
     }
-    sendEvent('agent_connector_install_succeeded', report)
+    track('agent_connector_install_succeeded', report)
     void load()
   }
 
@@ -163,7 +163,7 @@ export const useConnectors = () => {
     busyKeys.value = new Set([...busyKeys.value, key])
     try {
       await request()
-      sendEvent('agent_connector_revoked', { connector, auth_type: authType })
+      track('agent_connector_revoked', { connector, auth_type: authType })
       await load()
     } catch (error) {
       fail(error)
@@ -187,7 +187,7 @@ export const useConnectors = () => {
     if (isMailSuite || isMailSuiteRevokeUrl(revokeUrl)) {
       guidance.value = { title, isMailSuite }
       const intercept = isMailSuite ? 'mail_suite' : 'shared_revoke'
-      sendEvent('agent_connector_revoke_redirected', { connector: title, intercept })
+      track('agent_connector_revoke_redirected', { connector: title, intercept })
       return
     }
     void disconnect(key, { title, connector: key, authType: 'oauth' }, () => revokeConnectorOAuth(revokeUrl))

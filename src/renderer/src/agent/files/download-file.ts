@@ -5,7 +5,7 @@ import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ToastSpec } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -68,7 +68,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
   const save = async ({ file, surface, forceNew }: Request, key: string): Promise<DownloadOutcome> => {
     const isSameUser = user.fence()
     const report = (step: string, more = {}) =>
-      sendEvent(`agent_file_download_${step}`, { surface, type: previewType(file.name), ...more })
+      track(`agent_file_download_${step}`, { surface, type: previewType(file.name), ...more })
     const showSaved = (spec: ToastSpec, path: string) => {
       const subtext = i18n.global.t('agent.qev.savedTo', { path: displayPath(path) })
       user.showToast({ ...spec, subtext, duration: TOAST_MS })

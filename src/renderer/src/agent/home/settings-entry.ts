@@ -1,7 +1,7 @@
 // The agent's settings, which open over the home: by its own buttons, or because another screen shows one of the skills.
 
 import { nextTick, ref, type ShallowRef, watch } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 
 type SettingsDialog = Readonly<{
@@ -19,7 +19,7 @@ export const useSettingsEntry = ({
 
   const showSkill = async (rowKey: string): Promise<void> => {
     settingsMode.value = 'skills'
-    sendEvent('agent_skills_settings_opened', { source: 'skill_install' })
+    track('agent_skills_settings_opened', { source: 'skill_install' })
     await nextTick()
     dialog.value?.revealSkill(rowKey)
   }

@@ -2,7 +2,7 @@
 
 import { getCurrentScope, readonly, shallowRef } from 'vue'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
 import { useEmailReaderModalStore } from '#renderer/mail/store/reader-modal.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -47,7 +47,7 @@ export const useSourceEmail = () => {
       openFrom(todo, (emailId, accountId) => {
         const { kind, category } = todo
         const result = accountId ? 'opened' : 'account_unresolved'
-        sendEvent('agent_todo_mailbox_opened', { kind, category, result })
+        track('agent_todo_mailbox_opened', { kind, category, result })
         if (!accountId) return
         useEmailStore().pendingOpenEmail = { emailId, accountId }
         requestWorkspace('mail')

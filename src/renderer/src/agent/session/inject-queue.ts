@@ -2,7 +2,7 @@
 // turn has not taken when it ends becomes the next message.
 
 import { shallowRef } from 'vue'
-import type { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import type { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { InjectPill, InjectQueue, PrivateFileRef } from './types.ts'
 import { joinMessages } from './user-parts.ts'
 
@@ -29,7 +29,7 @@ type Conversation = Readonly<{
   ): void
   hasMessage(messageId: string): boolean
   markInjected(messageId: string): void
-  track: typeof sendEvent
+  track: typeof track
 }>
 
 /** It is no longer shown, but its confirmation or its echo may still come. */

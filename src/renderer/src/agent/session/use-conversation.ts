@@ -4,7 +4,7 @@
 import { computed } from 'vue'
 import { callMain, readFromMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { refusalText } from '#shared/agent/refusal-text.ts'
 import { RETURNED_ASK } from '#shared/agent/returned-ask.ts'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
@@ -60,7 +60,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
       conversation.ensureMessage(id, 'user')
       conversation.patchMessage(id, message => ({ ...message, injected: true }))
     },
-    track: sendEvent,
+    track,
   })
   const liveFields = createLiveFields(conversation)
   const turnReport = createTurnReport()

@@ -5,7 +5,7 @@ import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, shallowReactive, toRefs } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { callMain } from '#renderer/core/bridge.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { SortSettings } from '#shared/types/agent-home.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -86,14 +86,14 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
 
     async setAutoSort(enabled: boolean): Promise<void> {
       if (await write(() => update({ autoSortEnabled: enabled })))
-        sendEvent('agent_manage_auto_sort_toggled', { enabled })
+        track('agent_manage_auto_sort_toggled', { enabled })
     },
 
     async toggleMailbox(account: Account): Promise<void> {
       if (!state.settings) return
       const enabled = !isSorted(account)
       if (!(await write(() => updateMailbox(account.id, enabled)))) return
-      sendEvent('agent_manage_mailbox_sort_toggled', {
+      track('agent_manage_mailbox_sort_toggled', {
         platform: account.platform,
         enabled,
         disabled_count: state.settings.triageDisabledAccounts.length,

@@ -4,7 +4,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { chat } from './chat.ts'
 import type { ShellContext } from './context.ts'
 import type { recents } from './recents.ts'
@@ -45,7 +45,7 @@ export const changeRecents = ({
 
       const answer = await callMain(main => main.nativeAgent?.recentsRename({ id, name }))
       if (answer.success) {
-        sendEvent('agent_conversation_renamed', { name_length: name.length })
+        track('agent_conversation_renamed', { name_length: name.length })
         // From now on the list tells it, also when another device gives the conversation the next one.
         if (isSameUser() && row && state.chatTitleOverride === name) state.chatTitleOverride = null
         return true

@@ -4,7 +4,7 @@ import { computed, type Ref, watch } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
@@ -52,12 +52,12 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
     try {
       await useMail().addAccount(provider, loginHint ? { loginHint } : undefined)
       const durationMs = Math.round(performance.now() - startedAt)
-      sendEvent('onboarding_account_connected', { provider, duration_ms: durationMs })
+      track('onboarding_account_connected', { provider, duration_ms: durationMs })
       await untilBrowserShows()
     } catch (error) {
       log.error('[Shell] onboarding addAccount failed', error)
       const reason = error instanceof MailIpcError ? (error.code ?? 'ipc_error') : 'unknown'
-      sendEvent('onboarding_failed', { provider, reason })
+      track('onboarding_failed', { provider, reason })
       tellFailure(LAUNCH_FAILED)
     } finally {
       if (openingPageOf === provider) openingPageOf = null

@@ -4,7 +4,7 @@ import { readonly, ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ToastSpec } from '#renderer/core/toasts.ts'
 import {
   mailProviderForAccount,
@@ -47,22 +47,22 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
       return
     }
     if (busyAccountId.value !== null) {
-      sendEvent('mail_reconnect_skipped', { source, provider, reason: 'busy' })
+      track('mail_reconnect_skipped', { source, provider, reason: 'busy' })
       return
     }
     const startedAt = performance.now()
     const durationMs = () => Math.round(performance.now() - startedAt)
-    sendEvent('mail_reconnect_launch_started', { source, provider })
+    track('mail_reconnect_launch_started', { source, provider })
     busyAccountId.value = account.id
     onLaunch(account)
     try {
       await forgetAuthFailures(account.id)
       await useMail().addAccount(provider, { reconnectAccountId: account.id })
-      sendEvent('mail_reconnect_launch_succeeded', { source, provider, duration_ms: durationMs() })
+      track('mail_reconnect_launch_succeeded', { source, provider, duration_ms: durationMs() })
       await untilBrowserShows()
     } catch (error) {
       log.error(`[Shell] reconnectAccount failed account_id:${account.id}`, error)
-      sendEvent('mail_reconnect_launch_failed', {
+      track('mail_reconnect_launch_failed', {
         source,
         provider,
         reason: 'oauth_launch_failed',
@@ -89,7 +89,7 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
       await accountsLoaded()
       const account = matchAccountForReconnect(accounts(), email, platform)
       if (account) return reconnectAccount(account, 'deep_link')
-      sendEvent('mail_reconnect_deep_link_fallback', { reason: explainNoMatch(email, platform) })
+      track('mail_reconnect_deep_link_fallback', { reason: explainNoMatch(email, platform) })
       requestSettings('accounts')
     },
   }

@@ -1,14 +1,14 @@
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { type RunMode, resolveRunMode, type UnifiedSkillRow } from '../skill-rows.ts'
 
 type FailedStep = 'auto_execute' | 'schedule_delete' | 'schedule_write'
 
 /** The row is the one from before the change. */
 export const reportModeChange = (row: UnifiedSkillRow, to: RunMode): void =>
-  sendEvent('email_brain_skill_mode_changed', { ...changeOf(row, to), had_schedule: row.schedule !== null })
+  track('email_brain_skill_mode_changed', { ...changeOf(row, to), had_schedule: row.schedule !== null })
 
 export const reportModeFailure = (row: UnifiedSkillRow, to: RunMode, step: FailedStep): void =>
-  sendEvent('email_brain_skill_mode_change_failed', { ...changeOf(row, to), step })
+  track('email_brain_skill_mode_change_failed', { ...changeOf(row, to), step })
 
 const changeOf = (row: UnifiedSkillRow, to: RunMode) => ({
   source: row.source,

@@ -1,7 +1,7 @@
 // What the user decides about when a skill runs by itself: at fixed times, or for certain mail. Each is one write of the
 // manager.
 
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { SkillScheduleChange } from '#shared/types/agent-home.ts'
 import { useEmailBrainStore } from '../brain-store.ts'
 import type { UnifiedSkillRow } from '../skill-rows.ts'
@@ -48,7 +48,7 @@ export const useScheduleWrites = (manager: SkillsManager) => {
         } catch (error) {
           return write.fail(error, `${KEYS}.errorResume`)
         }
-        sendEvent('agent_skill_schedule_resumed', {
+        track('agent_skill_schedule_resumed', {
           surface: row.source,
           paused_reason: row.schedule?.pausedReason ?? 'user',
         })
@@ -72,7 +72,7 @@ export const useScheduleWrites = (manager: SkillsManager) => {
         const event = cleared
           ? 'email_brain_skill_trigger_summary_reset'
           : 'email_brain_skill_trigger_summary_edit'
-        sendEvent(event, { slug, source, cleared })
+        track(event, { slug, source, cleared })
         manager.closeTriggerEditor(row)
         if (cleared) void manager.refreshInBackground()
       }),

@@ -5,7 +5,7 @@ import { bumpSkillsWriteEpoch, useVelmoraSkills } from '#renderer/agent/skills-s
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { showToast, type ToastTone } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { NativeAgentSkill } from '#shared/types/agent-home.ts'
@@ -94,7 +94,7 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
           featureFunnel.fail('skill_install', { ...use, reason: 'error' })
           return write.fail(null, `${KEYS}.errorGeneric`)
         }
-        sendEvent('agent_skill_installed', { source: 'library', surface: 'email' })
+        track('agent_skill_installed', { source: 'library', surface: 'email' })
         featureFunnel.ok('skill_install', use)
         // The skill is there, whatever becomes of this. A refresh would give way to one from before the write.
         await Promise.allSettled([brain.getSkills(), loadCatalogue()])
@@ -116,7 +116,7 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
         } finally {
           manager.hideRow(null)
         }
-        sendEvent(source === 'email' ? 'agent_skill_uninstalled' : 'agent_skill_deleted', {
+        track(source === 'email' ? 'agent_skill_uninstalled' : 'agent_skill_deleted', {
           surface: source,
         })
         if (source === 'sandbox') return
@@ -127,15 +127,15 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
 
     importMarkdown: (file: File) =>
       manager.write(`import:${file.name}`, async ({ isSameUser }) => {
-        sendEvent('agent_skill_import_started')
+        track('agent_skill_import_started')
         const outcome = await uploadSkill(file)
         if (!isSameUser()) return
         if ('skill' in outcome) {
           const name = outcome.skill.label || file.name
-          sendEvent('agent_skill_import_succeeded')
+          track('agent_skill_import_succeeded')
           tell('success', i18n.global.t(IMPORTED, { name }), IMPORTED)
         } else {
-          sendEvent('agent_skill_import_failed', { reason: outcome.reason })
+          track('agent_skill_import_failed', { reason: outcome.reason })
           tell(
             'error',
             skillErrorText(outcome.reason, 'agent.skills.error.generic'),

@@ -1,7 +1,7 @@
 // Which of the booking pages is on screen, and the links from elsewhere that lead to one.
 
 import { computed, nextTick, watch } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useBookingLink } from '../booking-link.ts'
 import type { PanelContext, PanelTab } from './panel-context.ts'
 import type { panelRefresh } from './panel-refresh.ts'
@@ -23,7 +23,7 @@ export const panelNavigation = ({
 
   const showTab = (tab: PanelTab, source: ViewSource = 'user'): void => {
     state.tab = tab
-    sendEvent('calendar_booking_tab_viewed', { tab, source })
+    track('calendar_booking_tab_viewed', { tab, source })
     if (tab === 'bookings') void actions.refreshBookings()
     if (tab === 'invites') void loadCohosting()
   }

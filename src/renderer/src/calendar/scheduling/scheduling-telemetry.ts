@@ -1,4 +1,4 @@
-import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { sending } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 import type { SchedulingHostInviteAnswer, SchedulingHostRole } from '#shared/types/scheduling.ts'
 

@@ -1,7 +1,7 @@
 // What the day grid draws: which hours, and the pieces of the events in them.
 
 import { computed } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { clampHoursVisible, gridHourRange } from '../grid/geometry.ts'
 import { buildAllDayEventSegments, buildTimedEventSegments } from '../grid/segments.ts'
 import type { CalendarContext } from './context.ts'
@@ -34,7 +34,7 @@ export const gridMembers = ({ settings, actions }: CalendarContext<typeof eventW
       const hoursVisible = clampHoursVisible(hours)
       if (hoursVisible === settings.hoursVisible) return
       settings.hoursVisible = hoursVisible
-      sendEvent('cal_hours_visible_changed', { hours: hoursVisible, source })
+      track('cal_hours_visible_changed', { hours: hoursVisible, source })
     },
   }
 }

@@ -1,7 +1,7 @@
 // The days that the week view shows: one, three or a whole week. The time-zone planner sits on one of them.
 
 import { computed } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import {
   addDays,
@@ -83,7 +83,7 @@ export const range = ({ settings, state, window }: CalendarContext) => {
     setDaysShown(daysShown: DaysShown): void {
       if (daysShown === settings.daysShown) return
       reshapeRange({ daysShown })
-      sendEvent('cal_days_shown_changed', { days: daysShown })
+      track('cal_days_shown_changed', { days: daysShown })
     },
 
     setWeekStart(weekStart: WeekStart): void {

@@ -2,7 +2,7 @@
 // into another one. The views begin on days, not on instants, so a change of zone leaves them where they are.
 
 import { watch } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { systemZone } from '../calendar-zone.ts'
 import type { CalendarContext } from './context.ts'
 import { pinnedAfterSystemTzUpdate, storeSetting, type TimezoneLayout } from './settings.ts'
@@ -26,7 +26,7 @@ export const timeZones = ({
     if (zone === settings.acknowledgedSystemTz || zone === settings.referenceTz) acknowledge(zone)
     else if (zone !== window.systemTzBannerZone) {
       window.systemTzBannerZone = zone
-      sendEvent('cal_tz_change_banner_shown')
+      track('cal_tz_change_banner_shown')
     }
   }
 
@@ -84,7 +84,7 @@ export const timeZones = ({
       )
       setReferenceTz(zone)
       acknowledge(zone)
-      sendEvent('cal_tz_change_banner_accepted')
+      track('cal_tz_change_banner_accepted')
     },
 
     declineSystemTzUpdate(): void {

@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { CalendarContext } from './context.ts'
 import { isWorkDay } from './settings.ts'
 
@@ -13,13 +13,13 @@ export const workingDay = ({ settings }: Pick<CalendarContext, 'settings'>) => (
     const { workHours } = settings
     if (!isWorkDay({ start, end }) || (start === workHours.start && end === workHours.end)) return
     settings.workHours = { start, end }
-    sendEvent('cal_workhours_changed', { start_hour: start, end_hour: end })
+    track('cal_workhours_changed', { start_hour: start, end_hour: end })
   },
 
   setCollapseOffHours(collapsed: boolean, source: 'settings' | 'focus'): void {
     if (collapsed === settings.collapseOffHours) return
     settings.collapseOffHours = collapsed
     const { start, end } = settings.workHours
-    sendEvent('cal_offhours_collapse_toggled', { collapsed, source, work_start: start, work_end: end })
+    track('cal_offhours_collapse_toggled', { collapsed, source, work_start: start, work_end: end })
   },
 })

@@ -4,7 +4,7 @@ import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import {
   type CloudFileEntry,
   type CloudFileSource,
@@ -96,12 +96,11 @@ export const useCloudListing = () => {
     if (place?.kind !== 'googleDrive' || !pageToken || state.isLoadingMore) return
     const listing = latestListing
     const shared = place.query.sharedWithMe === true
-    const reportFailure = (reason: string) =>
-      sendEvent('attachment_gdrive_load_more_failed', { shared, reason })
+    const reportFailure = (reason: string) => track('attachment_gdrive_load_more_failed', { shared, reason })
 
     state.isLoadingMore = true
     state.hasLoadMoreFailed = false
-    sendEvent('attachment_gdrive_load_more_started', { shared, loaded_count: state.entries.length })
+    track('attachment_gdrive_load_more_started', { shared, loaded_count: state.entries.length })
     const answer = await readGooglePage({ ...place.query, pageToken })
     if (listing !== latestListing) return reportFailure('superseded')
     state.isLoadingMore = false
@@ -117,7 +116,7 @@ export const useCloudListing = () => {
       state,
       sortRows({ places: state.places, entries: [...state.entries, ...added], nextPageToken }),
     )
-    sendEvent('attachment_gdrive_load_more_succeeded', {
+    track('attachment_gdrive_load_more_succeeded', {
       shared,
       count: entries.length,
       has_more: nextPageToken !== undefined,
@@ -127,9 +126,9 @@ export const useCloudListing = () => {
   /** The list does not renew itself: nobody tells the window that the user has consented. */
   const openConsentPage = async (): Promise<void> => {
     const listing = latestListing
-    sendEvent('attachment_gdrive_reauth_started', { source: 'cloud_picker' })
+    track('attachment_gdrive_reauth_started', { source: 'cloud_picker' })
     const answer = await callMain(main => main.cloudFiles?.startGoogleDriveReauth())
-    sendEvent(`attachment_gdrive_reauth_${answer.success ? 'succeeded' : 'failed'}`)
+    track(`attachment_gdrive_reauth_${answer.success ? 'succeeded' : 'failed'}`)
     if (!answer.success) log.warn('[CloudFilePicker] gdrive reauth launch failed', answer.error)
     if (listing !== latestListing) return
     if (answer.success) state.consent = 'opened'
@@ -148,8 +147,7 @@ export const useCloudListing = () => {
     openRoot: (source: CloudFileSource) => goTo([rootOf(source)]),
     openCrumb: (index: number) => goTo(state.crumbs.slice(0, index + 1)),
     openPlace({ name, place }: PlaceRow) {
-      if (place.kind === 'googleDrive')
-        sendEvent('attachment_gdrive_shared_opened', { source: 'cloud_picker' })
+      if (place.kind === 'googleDrive') track('attachment_gdrive_shared_opened', { source: 'cloud_picker' })
       return goTo([...state.crumbs, { name, place }])
     },
     openFolder(folder: CloudFileEntry) {

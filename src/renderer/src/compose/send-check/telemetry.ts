@@ -1,4 +1,4 @@
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { SEND_CHECK_MODELS } from '#shared/send-check/constants.ts'
 import type { GivenProperties } from '#shared/telemetry/build-event.ts'
 import type { SendCheckAction } from './session-contract.ts'
@@ -9,7 +9,7 @@ export const sendCheckTelemetry = (
   step: Step | `rule_preview_${Step}` | `simulation_${Step}` | 'rules_saved',
   { model, ...properties }: GivenProperties = {},
 ): void =>
-  sendEvent(`compose_send_check_${step}`, {
+  track(`compose_send_check_${step}`, {
     domain: 'compose',
     event_version: 1,
     ...properties,

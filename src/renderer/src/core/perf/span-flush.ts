@@ -1,7 +1,7 @@
 import { useIntervalFn } from '@vueuse/core'
 import { createSpanApi, SPAN_SUMMARY_EVENT, summarizeSpans } from '#shared/telemetry/spans.ts'
 import { getLogger } from '../logger.ts'
-import { sendEvent } from '../telemetry/send-event.ts'
+import { track } from '../telemetry/use-tracking.ts'
 
 const FLUSH_INTERVAL_MS = 3_600_000
 
@@ -15,7 +15,7 @@ export const perfSpan = createSpanApi({
 
 const flush = (): void => {
   const rows = perfSpan.aggregator.drain()
-  if (rows.length > 0) sendEvent(SPAN_SUMMARY_EVENT, summarizeSpans('renderer', rows))
+  if (rows.length > 0) track(SPAN_SUMMARY_EVENT, summarizeSpans('renderer', rows))
 }
 
 /** Reports once an hour. Answers how to stop. */

@@ -7,7 +7,7 @@ import type { RecentError, RendererContext } from '#shared/types/feedback.ts'
 import { getLogger } from '../logger.ts'
 import { formatResizeObserverActivity, recentResizeObserverActivity } from '../perf/resize-observers.ts'
 import { usedHeapMb } from '../perf/used-heap.ts'
-import { sendEvent } from '../telemetry/send-event.ts'
+import { track } from '../telemetry/use-tracking.ts'
 import { describeError, shortMessage, toText } from './error-words.ts'
 
 const MAX_RECENT_ERRORS = 10
@@ -43,12 +43,12 @@ export const installRendererErrorListeners = (): void => {
     const source = fileOf(event) || 'unknown'
     const line = event.lineno
     recordRecentError({ message, source, line, ts: Date.now() })
-    sendEvent('error_renderer_exception', { message: shortMessage(message), source, line })
+    track('error_renderer_exception', { message: shortMessage(message), source, line })
   })
   window.addEventListener('unhandledrejection', ({ reason }) => {
     const message = reason instanceof Error ? reason.message : toText(reason)
     recordRecentError({ message, source: 'unhandledrejection', ts: Date.now() })
-    sendEvent('error_renderer_rejection', { message: shortMessage(message) })
+    track('error_renderer_rejection', { message: shortMessage(message) })
   })
 }
 
@@ -61,12 +61,12 @@ export const installErrorHandlers = (app: App): void => {
       `[RendererError] component_error info:${info} component:${component ?? ''} ${formatPlace(place)}`,
       error,
     )
-    sendEvent('error_renderer_component', { ...describeError(error), info, component, ...place })
+    track('error_renderer_component', { ...describeError(error), info, component, ...place })
   }
   window.addEventListener('unhandledrejection', ({ reason }) => {
     const place = currentPlace()
     log.error(`[RendererError] unhandled_rejection ${formatPlace(place)}`, reason)
-    sendEvent('error_renderer_unhandled_rejection', { ...describeError(reason), ...place })
+    track('error_renderer_unhandled_rejection', { ...describeError(reason), ...place })
   })
   window.addEventListener('error', event => {
     const { error, message, lineno, colno } = event
@@ -76,7 +76,7 @@ export const installErrorHandlers = (app: App): void => {
     const position = `source:${source} line:${lineno || ''} column:${colno || ''}`
     const busy = activity ? ` ro_activity:${activity}` : ''
     log.error(`[RendererError] window_error ${position} ${formatPlace(place)}${busy}`, error ?? message)
-    sendEvent('error_renderer_uncaught', {
+    track('error_renderer_uncaught', {
       ...describeError(error ?? message),
       source: source || null,
       line: lineno || null,

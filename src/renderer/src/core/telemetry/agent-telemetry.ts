@@ -16,7 +16,7 @@ import {
   buildAgentTodoQuickActionResult,
   buildAgentTurnCompleted,
 } from '#shared/telemetry/agent-events.ts'
-import { sending } from './send-event.ts'
+import { sending } from './use-tracking.ts'
 
 /** What the screens of the assistant report, an operation an event. */
 export const agentTelemetry = {

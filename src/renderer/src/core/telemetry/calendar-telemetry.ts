@@ -13,7 +13,7 @@ import {
   buildFreeBusyViewToggled,
   buildReminderSet,
 } from '#shared/telemetry/calendar-events.ts'
-import { sending } from './send-event.ts'
+import { sending } from './use-tracking.ts'
 
 const calendarEvent = eventsOf('calendar')
 

@@ -5,7 +5,7 @@ import {
   type FeatureKey,
   type FeatureUse,
 } from '#shared/telemetry/features.ts'
-import { sending } from './send-event.ts'
+import { sending } from './use-tracking.ts'
 
 type Use = Omit<FeatureUse, 'feature'>
 type Result = Use & Readonly<{ dims?: GivenProperties }>

@@ -49,7 +49,7 @@ import {
   buildThreadFilesHydrationStarted,
   buildThreadFilesHydrationSucceeded,
 } from '#shared/telemetry/mail-screen-events.ts'
-import { sending } from './send-event.ts'
+import { sending } from './use-tracking.ts'
 
 /** What the mail screens report, an operation an event. */
 export const mailTelemetry = {

@@ -1,5 +1,5 @@
 import { eventsOf } from '#shared/telemetry/build-event.ts'
-import { sending } from './send-event.ts'
+import { sending } from './use-tracking.ts'
 
 const onboardingEvent = eventsOf('onboarding')
 

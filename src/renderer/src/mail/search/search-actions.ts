@@ -4,7 +4,7 @@ import { nextTick } from 'vue'
 import { useRouter } from 'vue-router'
 import { useShellIntents } from '#renderer/core/ports/shell-intents.ts'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
@@ -31,7 +31,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
     if (!term) return false
     if (emailStore.listSearchTerm !== term) {
       emailStore.listSearchTerm = term
-      sendEvent('mail_list_search_applied', { via, length: term.length })
+      track('mail_list_search_applied', { via, length: term.length })
     }
     // They would hide what the search has found.
     emailStore.activeFilter = 'all'
@@ -67,7 +67,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
     },
 
     onViewContactEmails({ email, displayName }: FoundContact): void {
-      sendEvent('search_contact_view_contact')
+      track('search_contact_view_contact')
       store.setActiveContact({ email, displayName })
       search.setQuery('')
       search.runSearch('')

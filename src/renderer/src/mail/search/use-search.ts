@@ -6,7 +6,7 @@ import { callMain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { perfSpan } from '#renderer/core/perf/span-flush.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { MailSearch } from '#shared/types/mail-search.ts'
@@ -112,7 +112,7 @@ export const useSearch = () => {
     if (!isCurrent() || !answer.success) return
     const { indexedCount } = answer.data
     store.setScope(indexedCount)
-    sendEvent('search_scope_hint_shown', { indexed_count: indexedCount, filter_count: store.filters.length })
+    track('search_scope_hint_shown', { indexed_count: indexedCount, filter_count: store.filters.length })
   }
 
   const runContactsSearch = (text: string): void => {
@@ -160,7 +160,7 @@ export const useSearch = () => {
   }
 
   const reportResults = (source: 'instant' | 'instant_more', count: number): void =>
-    sendEvent('search_results_shown', { source, count, filter_count: store.filters.length })
+    track('search_results_shown', { source, count, filter_count: store.filters.length })
 
   const isInstantShown = () => store.instant.status === 'success' || store.instant.status === 'error'
 
@@ -182,12 +182,12 @@ export const useSearch = () => {
 
     toggleFilter(filter: SearchFilterId): void {
       store.toggleFilter(filter)
-      sendEvent('search_filter_toggled', { filter, active: store.filters.includes(filter) })
+      track('search_filter_toggled', { filter, active: store.filters.includes(filter) })
       if (store.query.trim() || store.activeContact) runSearch(store.query)
     },
 
     trackResultClick({ email, source }: SearchResultRow): void {
-      sendEvent('search_result_clicked', { source, has_thread: Boolean(email.threadId) })
+      track('search_result_clicked', { source, has_thread: Boolean(email.threadId) })
     },
 
     /** The mail on show does not answer what the user asks for now. */

@@ -2,7 +2,7 @@
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AgentComposerHandoff, AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { buildEmailThreadContext } from '../agent-email-context.ts'
 import type { createAgentContext } from './agent-context.ts'
@@ -32,13 +32,13 @@ export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Conte
         displayText: t('mail.detail.summarizeCommand'),
         email,
       })
-      sendEvent('mail_summarize_clicked', { source: 'email_detail', platform: email.platform })
+      track('mail_summarize_clicked', { source: 'email_detail', platform: email.platform })
     },
 
     onAgentAttach(): void {
       const email = actions.describeOpenEmail()
       if (!email || !store.detail) return
-      sendEvent('mail_agent_attach', { source: 'email_detail', platform: email.platform })
+      track('mail_agent_attach', { source: 'email_detail', platform: email.platform })
       const members = threadContextMembers(store.detail, store.thread ?? [])
       agentAttach?.attachEmail(email, buildEmailThreadContext(store.detail, members))
     },
@@ -51,7 +51,7 @@ export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Conte
           ? { continuation: handoff }
           : { prefill: { kind: 'ai-write', title: handoff.title, content: handoff.context } }),
       })
-      sendEvent('mail_agent_attach', { source: isSendCheck ? 'send_check' : 'ai_write' })
+      track('mail_agent_attach', { source: isSendCheck ? 'send_check' : 'ai_write' })
     },
   }
 }

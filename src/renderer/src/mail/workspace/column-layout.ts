@@ -5,7 +5,7 @@ import { useWindowSize } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
 import { LIST_BOUNDS, SIDEBAR_BOUNDS } from '#renderer/components/layout-sizes.ts'
 import { useRememberedWidth } from '#renderer/components/remembered-width.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
 const FOUR_COLUMNS_LEAST_WIDTH = 1400
@@ -52,7 +52,7 @@ export const createColumnLayout = ({ dock, readingPane }: WorkspaceContext) => {
     const source = readingPane.value?.isShowingTranslation() ? 'email_translation' : 'email_detail'
     slot.telemetrySource = source
     if (slot.context?.kind === 'email')
-      sendEvent('mail_agent_attach', { source, platform: slot.context.email.platform })
+      track('mail_agent_attach', { source, platform: slot.context.email.platform })
   }
 
   return {

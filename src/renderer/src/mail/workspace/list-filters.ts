@@ -2,7 +2,7 @@
 
 import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import type { InboxCategory, ListFilter } from '../store/email/state.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
@@ -10,10 +10,10 @@ import type { WorkspaceContext } from './workspace-context.ts'
 export const createListFilters = ({ store }: WorkspaceContext) => {
   const readScope = () => (store.activeAccountId ? 'single' : 'aggregate')
   const trackFlagged = (enabled: boolean) =>
-    sendEvent('mail_filter_flagged_toggled', { enabled, scope: readScope() })
+    track('mail_filter_flagged_toggled', { enabled, scope: readScope() })
   const trackFilter = (filter: ListFilter, active: boolean): void => {
-    if (filter === 'unread') sendEvent('mail_filter_unread_toggled', { enabled: active, scope: readScope() })
-    else if (filter !== 'all') sendEvent('search_filter_toggled', { filter, active, surface: 'mail_list' })
+    if (filter === 'unread') track('mail_filter_unread_toggled', { enabled: active, scope: readScope() })
+    else if (filter !== 'all') track('search_filter_toggled', { filter, active, surface: 'mail_list' })
   }
 
   /** Empty where the view has no tabs, or only one: on IMAP "Primary" lists what "All" does. */
@@ -65,7 +65,7 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
       if (category === store.activeCategory || !categoryTabs.value.includes(category)) return
       store.activeCategory = category
       const provider = nameCategoryProvider(store.activeAccountId)
-      sendEvent('mail_category_selected', { category, scope: readScope(), provider })
+      track('mail_category_selected', { category, scope: readScope(), provider })
     },
   }
 }

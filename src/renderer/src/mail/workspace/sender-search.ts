@@ -1,4 +1,4 @@
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useSearchStore } from '../search/search-store.ts'
 
 export const createSenderSearch = () => {
@@ -10,7 +10,7 @@ export const createSenderSearch = () => {
       search.setQuery('')
       search.clearInstant()
       search.openOverlay()
-      sendEvent('mail_row_context_menu_find_from')
+      track('mail_row_context_menu_find_from')
     },
   }
 }

@@ -1,12 +1,12 @@
 // The usage events of the page on which the user invites people. None holds a name or an address.
 
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { GivenProperties } from '#shared/telemetry/build-event.ts'
 
 type Failure = Readonly<{ code: string; action: string }>
 
 const report = (name: string, properties: GivenProperties = {}): void =>
-  sendEvent(name, { domain: 'referral', event_version: 1, ...properties })
+  track(name, { domain: 'referral', event_version: 1, ...properties })
 
 export const referralTelemetry = {
   workspaceOpened: () => report('referral_workspace_opened'),

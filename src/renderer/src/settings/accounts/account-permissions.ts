@@ -4,7 +4,7 @@ import { ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import {
   accountNeedsAttention,
@@ -76,16 +76,16 @@ export const useAccountPermissions = () => {
       const lacksCalendar = missingMailScopes(account).includes('calendar')
       if (mailProviderForAccount(account) !== 'google' || !lacksCalendar) return authorizeCalendar(account)
       calendarConfirmAccount.value = account
-      sendEvent('calendar_scope_reauth_prompted', PROMPT)
+      track('calendar_scope_reauth_prompted', PROMPT)
     },
     async confirmAuthorizeCalendar(): Promise<void> {
       const account = takeConfirmAccount()
       if (!account) return
-      sendEvent('calendar_scope_reauth_confirmed', PROMPT)
+      track('calendar_scope_reauth_confirmed', PROMPT)
       await authorizeCalendar(account)
     },
     cancelAuthorizeCalendar(): void {
-      if (takeConfirmAccount()) sendEvent('calendar_scope_reauth_cancelled', PROMPT)
+      if (takeConfirmAccount()) track('calendar_scope_reauth_cancelled', PROMPT)
     },
   }
 }

@@ -4,7 +4,7 @@ import { computed } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ColdStartSnapshot } from '#shared/types/agent-todo.ts'
 import { coldStartProgress } from './cold-start-progress.ts'
 import type { FeedContext } from './context.ts'
@@ -143,7 +143,7 @@ export const coldStart = (feed: FeedContext) => {
       if (state.coldStartRetrying) return
       const { coldStart: before, coldStartFailed: hadFailed } = state
       const reason = coldStartBlocked.value ?? (hadFailed ? 'failed' : 'unknown')
-      sendEvent('agent_cold_start_retry_clicked', { state: reason })
+      track('agent_cold_start_retry_clicked', { state: reason })
       state.coldStartRetrying = true
       state.coldStartFailed = false
       polls = 0
@@ -164,7 +164,7 @@ export const coldStart = (feed: FeedContext) => {
     },
 
     onColdStartConnectMailbox(): void {
-      sendEvent('agent_cold_start_connect_clicked', { state: 'no_bound_mailbox' })
+      track('agent_cold_start_connect_clicked', { state: 'no_bound_mailbox' })
       requestSettings('accounts')
     },
   }

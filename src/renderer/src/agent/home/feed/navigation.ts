@@ -1,7 +1,7 @@
 // Which to-do the preview shows, and how the arrow keys and the end of a to-do move it on.
 
 import { computed } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedContext } from './context.ts'
 import type { sections } from './sections.ts'
@@ -48,7 +48,7 @@ export const navigation = ({ state, shell, actions }: FeedContext<typeof section
       const target = state.previewRailVisible ? findTarget(direction) : undefined
       if (!target) return false
       state.previewTodoId = target.id
-      sendEvent('agent_todo_opened', { source: 'keyboard' })
+      track('agent_todo_opened', { source: 'keyboard' })
       return true
     },
 

@@ -4,7 +4,7 @@ import { watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { dismissToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { Folder } from '#shared/types/account.ts'
@@ -129,7 +129,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
       if (!isSaved) showFailure('agent.home.todoDoneFailed', todo)
       else if (isCompleting) hasClosedPreview = leave(todo, fallbacks, showStatus)
       else showStatus()
-      sendEvent('agent_todo_done_toggled', {
+      track('agent_todo_done_toggled', {
         next_status: status,
         saved: isSaved,
         mark_read_queued:
@@ -160,7 +160,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
         shell.setTodos(shell.todos.map(putBack))
         showFailure('agent.home.todoDismissFailed', todo)
       }
-      sendEvent('agent_todo_dismissed', {
+      track('agent_todo_dismissed', {
         source,
         saved: isSaved,
         preview_closed: hasClosedPreview,

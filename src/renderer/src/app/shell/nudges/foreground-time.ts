@@ -2,7 +2,7 @@
 
 import { onScopeDispose, type Ref, watch } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { buildEvent, type TelemetryEvent } from '#shared/telemetry/build-event.ts'
 
 type EndReason = 'hide_to_tray' | 'blur' | 'quit'
@@ -68,7 +68,7 @@ const startSession = (firstModule: Module): ForegroundSession => {
   const timer = createForegroundTimer(() => performance.now(), firstModule)
   const flush = (reason: EndReason): void => {
     const summary = timer.end(reason)
-    if (summary) sendEvent(summary.name, summary.properties)
+    if (summary) track(summary.name, summary.properties)
   }
 
   // The page hears of no focus that leaves the window, or comes back, while one of its frames has it. So it looks.

@@ -1,7 +1,7 @@
 // What the user does with the link of a meeting, and how often the server did not know it.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { sending } from '#renderer/core/telemetry/use-tracking.ts'
 import type { EventMeeting, MeetingType } from '#shared/calendar/meeting-links.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 

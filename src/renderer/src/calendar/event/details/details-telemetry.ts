@@ -1,4 +1,4 @@
-import { sending } from '#renderer/core/telemetry/send-event.ts'
+import { sending } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 import type { CalendarEvent, CalendarSource, RecurringScope } from '#shared/types/calendar-event.ts'
 

@@ -4,7 +4,7 @@
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { SchedulingSchedule, SchedulingScheduleInput } from '#shared/types/scheduling.ts'
 import type { CohostingCard } from '../cohosting/cohosting-cards.ts'
@@ -110,7 +110,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
 
   const reportMailboxes = ({ busyAccountIds }: SchedulingScheduleInput): void => {
     if (busyAccountIds !== undefined)
-      sendEvent('calendar_booking_schedule_mailboxes_changed', { mode: busyAccountIds ? 'some' : 'all' })
+      track('calendar_booking_schedule_mailboxes_changed', { mode: busyAccountIds ? 'some' : 'all' })
   }
 
   const beginDetour = (): void => {
@@ -156,7 +156,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       const name = hours.draft.value.name.trim() || newName()
       const input = { name, isDefault, ...hoursForServer(hours.draft.value), ...mailboxChange(null) }
       const made = await createOnce(input)
-      sendEvent('calendar_booking_schedule_created', { additional: !isDefault, source: 'event_type_editor' })
+      track('calendar_booking_schedule_created', { additional: !isDefault, source: 'event_type_editor' })
       state.creatingSchedule = false
       await showSaved(made)
       // Whatever follows the default schedule needs no word about it.
@@ -205,7 +205,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
           isDefault: !isAdditional,
           ...hoursForServer(newScheduleDraft(name)),
         })
-        sendEvent('calendar_booking_schedule_created', { additional: isAdditional })
+        track('calendar_booking_schedule_created', { additional: isAdditional })
         await showSaved(made)
       })
     },
@@ -228,7 +228,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
         const saved = await update(schedule.id, changes)
         unansweredHours.delete(schedule.id)
         reportMailboxes(changes)
-        sendEvent('calendar_booking_schedule_saved', {
+        track('calendar_booking_schedule_saved', {
           enabled_days: weekly.filter(({ enabled }) => enabled).length,
           overrides: overrides.length,
         })
@@ -243,7 +243,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       await panel.run('savingSchedule', async () => {
         const { timezone } = await readNewest(schedule)
         const saved = await update(schedule.id, { isDefault: true, timezone: timezone || systemTimeZone() })
-        sendEvent('calendar_booking_schedule_default_set')
+        track('calendar_booking_schedule_default_set')
         // There is only one.
         state.schedules = state.schedules.map(other => ({ ...other, isDefault: false }))
         await showSaved(saved)
@@ -264,7 +264,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
           main => main.calendar?.deleteSchedulingSchedule(id),
           `${KEYS}.deleteScheduleFailed`,
         )
-        sendEvent('calendar_booking_schedule_deleted')
+        track('calendar_booking_schedule_deleted')
         state.selectedScheduleId = null
         state.schedules = state.schedules.filter(other => other !== schedule)
         syncScheduleDraft({ force: true })

@@ -1,5 +1,5 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { PanelContext } from '../panel-context.ts'
 import type { panelRefresh } from '../panel-refresh.ts'
 
@@ -23,7 +23,7 @@ export const bookingActions = ({
         main => main.calendar?.cancelSchedulingBooking(id, reason || undefined),
         `${KEYS}.cancelBookingFailed`,
       )
-      sendEvent('calendar_booking_cancelled', {
+      track('calendar_booking_cancelled', {
         with_reason: reason !== '',
         calendar_sync_failed: calendarSyncFailed,
       })

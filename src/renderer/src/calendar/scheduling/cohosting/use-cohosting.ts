@@ -3,7 +3,7 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowReactive, shallowRef, toRefs } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { SchedulingCohostingItem, SchedulingHostInvite } from '#shared/types/scheduling.ts'
 import { useEventNotices } from '../../event/event-notices.ts'
@@ -151,7 +151,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     const isCurrent = fence()
     const tellFailure = notices.prepareFailure(card.item.name)
     const report = (stage: string, more = {}): void =>
-      sendEvent(`calendar_cohost_schedule_changed${stage}`, { is_new: isNew, ...more })
+      track(`calendar_cohost_schedule_changed${stage}`, { is_new: isNew, ...more })
 
     state.busyId = eventTypeId
     setRowError(eventTypeId)
@@ -218,19 +218,19 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     const { eventTypeId, owner, myRow, relationship } = card.item
     if (!card.canLeave) return failed(null, fallback)
     const outcome = await runAction<CohostActionOutcome>(eventTypeId, async () => {
-      sendEvent('calendar_cohost_left_started', { relationship })
+      track('calendar_cohost_left_started', { relationship })
       const membership = { ownerDorovId: owner.dorovId, eventTypeId, invitedAt: myRow.invited_at }
       const answer = await callMain(main => main.calendar?.leaveSchedulingCohost(membership))
       const code = failureCode(answer)
       // Not found: the user has left already.
       const isDone = !code || code === 'scheduling_not_found'
       if (isDone) {
-        sendEvent('calendar_cohost_left_succeeded', { relationship, changed: !code })
-        sendEvent('calendar_cohost_left', { relationship })
+        track('calendar_cohost_left_succeeded', { relationship, changed: !code })
+        track('calendar_cohost_left', { relationship })
         state.items = state.items.filter(item => item.eventTypeId !== eventTypeId)
         return { outcome: { ok: true }, reloads: true }
       }
-      sendEvent('calendar_cohost_left_failed', { relationship, reason: code })
+      track('calendar_cohost_left_failed', { relationship, reason: code })
       const hasChanged = code === 'scheduling_conflict'
       return {
         outcome: hasChanged ? { ok: false, errorKey: `${KEYS}.errors.linkChanged` } : failed(code, fallback),
@@ -243,15 +243,15 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
   const stopSharing = async (ownerDorovId: string): Promise<CohostActionOutcome> => {
     const fallback = `${KEYS}.errors.stopFailed`
     const outcome = await runAction<CohostActionOutcome>(ownerDorovId, async () => {
-      sendEvent('calendar_cohost_sharing_stopped_started')
+      track('calendar_cohost_sharing_stopped_started')
       const answer = await callMain(main => main.calendar?.stopSchedulingSharing(ownerDorovId))
       const code = failureCode(answer)
       const isDone = !code || code === 'scheduling_grant_not_applicable'
       if (isDone)
-        sendEvent('calendar_cohost_sharing_stopped_succeeded', {
+        track('calendar_cohost_sharing_stopped_succeeded', {
           changed: answer.success && answer.data.changed,
         })
-      else sendEvent('calendar_cohost_sharing_stopped_failed', { reason: code })
+      else track('calendar_cohost_sharing_stopped_failed', { reason: code })
       return { outcome: isDone ? { ok: true } : failed(code, fallback), reloads: isDone }
     })
     return outcome ?? failed(null, fallback)
@@ -284,7 +284,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     return hasLanded ?? false
   }
 
-  const consentOpened = (): void => sendEvent('calendar_cohost_consent_opened', { surface: 'app' })
+  const consentOpened = (): void => track('calendar_cohost_consent_opened', { surface: 'app' })
 
   return reactive({
     ...toRefs(state),

@@ -6,7 +6,7 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { writeClipboardText } from '#renderer/core/clipboard.ts'
 import { getLogger } from '#renderer/core/logger.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type {
   SchedulingAssignmentMode,
   SchedulingEventType,
@@ -183,7 +183,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
 
     copying.value.delete(hostKey)
     if (isWritten) {
-      sendEvent('calendar_cohost_invite_link_copied')
+      track('calendar_cohost_invite_link_copied')
       showCopied(hostKey)
       return { reread: false }
     }
@@ -244,12 +244,12 @@ const writeOp = (eventTypeId: string, op: RosterOp) =>
   })
 
 const reportWrite = ({ op, hadGrant }: LandedOp): void => {
-  if (op.kind === 'check') sendEvent('calendar_cohost_check_availability_toggled', { on: op.value })
-  if (op.kind === 'remove') sendEvent('calendar_cohost_removed', { had_grant: hadGrant })
+  if (op.kind === 'check') track('calendar_cohost_check_availability_toggled', { on: op.value })
+  if (op.kind === 'remove') track('calendar_cohost_removed', { had_grant: hadGrant })
 }
 
 const reportSave = (mode: SchedulingAssignmentMode, hosts: readonly SchedulingHost[]): void =>
-  sendEvent('calendar_event_type_saved', {
+  track('calendar_event_type_saved', {
     mode,
     host_count: hosts.length,
     external_count: hosts.filter(({ cohost }) => cohost?.relationship === 'external').length,

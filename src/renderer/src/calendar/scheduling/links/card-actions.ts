@@ -3,7 +3,7 @@
 import { callMain } from '#renderer/core/bridge.ts'
 import { writeClipboardText } from '#renderer/core/clipboard.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { SchedulingEventType } from '#shared/types/scheduling.ts'
 import { calendarHostApi } from '../../host-api.ts'
@@ -28,17 +28,17 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
 
   const stopCountingHost = async (eventTypeId: string, hostKey: string): Promise<string | null> => {
     const use = { on: false, surface: 'card' }
-    sendEvent('calendar_cohost_check_availability_toggled_started', use)
+    track('calendar_cohost_check_availability_toggled_started', use)
     const answer = await callMain(main =>
       main.calendar?.setSchedulingCohostCheck(eventTypeId, hostKey, false),
     )
     const failure = codeOf(answer, 'request_failed')
     if (failure) {
-      sendEvent('calendar_cohost_check_availability_toggled_failed', { ...use, reason: failure })
+      track('calendar_cohost_check_availability_toggled_failed', { ...use, reason: failure })
       return failure
     }
-    sendEvent('calendar_cohost_check_availability_toggled_succeeded', use)
-    sendEvent('calendar_cohost_check_availability_toggled', { on: false })
+    track('calendar_cohost_check_availability_toggled_succeeded', use)
+    track('calendar_cohost_check_availability_toggled', { on: false })
     const areTypesSame = actions.fenceEventTypes()
     const fresh = await panel.readEventType(eventTypeId)
     if (!areTypesSame()) return null
@@ -66,7 +66,7 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
         state.error = i18n.global.t('calendar.scheduling.copyFailed')
         return
       }
-      sendEvent('calendar_booking_link_copied', { target: key === 'landing' ? key : 'event_type' })
+      track('calendar_booking_link_copied', { target: key === 'landing' ? key : 'event_type' })
       state.copiedKey = key
       stopShowingCopied()
       stopShowingCopied = user.setTimeout(() => {

@@ -2,7 +2,7 @@
 
 import { computed, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { GOOGLE_EVENT_COLORS } from '#shared/calendar/constants.ts'
 import type {
   SchedulingEventType,
@@ -109,7 +109,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     const { status: _, assignmentMode: __, availabilityMode: ___, ...changes } = input
     const slugBefore = editor.originalSlug
     const link = await stored.update(id, { ...changes, schedulingWindowType: windowTypeFor(input, before) })
-    sendEvent('calendar_booking_event_type_updated', {
+    track('calendar_booking_event_type_updated', {
       ...usageOf(input),
       slug_changed: link.slug !== slugBefore,
     })
@@ -126,12 +126,12 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     state.eventTypes = [...state.eventTypes, link]
     actions.applyHostUpdate(link)
     const hosting = { assignment_mode: link.assignmentMode ?? 'single', host_count: link.hosts?.length ?? 1 }
-    sendEvent('calendar_booking_event_type_created', {
+    track('calendar_booking_event_type_created', {
       ...hosting,
       ...usageOf(input),
       slug_customised: hasOwnSlug,
     })
-    sendEvent('scheduling_event_type_created', hosting)
+    track('scheduling_event_type_created', hosting)
     return { link, hostsBefore: [] }
   }
 

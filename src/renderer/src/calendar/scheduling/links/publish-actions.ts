@@ -1,6 +1,6 @@
 // Whether people can book a link, and its end.
 
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { SchedulingEventType, SchedulingEventTypeStatus } from '#shared/types/scheduling.ts'
 import type { PanelContext } from '../panel-context.ts'
 import type { panelRefresh } from '../panel-refresh.ts'
@@ -31,19 +31,19 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
       const status = before === 'active' ? 'inactive' : 'active'
       const on = status === 'active'
       state.shownStatus = { id, status }
-      sendEvent('calendar_event_type_toggled_started', { on })
+      track('calendar_event_type_toggled_started', { on })
       const { failure } = await panel.run('savingType', async () => {
         if (on) stored.requirePublishable(await stored.read(id), await panel.gate.resolved())
         await stored.update(id, { status })
       })
       state.shownStatus = null
       if (failure) {
-        sendEvent('calendar_event_type_toggled_failed', { on, reason: failure })
+        track('calendar_event_type_toggled_failed', { on, reason: failure })
         panel.forgetFailureOnce(() => state.eventTypes.some(link => link.id === id && link.status === status))
         return readAgainIfGone(failure)
       }
-      sendEvent('calendar_booking_event_type_status_toggled', { status })
-      sendEvent('calendar_event_type_toggled_succeeded', { on })
+      track('calendar_booking_event_type_status_toggled', { status })
+      track('calendar_event_type_toggled_succeeded', { on })
       await actions.refresh({ quiet: true })
     },
 
@@ -51,7 +51,7 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
       if (state.savingType || state.hostMutationBusy) return
       const { failure } = await panel.run('savingType', async () => {
         await panel.demandLink(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
-        sendEvent('calendar_booking_event_type_deleted')
+        track('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null
         state.eventTypes = state.eventTypes.filter(other => other.id !== id)
         if (editor.editingTypeId === id) actions.closeEditor()

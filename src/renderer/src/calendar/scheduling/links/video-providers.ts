@@ -3,7 +3,7 @@
 import { watch } from 'vue'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { PanelContext } from '../panel-context.ts'
 import { autoMeetingApp, type MeetingApp } from './location-options.ts'
 
@@ -63,7 +63,7 @@ export const videoProviders = ({ user, state, log, editor, calendarAccounts }: P
 
     async openProviderConnections(provider: MeetingApp): Promise<void> {
       const answer = await callMainPlain(main => main.userCenter?.openAccountSettings())
-      if (answer.success) sendEvent('calendar_booking_video_provider_connect_clicked', { provider })
+      if (answer.success) track('calendar_booking_video_provider_connect_clicked', { provider })
       else state.error = i18n.global.t('calendar.scheduling.openLinkFailed')
     },
   }

@@ -2,7 +2,7 @@
 
 import { watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { ThreadMetadata } from '#shared/types/email.ts'
 import { type FolderChip, listFolderChips } from '../../folder-chips.ts'
@@ -87,7 +87,7 @@ const useRepliedReport = (list: ListModel): void => {
       const rows = threadRows.value
       if (isReported || props.loading || isOutboundView(props) || rows.length === 0) return
       isReported = true
-      sendEvent('mail_replied_indicator_rendered', {
+      track('mail_replied_indicator_rendered', {
         rows: rows.length,
         replied: rows.filter(row => rowHasReply(list, row)).length,
         folder_kind: props.folderKey ?? 'custom',

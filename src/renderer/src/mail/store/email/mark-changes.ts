@@ -1,6 +1,6 @@
 // Flags and read state.
 
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { isGroupEmailInView } from '../../group-read.ts'
 import { unwrap } from '../../mail-error.ts'
 import type { changeErrors } from './change-errors.ts'
@@ -66,7 +66,7 @@ export const markChanges = (store: Store) => {
       }
       if (!marked) keepUnflaggedListed([emailId])
       store.patchEmailRow(emailId, { isStarred: marked })
-      sendEvent('mail_mark_toggled', { marked, scope: 'single' })
+      track('mail_mark_toggled', { marked, scope: 'single' })
       const isSameUser = store.user.fence()
       const isQueued = await actions.attemptChange('toggleStarBatch', () =>
         mail.toggleStar({ emailId, accountId, isStarred: marked, source }),
@@ -96,7 +96,7 @@ export const markChanges = (store: Store) => {
       if (items.length === 0) return
       if (!marked) keepUnflaggedListed(ids)
       store.patchEmailRows(ids, { isStarred: marked })
-      sendEvent('mail_mark_toggled', { marked, scope: 'bulk', count: items.length })
+      track('mail_mark_toggled', { marked, scope: 'bulk', count: items.length })
       await actions.attemptListChange('toggleStarBatch', async () =>
         unwrap(await mail.toggleStarBatch({ items, isStarred: marked, source }), 'toggleStarBatch'),
       )

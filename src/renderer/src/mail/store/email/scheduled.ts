@@ -1,6 +1,6 @@
 // The messages that wait on the server for their time: their list, their number, and taking one back.
 
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { EmailAttachment, EmailRow, ScheduledMeta } from '#shared/types/email.ts'
@@ -182,7 +182,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
         state.emails = waiting.map(toRow)
         for (const { id } of listViewedHostedAccounts(store)) if (memory.waitingIds.has(id)) updateCount(id)
         const aggregate = state.activeAccountId === null
-        sendEvent('mail_scheduled_list_viewed', { count: waiting.length, aggregate })
+        track('mail_scheduled_list_viewed', { count: waiting.length, aggregate })
       }),
 
     probeScheduledVisibility,

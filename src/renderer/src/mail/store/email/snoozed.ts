@@ -3,7 +3,7 @@
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { compareTexts } from '#shared/text/compare.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -168,7 +168,7 @@ export const snoozed = (store: Store) => {
         showSnoozed(loaded)
         if (loaded.length < answers.length) updateLater()
         const count = loaded.reduce((sum, { emails }) => sum + emails.length, 0)
-        sendEvent('mail_snoozed_list_viewed', { count, aggregate: state.activeAccountId === null })
+        track('mail_snoozed_list_viewed', { count, aggregate: state.activeAccountId === null })
       })
     },
   }

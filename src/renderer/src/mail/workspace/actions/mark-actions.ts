@@ -1,7 +1,7 @@
 // Flags and read state of the selection, and of a whole folder.
 
 import { shallowRef } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { SelectedThreadContext } from '../../list/list-types.ts'
 import { markWholeFolderRead } from '../../mark-all-read.ts'
@@ -24,7 +24,7 @@ export const createMarkActions = ({ store, state, list, actions }: Context) => {
   const toggleThreadMark = async (thread: SelectedThreadContext, source: ActionSource): Promise<void> => {
     const plan = planThreadMarkToggle(thread.members, thread.aggregateMarked, thread.representativeId)
     if (!plan) return
-    sendEvent('thread_toggle_mark', { marked: plan.marked, member_count: plan.ids.length })
+    track('thread_toggle_mark', { marked: plan.marked, member_count: plan.ids.length })
     await store.bulkMark(plan, source)
   }
 
@@ -43,7 +43,7 @@ export const createMarkActions = ({ store, state, list, actions }: Context) => {
     const openIds = store.selectedEmailId ? [store.selectedEmailId] : []
     const ids = isRead ? thread.members.map(({ id }) => id) : openIds
     if (ids.length === 0) return
-    sendEvent('thread_toggle_read', { is_read: isRead, member_count: ids.length })
+    track('thread_toggle_read', { is_read: isRead, member_count: ids.length })
     await store.bulkMarkRead({ ids, isRead }, source)
   }
 

@@ -2,7 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import {
@@ -243,7 +243,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       const isMoved = await moveDropped(drag, targetFolderId)
       const scope = scopeOfDrag(drag)
       if (isMoved && scope === 'bulk') list.value?.clearSelection()
-      sendEvent(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', {
+      track(isMoved ? 'mail_drag_move_succeeded' : 'mail_drag_move_failed', {
         count: drag.emailIds.length,
         scope,
       })

@@ -3,7 +3,7 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ToastAction } from '#renderer/core/toasts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
@@ -110,7 +110,7 @@ export const accountNotices = ({ user, log }: EmailContext) => {
       if (!canonical || !requested) return
       const key = 'auth.bind.aliasMerged'
       user.showToast({ tone: 'info', text: t(key, { requested, canonical }), duration: 0, logKey: key })
-      sendEvent('account_alias_merge_notice_shown', { provider: provider || 'unknown' })
+      track('account_alias_merge_notice_shown', { provider: provider || 'unknown' })
     },
   }
 }

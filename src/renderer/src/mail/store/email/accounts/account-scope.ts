@@ -1,7 +1,7 @@
 // Whose mail the view shows: one account's or that of all. The choice is restored at the start and follows the roster.
 
 import { watch } from 'vue'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import { hasLoadedFolderTree, resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -38,12 +38,12 @@ export const accountScope = (store: EmailContext<typeof selection>) => {
   const chooseFirstScope = (accounts: readonly Account[]): void => {
     const stored = readStoredChoice('accountScope', roster.userId)
     if (stored === ALL_ACCOUNTS) {
-      sendEvent('mail_scope_restored', { scope: 'aggregate' })
+      track('mail_scope_restored', { scope: 'aggregate' })
       return
     }
     const restored = accounts.find(({ id }) => id === stored)
     state.activeAccountId = restored?.id ?? selectDefaultAccountId(accounts)
-    if (restored) sendEvent('mail_scope_restored', { scope: 'account' })
+    if (restored) track('mail_scope_restored', { scope: 'account' })
   }
 
   // Screens also write the field themselves. Not synchronous: at a sign-out the user's id is gone by then.

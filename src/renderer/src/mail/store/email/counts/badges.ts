@@ -2,7 +2,7 @@
 
 import { computed } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { inboxUnreadForAccount } from '../../../account-rules.ts'
 import type { EmailContext } from '../context.ts'
 
@@ -37,8 +37,7 @@ export const badges = ({ state, internal, user, roster, generations }: EmailCont
       internal.mailViewActive = isActive
       if (!isActive) return
       generations.legacyBadge++
-      if (internal.legacyHasNewMail && !internal.enhancedNotificationsEnabled)
-        sendEvent('mail_new_badge_cleared')
+      if (internal.legacyHasNewMail && !internal.enhancedNotificationsEnabled) track('mail_new_badge_cleared')
       internal.legacyHasNewMail = false
       persistHasNewMail(false)
     },

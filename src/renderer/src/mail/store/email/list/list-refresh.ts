@@ -2,7 +2,7 @@
 
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { describeProviderDegraded, useProviderHealth } from '../../../provider-health.ts'
 import type { accountScope } from '../accounts/account-scope.ts'
@@ -33,7 +33,7 @@ export const listRefresh = (
     const key = offline ? 'mail.list.refreshOffline' : onlineKey
     const text = providerLine ?? i18n.global.t(key)
     user.showToast({ tone: 'warn', text, logKey: key })
-    sendEvent('mail_refresh_failed', { aggregate, offline, provider_degraded: providerLine !== null })
+    track('mail_refresh_failed', { aggregate, offline, provider_degraded: providerLine !== null })
   }
 
   return {

@@ -1,7 +1,7 @@
 // The two signs of new mail: the badge count of enhanced notifications, and the plain dot while those are off.
 
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
-import { sendEvent } from '#renderer/core/telemetry/send-event.ts'
+import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { EmailContext } from '../context.ts'
 import type { badges } from '../counts/badges.ts'
 
@@ -67,7 +67,7 @@ const followDot = ({ internal, generations, user, actions }: Store, isFollowing:
         generations.legacyBadge++
         internal.legacyHasNewMail = true
         actions.persistHasNewMail(true)
-        sendEvent('mail_new_badge_shown')
+        track('mail_new_badge_shown')
       },
     ),
   )
