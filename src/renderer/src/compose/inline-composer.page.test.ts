@@ -16,7 +16,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from './composer-context.ts'
 import InlineComposer from './inline-composer.vue'
-import { NO_SIGNATURE, useSignatures } from './signature-store.ts'
+import { NO_SIGNATURE, useSignatures } from './store/signature-store.ts'
 import { composerIsUnedited } from './unedited-rule.ts'
 
 const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }

@@ -5,9 +5,9 @@ import { linkQuotedAttachments } from '#renderer/mail/reader/body/quoted-attachm
 import { SUPPORTED_LOCALES } from '#shared/locales/registry.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { speak } from '#tests/support/page/speak.ts'
-import { sanitizePastedColors } from './color-scrub.ts'
+import { sanitizePastedColors } from './body/color-scrub.ts'
+import { EMPTY_LINE } from './body/empty-lines.ts'
 import { wrapBodyFontFamily } from './editor/fonts.ts'
-import { EMPTY_LINE } from './empty-lines.ts'
 import { serialiseInlineImagesForWire } from './pictures/image-wire-form.ts'
 import {
   buildForwardHtml,
@@ -22,7 +22,7 @@ import {
   manualReplaceSignature,
   wrapSignature,
 } from './signatures/signature-placement.ts'
-import { templateBodyFromComposerHtml } from './template-html.ts'
+import { templateBodyFromComposerHtml } from './templates/template-html.ts'
 
 const file = (filename: string, fields: Partial<EmailAttachment> = {}): EmailAttachment => ({
   id: filename,

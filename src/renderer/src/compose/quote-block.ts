@@ -13,9 +13,9 @@ import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/pl
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
 import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { EMPTY_LINE } from './empty-lines.ts'
+import { EMPTY_LINE } from './body/empty-lines.ts'
+import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './body/quote-boundary.ts'
 import { selectQuotableFiles } from './file-identity.ts'
-import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './quote-boundary.ts'
 
 export type QuotedMessage = Partial<
   Pick<

@@ -5,7 +5,7 @@ import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { isSecureFileUrl } from '#renderer/core/uploaded-files.ts'
 import type { FileUpload } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
-import { mintContentId, stampImgUploaded } from './inline-image-marks.ts'
+import { mintContentId, stampImgUploaded } from './pictures/inline-image-marks.ts'
 import { filenameFromDescription } from './pictures/inline-images.ts'
 import { isMessagePicture, readMessagePicture } from './pictures/message-picture.ts'
 import {
@@ -13,7 +13,7 @@ import {
   SIGNATURE_IMAGE_MAX_BYTES,
   STORABLE_PICTURE,
 } from './signatures/picture-budget.ts'
-import { templateBodyFromComposerHtml } from './template-html.ts'
+import { templateBodyFromComposerHtml } from './templates/template-html.ts'
 
 type Upload = (file: FileUpload) => Promise<IpcResult<Readonly<{ fileWrapperUrl: string }>>>
 

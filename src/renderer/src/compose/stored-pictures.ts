@@ -6,7 +6,7 @@ import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { FILE_URL_ATTRIBUTE } from './pictures/image-marks.ts'
-import { hydrateTemplateImages } from './template-html.ts'
+import { hydrateTemplateImages } from './templates/template-html.ts'
 
 const loadPicture = async (storageUrl: string, filename: string) => {
   const answer = await callMain(main =>

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { cdp } from 'vitest/browser'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
-import { EMPTY_LINE } from './empty-lines.ts'
+import { EMPTY_LINE } from './body/empty-lines.ts'
 import { buildForwardHtml, buildReplyHtml } from './quote-block.ts'
 import {
   injectPromoSignatureForMode,

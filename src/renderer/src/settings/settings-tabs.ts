@@ -1,7 +1,7 @@
 // The pages of the settings dialog in their order. A new one is an entry here; the dialog itself stays as it is.
 
 import { type Component, defineAsyncComponent } from 'vue'
-import { useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
+import { useMailTemplatesFeature } from '#renderer/compose/store/mail-templates-store.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import type { ImapAwarenessTarget, SettingsTab } from '#renderer/core/shell-requests.ts'

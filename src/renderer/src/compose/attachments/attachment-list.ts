@@ -7,8 +7,8 @@ import { isShownInDraft } from '#renderer/mail/thread-files.ts'
 import { copyFromDraft } from '#shared/mail/draft-files.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
-import { newClientId } from '../client-id.ts'
 import type { AgentDraftFile, ComposerContext } from '../composer-context.ts'
+import { newClientId } from './client-id.ts'
 
 export const UNKNOWN_TYPE = 'application/octet-stream'
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
-import { originGroupUrlParams } from '../origin-group.ts'
 import { entryOfStoredFile } from './attachment-list.ts'
 import { convertSeededOriginCopies, rebuildAttachmentsFromReconcile } from './attachment-reconcile.ts'
+import { originGroupUrlParams } from './origin-group.ts'
 
 const entry = (
   clientId: string,

@@ -4,8 +4,8 @@ import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { claimCounterpart, type DescribedFile } from '#shared/mail/file-counterpart.ts'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { originGroupFields } from '../origin-group.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
+import { originGroupFields } from './origin-group.ts'
 
 type RebuildOptions = Readonly<{
   /** The normalised Content-IDs of the pictures in the body. */

@@ -2,7 +2,6 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
-import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { createImagePlaceholder } from '../pictures/image-placeholder.ts'
 import {
@@ -12,6 +11,7 @@ import {
 } from '../pictures/image-to-jpeg.ts'
 import type { createAttachmentList } from './attachment-list.ts'
 import { UNKNOWN_TYPE } from './attachment-list.ts'
+import { newClientId } from './client-id.ts'
 import type { createFileUpload } from './file-upload.ts'
 import { createSizeLimit } from './size-limit.ts'
 

@@ -3,10 +3,10 @@
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import type { ComposeAttachmentRef, ReconciledAttachment, SavedAttachment } from '#shared/types/compose.ts'
-import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { CID_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { rebuildAttachmentsFromReconcile } from './attachment-reconcile.ts'
+import { newClientId } from './client-id.ts'
 
 export const createSavedAttachments = ({ state, editor }: ComposerContext) => {
   const { track } = useTracking()

@@ -1,7 +1,7 @@
 // Where the caret goes when the user has not put it anywhere.
 
+import { findQuoteBoundary } from '../body/quote-boundary.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { findQuoteBoundary } from '../quote-boundary.ts'
 import { findSignature, listSignatureBlocks } from '../signatures/signature-placement.ts'
 import { captureRangeIn, rangeAtEnd, restoreSelection } from './links.ts'
 

@@ -8,8 +8,8 @@ import {
   matchesSelector,
 } from '#renderer/core/html/dom-access.ts'
 import { contrastRatio, isChromatic } from '#renderer/core/html/email-colors.ts'
-import { sanitizeElement } from '../color-scrub.ts'
-import { parseColorWithAlpha } from '../css-colors.ts'
+import { sanitizeElement } from '../body/color-scrub.ts'
+import { parseColorWithAlpha } from '../body/css-colors.ts'
 
 const WHITE = { r: 255, g: 255, b: 255 }
 const LOWEST_CONTRAST = 2

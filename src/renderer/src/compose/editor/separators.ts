@@ -11,7 +11,7 @@ import {
   setAttribute,
 } from '#renderer/core/html/dom-access.ts'
 import { splitDeclarations } from '#renderer/core/html/inline-style.ts'
-import { parseColorWithAlpha } from '../css-colors.ts'
+import { parseColorWithAlpha } from '../body/css-colors.ts'
 
 export type DeletionDirection = 'backward' | 'forward'
 

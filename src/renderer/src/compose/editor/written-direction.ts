@@ -1,5 +1,5 @@
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
-import { ANY_QUOTE_CONTAINER } from '../quote-boundary.ts'
+import { ANY_QUOTE_CONTAINER } from '../body/quote-boundary.ts'
 import { PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../signatures/signature-marks.ts'
 import { elementAt } from './element-at.ts'
 import { RIGHT_TO_LEFT } from './fonts.ts'

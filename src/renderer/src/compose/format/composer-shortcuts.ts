@@ -3,8 +3,8 @@
 import type { createAiWriteOpening } from '../ai-write/host/open.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { createBodyLinks } from '../editor/body-links.ts'
-import { offerFormatShortcuts } from '../format-shortcuts.ts'
 import type { createFormatCommands } from './format-commands.ts'
+import { offerFormatShortcuts } from './format-shortcuts.ts'
 
 type Needed = typeof createFormatCommands | typeof createAiWriteOpening | typeof createBodyLinks
 

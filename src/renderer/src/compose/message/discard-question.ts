@@ -1,10 +1,10 @@
 // Asks before a message is thrown away in which the user has written something. Nothing brings it back.
 
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
+import { hasQuoteAnchor } from '../body/quote-boundary.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { createBodySelection } from '../editor/body-selection.ts'
-import { hasQuoteAnchor } from '../quote-boundary.ts'
-import { useSignatures } from '../signature-store.ts'
+import { useSignatures } from '../store/signature-store.ts'
 import { composerIsUnedited } from '../unedited-rule.ts'
 import type { createDraftSnapshot } from './draft-snapshot.ts'
 

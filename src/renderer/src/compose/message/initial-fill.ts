@@ -9,16 +9,15 @@ import { buildForwardSubject, buildReplySubject } from '#shared/mail/reply-subje
 import type { ComposerMode, OpenNames } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { entryOfAgentFile, entryOfStoredFile } from '../attachments/attachment-list.ts'
+import { classifyQuoteBoundary } from '../body/quote-boundary.ts'
 import type { AgentDraft, ComposerContext } from '../composer-context.ts'
 import { hasHtmlContent } from '../editor/body-content-test.ts'
 import type { createBodySync } from '../editor/body-sync.ts'
 import { unwrapBodyFontFamily } from '../editor/fonts.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
-import { classifyQuoteBoundary } from '../quote-boundary.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import { namesWithoutAddress } from '../recipients/recipient-text.ts'
 import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'
-import { useSignatures } from '../signature-store.ts'
 import { PROMO_LINE_TEXT } from '../signatures/signature-marks.ts'
 import {
   injectPromoSignatureForMode,
@@ -27,6 +26,7 @@ import {
   stripSignature,
   wrapSignature,
 } from '../signatures/signature-placement.ts'
+import { useSignatures } from '../store/signature-store.ts'
 import type { createFromIdentity } from './from-identity.ts'
 import type { createWireBody } from './wire-body.ts'
 

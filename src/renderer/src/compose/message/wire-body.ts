@@ -3,7 +3,7 @@
 import { materializeStyledPreNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
-import { removeDarkThemeInk } from '../color-scrub.ts'
+import { removeDarkThemeInk } from '../body/color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { wrapBodyFontFamily } from '../editor/fonts.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'

@@ -1,7 +1,7 @@
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { neutralizeImgToBroken } from '../inline-image-marks.ts'
+import { neutralizeImgToBroken } from './inline-image-marks.ts'
 import { findPendingImages } from './inline-images.ts'
 
 export const createBrokenPictures = ({ state, editor }: ComposerContext) => {

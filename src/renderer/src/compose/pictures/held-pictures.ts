@@ -3,7 +3,7 @@
 
 import { listAttributes, listElements, removeElement, setAttribute } from '#renderer/core/html/dom-access.ts'
 import { HELD_ADDRESS, replaceWebAddresses } from '#renderer/core/html/web-addresses.ts'
-import { findQuoteBoundary, isQuotedNode } from '../quote-boundary.ts'
+import { findQuoteBoundary, isQuotedNode } from '../body/quote-boundary.ts'
 
 const HOLD = 'about:invalid#held-'
 /** One that the agent has written stays held wherever the user moves it. */

@@ -2,7 +2,7 @@
 
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { AI_WRITE_GENERATED_SELECTOR, isInsideAiWriteAnchor } from '../ai-write/marks.ts'
-import { newClientId } from '../client-id.ts'
+import { newClientId } from '../attachments/client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { createBodyInput } from '../editor/body-input.ts'
 import type { createBodySelection } from '../editor/body-selection.ts'

@@ -9,10 +9,9 @@ import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { createAttachmentList } from '../attachments/attachment-list.ts'
+import { newClientId } from '../attachments/client-id.ts'
 import type { createFileUpload } from '../attachments/file-upload.ts'
-import { newClientId } from '../client-id.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { clearUploadMarks, stampImgUploading, unwrapBrokenBox } from '../inline-image-marks.ts'
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import type { createBrokenPictures } from './broken-pictures.ts'
 import type { createImageBinding } from './image-binding.ts'
@@ -25,6 +24,7 @@ import {
   UPLOADING_CLASS,
 } from './image-marks.ts'
 import type { createImageSelection } from './image-selection.ts'
+import { clearUploadMarks, stampImgUploading, unwrapBrokenBox } from './inline-image-marks.ts'
 import {
   adoptionPlanForImg,
   filenameFromDescription,

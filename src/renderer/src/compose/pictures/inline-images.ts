@@ -5,7 +5,7 @@ import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
-import { newClientId } from '../client-id.ts'
+import { newClientId } from '../attachments/client-id.ts'
 import { nameFontAt } from '../editor/inserted-font.ts'
 import {
   CID_ATTRIBUTE,

@@ -3,8 +3,8 @@
 import { getAttribute, parseInertBody, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import type { SendCheckPreviewMessage } from '#shared/send-check/fields.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import { extractComposeTranslateSegments } from '../body/text-segments.ts'
 import { listAllSignatures } from '../signatures/signature-placement.ts'
-import { extractComposeTranslateSegments } from '../text-segments.ts'
 import { markSendCheckHistory } from './mark-history.ts'
 
 export type SendCheckBodyText = Readonly<{ body: string; quotedBody: string; signature: string }>

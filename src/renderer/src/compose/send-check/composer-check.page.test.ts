@@ -17,7 +17,7 @@ import MailComposeToolbar from '../compose-toolbar.vue'
 import type { ComposerInputs } from '../composer-context.ts'
 import InlineComposer from '../inline-composer.vue'
 import type { SendCheckDraftReference } from '../saved-draft-reference.ts'
-import { useSignatures } from '../signature-store.ts'
+import { useSignatures } from '../store/signature-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
 const REFERENCE: SendCheckDraftReference = { fromAccount: ACCOUNT.email, messageId: 'saved', draftId: null }

@@ -1,7 +1,7 @@
 // Marks whatever a body quotes with one pair of classes, also where the quoting program has put no element round it.
 
 import { getAttribute, selectAll, setAttribute } from '#renderer/core/html/dom-access.ts'
-import { ANY_QUOTE_CONTAINER, wrapQuotedTails } from '../quote-boundary.ts'
+import { ANY_QUOTE_CONTAINER, wrapQuotedTails } from '../body/quote-boundary.ts'
 
 /** Of a parsed document that is in no window. */
 export const markSendCheckHistory = (body: Element): void => {

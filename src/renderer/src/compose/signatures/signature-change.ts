@@ -10,7 +10,7 @@ import { parseForEditor } from '../editor/body-sync.ts'
 import type { createInitialFill } from '../message/initial-fill.ts'
 import type { createWireBody } from '../message/wire-body.ts'
 import { removeBrokenBoxes } from '../pictures/broken-box.ts'
-import { useSignatures } from '../signature-store.ts'
+import { useSignatures } from '../store/signature-store.ts'
 import { isSignatureEdited } from '../unedited-rule.ts'
 import {
   bodyAlreadyHasPromoSignature,

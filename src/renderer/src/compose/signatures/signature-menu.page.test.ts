@@ -7,7 +7,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import InlineComposer from '../inline-composer.vue'
-import { useSignatures } from '../signature-store.ts'
+import { useSignatures } from '../store/signature-store.ts'
 import SignaturePickerMenu from './signature-menu.vue'
 
 const exampleSignature = (id: string, source: Signature['source']): Signature => ({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
-import { EMPTY_LINE, trimTrailingEmptyLines } from '../empty-lines.ts'
-import { classifyQuoteBoundary } from '../quote-boundary.ts'
+import { EMPTY_LINE, trimTrailingEmptyLines } from '../body/empty-lines.ts'
+import { classifyQuoteBoundary } from '../body/quote-boundary.ts'
 import {
   bodyAlreadyHasSignature,
   injectPromoSignatureForMode,

@@ -5,9 +5,9 @@ import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { matchesSelector, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
 import type { ComposerMode } from '#shared/types/compose.ts'
-import { EMPTY_LINE, endsWithEmptyLines } from '../empty-lines.ts'
+import { EMPTY_LINE, endsWithEmptyLines } from '../body/empty-lines.ts'
+import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../body/quote-boundary.ts'
 import { removeBrokenBoxes } from '../pictures/broken-box.ts'
-import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../quote-boundary.ts'
 import { isPromoLineText, PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from './signature-marks.ts'
 
 /** `hint` spares most bodies the parse. */

@@ -10,7 +10,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
 import { useTranslationRun } from '#renderer/core/translation-run.ts'
 import { classifyTelemetryError } from '#shared/telemetry/error-class.ts'
-import { type ComposeTranslateSegment, extractComposeTranslateSegments } from '../text-segments.ts'
+import { type ComposeTranslateSegment, extractComposeTranslateSegments } from '../body/text-segments.ts'
 
 export type TranslatedDraft = Readonly<{
   subject: string

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h } from 'vue'
-import { useAiShortcuts } from '#renderer/compose/ai-shortcuts-store.ts'
+import { useAiShortcuts } from '#renderer/compose/store/ai-shortcuts-store.ts'
 import { pressesFor, setUserOverrides } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { mapToBindings } from '#renderer/core/keymap/stored-bindings.ts'

@@ -1,7 +1,7 @@
 // Takes over the signatures that a mailbox keeps at its provider. Only Gmail hands them out.
 
 import { ref } from 'vue'
-import { useSignatures } from '#renderer/compose/signature-store.ts'
+import { useSignatures } from '#renderer/compose/store/signature-store.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'

@@ -2,7 +2,10 @@
 // present campaign asks before the line goes altogether.
 
 import { computed, ref, shallowRef } from 'vue'
-import { promoSignatureFailureReason, usePromoSignature } from '#renderer/compose/promo-signature-store.ts'
+import {
+  promoSignatureFailureReason,
+  usePromoSignature,
+} from '#renderer/compose/store/promo-signature-store.ts'
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'

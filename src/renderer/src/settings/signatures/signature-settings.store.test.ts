@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { usePromoSignature } from '#renderer/compose/promo-signature-store.ts'
+import { usePromoSignature } from '#renderer/compose/store/promo-signature-store.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'

@@ -8,7 +8,7 @@ import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { type Composer, createComposer, provideComposer } from '../../composer.ts'
-import ComposerHeader from '../../composer-header.vue'
+import ComposerHeader from '../../message/composer-header.vue'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
 import type { AiWriteMetadata } from '../panel-state.ts'
 

@@ -12,7 +12,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from '../../composer-context.ts'
 import InlineComposer from '../../inline-composer.vue'
-import { useSignatures } from '../../signature-store.ts'
+import { useSignatures } from '../../store/signature-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])
 const editor = page.getByRole('textbox', { name: 'Message', exact: true })

@@ -10,7 +10,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ComposerInputs } from '../../composer-context.ts'
 import InlineComposer from '../../inline-composer.vue'
-import { useSignatures } from '../../signature-store.ts'
+import { useSignatures } from '../../store/signature-store.ts'
 import type { AiWriteParkedState } from '../park-store.ts'
 
 const ACCOUNT = exampleAccount('gmail', [])

@@ -1,7 +1,7 @@
 // Finds the quoted message in the HTML source of a body, and cuts the source around it.
 
 import { FOREIGN_SEPARATOR_IDS, OWN_ANCHOR_IDS, QUOTE_CONTAINER_CLASSES } from '#shared/mail/quote-markers.ts'
-import type { QuoteBoundaryKind } from '../../quote-boundary.ts'
+import type { QuoteBoundaryKind } from '../../body/quote-boundary.ts'
 import {
   classList,
   opensElement,

@@ -1,7 +1,7 @@
 // Reads the draft in the composer as the assistant gets it, with what is selected there.
 
-import { useSignatures } from '../../signature-store.ts'
 import { releaseWrittenLines } from '../../signatures/signature-placement.ts'
+import { useSignatures } from '../../store/signature-store.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
 import type { AiWriteAttachmentSource } from '../panel-contract.ts'
 import { aiWriteBodyTextKey } from '../session/clean-body.ts'

@@ -1,7 +1,7 @@
 // Finds the user's signatures in the HTML source of a body. Those below or inside a quote are somebody's earlier words.
 
+import { VISIBLE_CHARACTER } from '../../body/text-segments.ts'
 import { isPromoLineText, PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../../signatures/signature-marks.ts'
-import { VISIBLE_CHARACTER } from '../../text-segments.ts'
 import { classifyTag } from './quote-split.ts'
 import { parseAttrs, readElementEnds, tokenizeTags } from './tag-scan.ts'
 

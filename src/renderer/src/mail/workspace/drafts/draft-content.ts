@@ -2,7 +2,7 @@
 
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
-import { useSignatures } from '#renderer/compose/signature-store.ts'
+import { useSignatures } from '#renderer/compose/store/signature-store.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { listOf } from '#shared/outside-values.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { effectScope } from 'vue'
-import { useMailTemplates } from '#renderer/compose/mail-templates-store.ts'
+import { useMailTemplates } from '#renderer/compose/store/mail-templates-store.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { getCommand } from '#renderer/core/keymap/commands.ts'

@@ -2,7 +2,7 @@
 
 import { until } from '@vueuse/core'
 import { nextTick, shallowRef, watch } from 'vue'
-import { useMailTemplates, useMailTemplatesFeature } from '#renderer/compose/mail-templates-store.ts'
+import { useMailTemplates, useMailTemplatesFeature } from '#renderer/compose/store/mail-templates-store.ts'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'

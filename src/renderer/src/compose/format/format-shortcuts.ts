@@ -3,7 +3,7 @@
 import { onScopeDispose } from 'vue'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { registerCommands, type ShortcutCommand } from '#renderer/core/keymap/commands.ts'
-import { FORMAT_ITEMS } from './format/format-items.ts'
+import { FORMAT_ITEMS } from './format-items.ts'
 
 type FormatTarget = Readonly<{
   hasFocus(): boolean

@@ -7,10 +7,10 @@ import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { buildEditorSnapshot } from './ai-write/proposals/editor-snapshot.ts'
-import type { ComposerInputs } from './composer-context.ts'
-import InlineComposer from './inline-composer.vue'
-import { useSignatures } from './signature-store.ts'
+import { buildEditorSnapshot } from '../ai-write/proposals/editor-snapshot.ts'
+import type { ComposerInputs } from '../composer-context.ts'
+import InlineComposer from '../inline-composer.vue'
+import { useSignatures } from '../store/signature-store.ts'
 
 const GMAIL = { ...exampleAccount('gmail', []), promoSignatureEnabled: true }
 const OUTLOOK = { ...exampleAccount('outlook', []), promoSignatureEnabled: true }

@@ -5,8 +5,8 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import { removeBrokenBoxes } from './pictures/broken-box.ts'
-import { releasePictures } from './pictures/held-pictures.ts'
+import { removeBrokenBoxes } from '../pictures/broken-box.ts'
+import { releasePictures } from '../pictures/held-pictures.ts'
 import {
   BROKEN_BOX_CLASS,
   CID_ATTRIBUTE,
@@ -17,8 +17,8 @@ import {
   removeMarks,
   TRANSIENT_ATTRIBUTES,
   UPLOADING_CLASS,
-} from './pictures/image-marks.ts'
-import { mimeTypeFromFilename } from './pictures/inline-images.ts'
+} from '../pictures/image-marks.ts'
+import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
 
 /** `hasUnsavedImages`: a picture exists only on this device or in one message, and would be missing later. */
 export type TemplateBody = Readonly<{ html: string; hasUnsavedImages: boolean }>

@@ -8,26 +8,26 @@ import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { OWN_CONTAINER_SELECTOR } from '#shared/mail/quote-markers.ts'
 import type { MailTemplate } from '#shared/types/mail-template.ts'
+import { trimTrailingEmptyLines } from '../body/empty-lines.ts'
+import { isNestedInQuoteRoot } from '../body/quote-boundary.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { trimTrailingEmptyLines } from '../empty-lines.ts'
+import type { createBodySelection } from '../editor/body-selection.ts'
+import type { createBodySync } from '../editor/body-sync.ts'
+import { parseForEditor } from '../editor/body-sync.ts'
+import { restoreSelection } from '../editor/links.ts'
+import type { createPasteAndDrop } from '../editor/paste-and-drop.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
 import type { createWireBody } from '../message/wire-body.ts'
 import type { createImageBinding } from '../pictures/image-binding.ts'
 import { CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, RELOAD_ATTRIBUTE } from '../pictures/image-marks.ts'
 import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
-import { isNestedInQuoteRoot } from '../quote-boundary.ts'
-import { useSignatures } from '../signature-store.ts'
 import {
   releaseWrittenLines,
   stripPromoSignature,
   stripSignature,
 } from '../signatures/signature-placement.ts'
-import { templateBodyForInsert, templateBodyFromComposerHtml } from '../template-html.ts'
-import type { createBodySelection } from './body-selection.ts'
-import type { createBodySync } from './body-sync.ts'
-import { parseForEditor } from './body-sync.ts'
-import { restoreSelection } from './links.ts'
-import type { createPasteAndDrop } from './paste-and-drop.ts'
+import { useSignatures } from '../store/signature-store.ts'
+import { templateBodyForInsert, templateBodyFromComposerHtml } from './template-html.ts'
 
 type Needed =
   | typeof createPasteAndDrop

@@ -1,6 +1,6 @@
 // Writes on the `img` element of a picture in the body what has become of it.
 
-import { wrapImgInBrokenBox } from './pictures/broken-box.ts'
+import { wrapImgInBrokenBox } from './broken-box.ts'
 import {
   ADOPTED_ATTRIBUTE,
   BROKEN_BOX_CLASS,
@@ -10,7 +10,7 @@ import {
   PENDING_ID_ATTRIBUTE,
   removeMarks,
   UPLOADING_CLASS,
-} from './pictures/image-marks.ts'
+} from './image-marks.ts'
 
 const UPLOAD_ATTRIBUTES = [PENDING_ID_ATTRIBUTE, ADOPTED_ATTRIBUTE]
 
