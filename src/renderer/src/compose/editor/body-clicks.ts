@@ -5,8 +5,8 @@ import { parseMailtoTo } from '#shared/mail/attachment-url.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { createImageSelection } from '../pictures/image-selection.ts'
 import type { createBodyInput } from './body-input.ts'
-import type { createBodyLinks } from './body-links.ts'
-import { captureRangeIn, rangeOverAnchor } from './links.ts'
+import type { createBodyLinks } from './links/body-links.ts'
+import { captureRangeIn, rangeOverAnchor } from './links/links.ts'
 
 const FOLLOWED_LINK = /^(?:https?:\/\/|mailto:)/i
 

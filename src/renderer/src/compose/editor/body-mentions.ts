@@ -12,7 +12,7 @@ import { recipientFromSuggestion } from '../recipients/recipient-text.ts'
 import { fitSuggestionWidth, type SuggestionAnchor } from '../recipients/suggestion-placement.ts'
 import type { ContactSuggestion } from '../recipients/suggestion-rows.ts'
 import type { createBodyInput } from './body-input.ts'
-import { restoreSelection } from './links.ts'
+import { restoreSelection } from './links/links.ts'
 import { type BodyMentionTrigger, findBodyMentionTrigger, mentionTriggerRange } from './mention-trigger.ts'
 
 type MentionList = Readonly<{

@@ -3,7 +3,7 @@
 import { useEventListener } from '@vueuse/core'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import { captureRangeIn, restoreSelection } from './links.ts'
+import { captureRangeIn, restoreSelection } from './links/links.ts'
 
 export const createBodySelection = ({ editor }: ComposerContext) => {
   let bodyRange: Range | null = null

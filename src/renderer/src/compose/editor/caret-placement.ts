@@ -3,7 +3,7 @@
 import { findQuoteBoundary } from '../body/quote-boundary.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { findSignature, listSignatureBlocks } from '../signatures/signature-placement.ts'
-import { captureRangeIn, rangeAtEnd, restoreSelection } from './links.ts'
+import { captureRangeIn, rangeAtEnd, restoreSelection } from './links/links.ts'
 
 export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>) => {
   /** Puts a caret at the end of the body if it has the focus without one. */

@@ -6,7 +6,7 @@ import { parseEvent } from '#renderer/core/keymap/combo.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import type { createBodySelection } from './body-selection.ts'
-import { captureRangeIn, restoreSelection } from './links.ts'
+import { captureRangeIn, restoreSelection } from './links/links.ts'
 
 /** The panel is the first child. */
 const TEXT_START = 1

@@ -2,7 +2,7 @@
 
 import type { createAiWriteOpening } from '../ai-write/host/open.ts'
 import type { ComposerContext } from '../composer-context.ts'
-import type { createBodyLinks } from '../editor/body-links.ts'
+import type { createBodyLinks } from '../editor/links/body-links.ts'
 import type { createFormatCommands } from './format-commands.ts'
 import { offerFormatShortcuts } from './format-shortcuts.ts'
 

@@ -4,7 +4,7 @@ import type { EmailAttachment } from '#shared/types/email.ts'
 import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
-import { captureRangeIn } from '../../editor/links.ts'
+import { captureRangeIn } from '../../editor/links/links.ts'
 import { listAttachmentSources, readCursorContext } from './context.ts'
 import { isOnEmptyLine, placeHint } from './empty-line-hint.ts'
 

@@ -7,7 +7,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ComposerContext } from '../../composer-context.ts'
-import { captureRangeIn } from '../../editor/links.ts'
+import { captureRangeIn } from '../../editor/links/links.ts'
 import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWriteAttachmentSource, AiWriteCursorContext, AiWritePanelInputs } from '../panel-contract.ts'
 

@@ -10,7 +10,7 @@ import {
   serializeEditorRange,
 } from '../../editor/editor-ranges.ts'
 import { elementAt } from '../../editor/element-at.ts'
-import { captureRangeIn } from '../../editor/links.ts'
+import { captureRangeIn } from '../../editor/links/links.ts'
 import {
   AI_WRITE_ANCHOR_SELECTOR,
   AI_WRITE_GENERATED_SELECTOR,

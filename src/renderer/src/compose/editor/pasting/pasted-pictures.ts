@@ -5,7 +5,7 @@ import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-
 import { HELD_ADDRESS } from '#renderer/core/html/web-addresses.ts'
 import { AGENT_FILE_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
-import { filenameFromDescription } from '../pictures/inline-images.ts'
+import { filenameFromDescription } from '../../pictures/inline-images.ts'
 
 const LOCAL_PICTURE = /(<img\b[^>]*?\ssrc=")file:[^"]*/gi
 const RTF_TOKEN = /\\([a-z]+)(?:-?\d+)? ?|\\[^a-z]|[{}]/g

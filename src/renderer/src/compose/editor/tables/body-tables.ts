@@ -1,4 +1,4 @@
-import type { ComposerContext } from '../composer-context.ts'
+import type { ComposerContext } from '../../composer-context.ts'
 import { navigateComposeTable } from './tables.ts'
 import { useComposeTablesFeature } from './tables-gate.ts'
 

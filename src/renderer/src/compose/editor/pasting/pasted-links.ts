@@ -1,9 +1,9 @@
 // Links that are pasted into the text of another one. The recipient's mail program would end the outer one there.
 
-import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../ai-write/marks.ts'
-import { elementAt } from './element-at.ts'
-import { EMPHASIS, nameFontIn } from './inserted-font.ts'
-import { captureRangeIn, restoreSelection } from './links.ts'
+import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../../ai-write/marks.ts'
+import { elementAt } from '../element-at.ts'
+import { EMPHASIS, nameFontIn } from '../inserted-font.ts'
+import { captureRangeIn, restoreSelection } from '../links/links.ts'
 
 /**
  * What follows in the link at `place` becomes a link of its own, at the end of `content`, and the old text is selected.

@@ -2,9 +2,9 @@
 
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { elementAt } from './element-at.ts'
-import { endsIndentedLine } from './indented-line.ts'
-import { FONT_AND_EMPHASIS, nameFontAt } from './inserted-font.ts'
+import { elementAt } from '../element-at.ts'
+import { endsIndentedLine } from '../indented-line.ts'
+import { FONT_AND_EMPHASIS, nameFontAt } from '../inserted-font.ts'
 
 /** The range covers the link, if there is one. */
 export type LinkEdit = Readonly<{ range: Range; anchor: HTMLAnchorElement | null }>

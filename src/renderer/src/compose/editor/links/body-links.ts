@@ -2,11 +2,11 @@
 // open it.
 
 import { shallowRef, watch } from 'vue'
-import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../ai-write/marks.ts'
-import type { ComposerContext } from '../composer-context.ts'
-import type { createFormatCommands } from '../format/format-commands.ts'
+import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../../ai-write/marks.ts'
+import type { ComposerContext } from '../../composer-context.ts'
+import type { createFormatCommands } from '../../format/format-commands.ts'
+import type { createBodySelection } from '../body-selection.ts'
 import { useAddressLinks } from './address-links.ts'
-import type { createBodySelection } from './body-selection.ts'
 import { registerComposeLinkMenuHost } from './link-menu.ts'
 import { captureRangeIn, rangeAtEnd, rangeOverAnchor, removeLinkOverRange } from './links.ts'
 

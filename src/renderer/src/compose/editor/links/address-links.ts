@@ -3,7 +3,7 @@
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
-import { elementAt } from './element-at.ts'
+import { elementAt } from '../element-at.ts'
 import { captureRangeIn } from './links.ts'
 
 /** Languages without blanks begin their next word right behind a link. */

@@ -1,7 +1,7 @@
 // Tables in the composer's body. Each change is one editing command, and so one step of undo.
 
-import { elementAt } from './element-at.ts'
-import { captureRangeIn, restoreSelection } from './links.ts'
+import { elementAt } from '../element-at.ts'
+import { captureRangeIn, restoreSelection } from '../links/links.ts'
 import {
   changeComposeTable,
   isSimpleComposeTable,

@@ -12,7 +12,7 @@ import {
   removeElement,
   selectAll,
 } from '#renderer/core/html/dom-access.ts'
-import { BROKEN_BOX_CLASS } from '../pictures/image-marks.ts'
+import { BROKEN_BOX_CLASS } from '../../pictures/image-marks.ts'
 
 const OUT_OF_THE_TEXT = ['absolute', 'fixed', 'sticky']
 const PLACE = ['position', 'inset', 'top', 'right', 'bottom', 'left', 'z-index']

@@ -1,7 +1,7 @@
 // The link entries of the window's right-click menu. The main process builds that menu, so it asks the page what lies
 // under the pointer, and later hands back what was picked, through two functions of the window.
 
-import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
+import { isInsideAiWriteAnchor } from '../../ai-write/marks.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { captureRangeIn } from './links.ts'
 

@@ -1,9 +1,9 @@
 // Lines that no paragraph holds. Behind the last word of a paragraph the browser would put the second one outside of it,
 // and the caret into the signature below them.
 
-import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../ai-write/marks.ts'
-import { endsIndentedLine } from './indented-line.ts'
-import { restoreSelection } from './links.ts'
+import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../../ai-write/marks.ts'
+import { endsIndentedLine } from '../indented-line.ts'
+import { restoreSelection } from '../links/links.ts'
 
 /** By the last one the browser says that a newline ends what was copied. It puts the caret behind that. */
 const NO_LOOSE_LINE = `${AI_WRITE_BLOCK_CONTENT_SELECTOR}, br.Apple-interchange-newline`
