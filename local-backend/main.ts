@@ -1,6 +1,6 @@
 import { trustSystemAuthorities } from '#platform/network/certificates.ts'
 import { scriptedAgent } from './agent/scripted-agent.ts'
-import { describeModelUse, readChosenModel } from './assistant/chosen-model.ts'
+import { describeModelUse, readChosenModel } from './ai/chosen-model.ts'
 import { startReminders } from './calendar/reminders.ts'
 import { startCampaigns } from './campaigns/campaigns.ts'
 import { DEFAULT_PORT } from './http/ports.ts'

@@ -3,7 +3,7 @@
 import { createServer } from 'node:http'
 import { agentSocket } from './agent/agent-socket.ts'
 import { signedFileRoutes } from './agent/signed-files.ts'
-import { dictationSocket } from './assistant/dictation.ts'
+import { dictationSocket } from './ai/dictation.ts'
 import { Faults } from './http/faults.ts'
 import { loadRoutes } from './http/load-routes.ts'
 import { listen, listenSideBySide, stopListening } from './http/ports.ts'

@@ -1,4 +1,4 @@
-import { UnusableModel } from './assistant/chosen-model.ts'
+import { UnusableModel } from './ai/chosen-model.ts'
 import { UnusableData } from './store/database.ts'
 
 /** A sentence for the person who has started the backend. Any error that they cannot mend is thrown again. */

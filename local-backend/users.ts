@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type ChosenModel, textModel } from './assistant/chosen-model.ts'
+import { type ChosenModel, textModel } from './ai/chosen-model.ts'
 import { imapLogins } from './mail/imap/imap-logins.ts'
 import { passwordKey } from './mail/imap/imap-passwords.ts'
 import type { PasswordKey } from './mail/imap/password-key.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
-import { deleteOwnSkill } from '#local-backend/assistant/skills/own-skills.ts'
+import { suggestedTodos } from '#local-backend/agent/todos/todos.ts'
+import { deleteOwnSkill } from '#local-backend/ai/brain/own-skills.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 

@@ -1,8 +1,8 @@
 // What the user decides about the agent: which mail becomes a to-do, how to-dos are sorted, and what the agent can do.
 
 import { expect, test } from 'vitest'
+import { skillSchedules } from '#local-backend/ai/brain/skill-schedules.ts'
 import { refusal } from '#local-backend/answers.ts'
-import { skillSchedules } from '#local-backend/assistant/skills/schedules.ts'
 import { inboxSettings } from '#local-backend/mail/inbox-settings.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'

@@ -1,7 +1,7 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, inject, test } from 'vitest'
-import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { suggestedTodos } from '#local-backend/agent/todos/todos.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { CATEGORIES, itemsOf, persona } from '#local-backend/ai/brain/persona.ts'
 import { json } from '#local-backend/answers.ts'
-import { CATEGORIES, itemsOf, persona } from '#local-backend/assistant/persona/persona.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import { type DictationMessage, dictation } from '#local-backend/assistant/dictation.ts'
+import { type DictationMessage, dictation } from '#local-backend/ai/dictation.ts'
 import { writeBeepingBrowser } from './support/app/beeping-browser.ts'
 import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'

@@ -28,7 +28,7 @@ const openScreen = async (who: 'sample' | 'own') => {
       rawMail('From: Ben <ben@mail.test>', `To: ${address}`, `Subject: ${subject}`, '', 'Thursday?'),
     )
 
-  const routes = await loadRoutes('assistant/')
+  const routes = await loadRoutes('ai/')
   expect(routes.length).toBeGreaterThan(30)
   const plan = (fault: Fault) =>
     routes.map(({ endpoint }) => faults.plan(endpoint, fault, Number.POSITIVE_INFINITY))

@@ -1,6 +1,6 @@
 import type { Locator } from 'playwright'
 import { expect, test } from 'vitest'
-import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { suggestedTodos } from '#local-backend/agent/todos/todos.ts'
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'

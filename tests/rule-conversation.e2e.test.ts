@@ -1,9 +1,9 @@
 // A rule for the user's mail, from the agent's proposal to what the server follows.
 
 import { expect, test } from 'vitest'
+import { smartRules } from '#local-backend/agent/rules/smart-rules.ts'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json } from '#local-backend/answers.ts'
-import { smartRules } from '#local-backend/assistant/rules/smart-rules.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'

@@ -1,8 +1,8 @@
 // When the user's skills run by themselves: at times of any zone, or for certain mail.
 
 import { expect, test } from 'vitest'
-import { conditionWork } from '#local-backend/assistant/skills/email-skills.ts'
-import { skillSchedules } from '#local-backend/assistant/skills/schedules.ts'
+import { conditionWork } from '#local-backend/ai/brain/email-skills.ts'
+import { skillSchedules } from '#local-backend/ai/brain/skill-schedules.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'

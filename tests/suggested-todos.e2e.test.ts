@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
-import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { suggestedTodos } from '#local-backend/agent/todos/todos.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'

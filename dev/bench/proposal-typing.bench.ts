@@ -2,7 +2,7 @@
 // same without the assistant: from the press until the letter is drawn.
 
 import { setTimeout as pause } from 'node:timers/promises'
-import { namedEventStream } from '#local-backend/assistant/event-stream-answer.ts'
+import { namedEventStream } from '#local-backend/ai/event-stream-answer.ts'
 import type { AiWriteProposalRequest } from '#shared/types/ai-write.ts'
 import { closeAll } from '#tests/support/after-use.ts'
 import { buildComposerHost, openComposerWindow } from '#tests/support/app/composer-window.ts'

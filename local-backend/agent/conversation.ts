@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { scriptedText } from '../assistant/scripted-text.ts'
+import { scriptedText } from '../ai/scripted-text.ts'
 import type { UserStore } from '../store/user-store.ts'
 import {
   type AskPayload,

@@ -1,6 +1,6 @@
 // The command-line program with which the agent looks at mail. It prints what a command has found as JSON.
 
-import { judgeRelevance } from '../assistant/search-judge.ts'
+import { judgeRelevance } from '../ai/search-judge.ts'
 import { handleOf } from '../mail/handles.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
 import { bodyOf } from '../sample/message-body.ts'

@@ -1,7 +1,7 @@
 // Turns the conversations that were written by hand into records, dated from now.
 
-import { scriptedText } from '../assistant/scripted-text.ts'
-import { SAMPLE_CONVERSATIONS, type SampleConversation } from '../sample/agent-home/conversations.ts'
+import { scriptedText } from '../ai/scripted-text.ts'
+import { SAMPLE_CONVERSATIONS, type SampleConversation } from '../sample/agent/conversations.ts'
 import type { SampleData } from '../sample/sample-data.ts'
 import { toProjectFile } from './delivery.ts'
 import type { AgentProject, ProjectFile, StoredMessage } from './project-records.ts'

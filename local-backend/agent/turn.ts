@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
-import { SCRIPTED_MARK, scriptedText } from '../assistant/scripted-text.ts'
+import { SCRIPTED_MARK, scriptedText } from '../ai/scripted-text.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { type AskPayload, type InjectionPayload, type PermissionReply, textOf } from './client-frames.ts'
 import type { Delivery } from './delivery.ts'

@@ -1,6 +1,6 @@
 // Enters the events that were planned by hand, dated from now.
 
-import { SCRIPTED_MARK } from '../assistant/scripted-text.ts'
+import { SCRIPTED_MARK } from '../ai/scripted-text.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { OFFICE_CALENDARS, OFFICE_EVENTS } from '../sample/calendars/office-calendar.ts'
 import type { PlannedCalendar, PlannedEvent } from '../sample/calendars/planned-event.ts'

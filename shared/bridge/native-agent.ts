@@ -16,12 +16,12 @@ import type {
 } from '#shared/types/agent-requests.ts'
 import type { CalendarConfirmResult, QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { DezarudChatAgents } from '#shared/types/dezarud.ts'
-import { connectorOperations } from './agent-home/connectors.ts'
-import { conversationOperations } from './agent-home/conversations.ts'
-import { agentHomeEvents } from './agent-home/events.ts'
-import { homeSettingOperations, skillOperations } from './agent-home/skills.ts'
-import { meetingGroupOperations, teamDirectoryOperations } from './agent-home/team-chat.ts'
-import { todoChangeOperations, todoOperations } from './agent-home/todos.ts'
+import { connectorOperations } from './agent/connectors.ts'
+import { conversationOperations } from './agent/conversations.ts'
+import { agentHomeEvents } from './agent/events.ts'
+import { homeSettingOperations, skillOperations } from './agent/skills.ts'
+import { meetingGroupOperations, teamDirectoryOperations } from './agent/team-chat.ts'
+import { todoChangeOperations, todoOperations } from './agent/todos.ts'
 import { event, latestEvent, operation } from './table.ts'
 
 /** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */

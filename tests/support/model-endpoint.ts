@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
-import { type ChosenModel, readChosenModel } from '#local-backend/assistant/chosen-model.ts'
+import { type ChosenModel, readChosenModel } from '#local-backend/ai/chosen-model.ts'
 import { startWebServer } from './web-server.ts'
 
 export const MODEL_KEY = 'sk-hunter2'

@@ -1,4 +1,4 @@
-import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { suggestedTodos } from '#local-backend/agent/todos/todos.ts'
 import type { HomeCollaborators } from '#main/agent/home/home-context.ts'
 import { createNativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'

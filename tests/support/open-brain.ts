@@ -1,4 +1,4 @@
-import { describePersona } from '#local-backend/assistant/persona/persona.ts'
+import { describePersona } from '#local-backend/ai/brain/persona.ts'
 import type { BrainTiming } from '#main/ai/brain/context.ts'
 import { createEmailBrainService } from '#main/ai/brain/service.ts'
 import { afterUse } from './after-use.ts'

@@ -1,6 +1,6 @@
 // The mail that comes when a recorded meeting has been written up.
 
-import { SCRIPTED_MARK } from '../../assistant/scripted-text.ts'
+import { SCRIPTED_MARK } from '../../ai/scripted-text.ts'
 import { instantOf } from '../../calendar/occurrences.ts'
 import { timeOfPlanned } from '../../calendar/planned-time.ts'
 import type { PlannedEvent } from '../calendars/planned-event.ts'

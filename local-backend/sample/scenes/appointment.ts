@@ -1,5 +1,5 @@
 import type { Scene, SceneAgent } from '../../agent/scene.ts'
-import { scriptedText } from '../../assistant/scripted-text.ts'
+import { scriptedText } from '../../ai/scripted-text.ts'
 import { PLATFORMS } from '../../calendar/calendars.ts'
 import { timeOfPlanned } from '../../calendar/planned-time.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'

@@ -1,5 +1,5 @@
 import type { Scene } from '../../agent/scene.ts'
-import { bridgeHandbook, renderedHandbook } from '../agent-home/bridge-handbook.ts'
+import { bridgeHandbook, renderedHandbook } from '../agent/bridge-handbook.ts'
 
 const RENDER_MS = 1500
 

@@ -1,6 +1,6 @@
 import { inboxOf } from '../../agent/mail-program.ts'
 import type { Scene } from '../../agent/scene.ts'
-import { scriptedText } from '../../assistant/scripted-text.ts'
+import { scriptedText } from '../../ai/scripted-text.ts'
 import { keepAsFile } from '../../mail/files.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { draftFile } from '../proposed-files.ts'

@@ -1,5 +1,5 @@
 import type { Scene, SceneAgent } from '../../agent/scene.ts'
-import { SAMPLE_CONVERSATIONS } from '../agent-home/conversations.ts'
+import { SAMPLE_CONVERSATIONS } from '../agent/conversations.ts'
 
 const RENDER_MS = 600
 

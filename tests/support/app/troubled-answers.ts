@@ -1,8 +1,8 @@
 // The writing assistant's server on a bad day: its answers are hostile or doubled, stop in the middle, and wait at a random
 // piece until the test lets them go on.
 
-import { type NamedEvent, namedEventStream } from '#local-backend/assistant/event-stream-answer.ts'
-import { WITHOUT_PROPOSALS } from '#local-backend/assistant/writing/proposal.ts'
+import { type NamedEvent, namedEventStream } from '#local-backend/ai/event-stream-answer.ts'
+import { WITHOUT_PROPOSALS } from '#local-backend/ai/writing/proposal.ts'
 import type { LocalBackend } from '#local-backend/server.ts'
 import type { AiWriteProposalRequest, DraftOperation } from '#shared/types/ai-write.ts'
 import { type SeededRandom, seededRandom } from '../seeded-random.ts'

@@ -1,8 +1,8 @@
 // The mail that a rule of the user would catch.
 
+import { collectRuleMatchSamples } from '#main/agent/rules/local-estimate.ts'
+import { normalizeRulePreviewResponse, previewRuleMatches } from '#main/agent/rules/match-preview.ts'
 import type { EmailBrainService } from '#main/ai/brain/service.ts'
-import { collectRuleMatchSamples } from '#main/ai/rules/local-estimate.ts'
-import { normalizeRulePreviewResponse, previewRuleMatches } from '#main/ai/rules/match-preview.ts'
 import type { ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { listRecentLocal } from '#main/mail/mailbox/accounts/small-reads.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { suggestedTodos } from '#local-backend/agent-home/todos.ts'
+import { suggestedTodos } from '#local-backend/agent/todos/todos.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { BUILT_IN_RULES } from '#local-backend/assistant/send-check/built-in-rules.ts'
+import { BUILT_IN_RULES } from '#local-backend/ai/send-check/built-in-rules.ts'
 import { openSendCheck } from '#tests/support/store/open-send-check.ts'
 import { type EditableRule, useSendCheckRules } from './use-rules.ts'
 

@@ -1,0 +1,90 @@
+// The to-dos with which the sample user begins. Those for meetings come with the first request, which loads the calendar.
+
+import { categoryOf } from '../../mail/mail-category.ts'
+import type { Mailbox } from '../../mail/mailbox.ts'
+import { mailboxes } from '../../mail/mailboxes.ts'
+import { SAMPLE_CONVERSATIONS } from '../../sample/agent/conversations.ts'
+import { SAMPLE_TODOS, type SampleTodo } from '../../sample/agent/todos.ts'
+import type { UserStore } from '../../store/user-store.ts'
+import { planSchedule } from './planned-schedule.ts'
+import { type SuggestedTodo, todoOfMail } from './todo-records.ts'
+
+/** Outside lifelike data there is one for the newest message of each inbox. */
+export const createFirstTodos = (store: UserStore): readonly SuggestedTodo[] => {
+  const { all } = store.of(mailboxes)
+  return store.sample?.isLifelike
+    ? [...SAMPLE_TODOS.flatMap(planned => todoOfPlan(all, planned)), ...automationResults()]
+    : all.flatMap(todoOfNewest)
+}
+
+const todoOfNewest = (mailbox: Mailbox): readonly SuggestedTodo[] => {
+  const inbox = mailbox.folderId('inbox')
+  const message = mailbox.messages.find(({ folderIds }) => folderIds.includes(inbox))
+  if (!message) return []
+  return [todoOfMail(mailbox, message, { text: `Read “${message.subject}”`, category: categoryOf(message) })]
+}
+
+const todoOfPlan = (all: readonly Mailbox[], planned: SampleTodo): readonly SuggestedTodo[] => {
+  const { mail, category, subcategory, text, isDone, rule, skills = [], secondOpinion } = planned
+  const mailbox = all.find(({ provider }) => provider === mail.provider)
+  const message = mailbox?.messages.find(
+    ({ subject, from }) => subject.endsWith(mail.subject) && from.address !== mailbox.owner.address,
+  )
+  if (!mailbox || !message) return []
+  const details = {
+    text,
+    category,
+    ...(subcategory && { subcategory: subcategory.toLowerCase(), subcategory_label: subcategory }),
+    status: isDone ? ('completed' as const) : ('active' as const),
+    recommended_skills: skills.map(({ slug, displayName }) => ({ slug, display_name: displayName })),
+    matched_rules: rule ? [{ ...rule, origin: 'auto', source_kind: 'user_rule' }] : [],
+    brief: briefOf(planned),
+    ...(secondOpinion && {
+      zara_category_id: secondOpinion.id,
+      zara_category_name: secondOpinion.name,
+      zara_confidence: secondOpinion.confidence,
+      zara_agreement: secondOpinion.id === category,
+    }),
+  }
+  return [todoOfMail(mailbox, message, details)]
+}
+
+export const briefOf = ({
+  intro,
+  sections = {},
+  actions = [],
+}: Pick<SampleTodo, 'intro' | 'sections' | 'actions'>): object => ({
+  intro,
+  sections: Object.entries(sections).map(([title, body]) => ({ title, body })),
+  agent_can_do: actions.map(({ label, prompt, quick, folder, meeting }, index) => ({
+    id: `action-${index + 1}`,
+    kind: quick ? 'quick' : 'agentic',
+    label,
+    prompt,
+    action_type: quick ?? null,
+    suggested_folder: folder ?? null,
+    ...(meeting && { structured_data: planSchedule(meeting) }),
+  })),
+})
+
+/** What automations have done by the clock. */
+const automationResults = (): readonly SuggestedTodo[] =>
+  SAMPLE_CONVERSATIONS.filter(({ origin }) => origin === 'scheduled_run').map(
+    ({ id, name, said, daysAgo }) => {
+      const date = new Date(Date.now() - daysAgo * 86_400_000).toISOString()
+      return {
+        id: `run-${id}`,
+        kind: 'scheduled_skill',
+        category: 'fyi',
+        text: name,
+        summary: said.at(-1),
+        status: 'active',
+        project_id: id,
+        project_origin: 'scheduled_run',
+        run_status: 'SUCCESS',
+        first_seen_at: date,
+        updated_at: date,
+        metadata: { date },
+      }
+    },
+  )
