@@ -1,12 +1,12 @@
 // The to-dos with which the sample user begins. Those for meetings come with the first request, which loads the calendar.
 
+import { timeOfPlanned } from '../../calendar/planned-time.ts'
 import { categoryOf } from '../../mail/mail-category.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { SAMPLE_CONVERSATIONS } from '../../sample/agent/conversations.ts'
-import { SAMPLE_TODOS, type SampleTodo } from '../../sample/agent/todos.ts'
+import { SAMPLE_TODOS, type SampleMeeting, type SampleTodo } from '../../sample/agent/todos.ts'
 import type { UserStore } from '../../store/user-store.ts'
-import { planSchedule } from './planned-schedule.ts'
 import { type SuggestedTodo, todoOfMail } from './todo-records.ts'
 
 /** Outside lifelike data there is one for the newest message of each inbox. */
@@ -66,6 +66,25 @@ export const briefOf = ({
     ...(meeting && { structured_data: planSchedule(meeting) }),
   })),
 })
+
+/** What the application needs to enter a proposed meeting with one click. */
+const planSchedule = ({ title, location, attendees = [], ...planned }: SampleMeeting): object => {
+  const { start, lengthMs, timeZone } = timeOfPlanned(planned)
+  const end = Temporal.PlainDateTime.from(start).add({ milliseconds: lengthMs })
+  return {
+    schema_version: 1,
+    type: 'schedule_calendar',
+    title,
+    date: start.slice(0, 10),
+    start_time: start,
+    end_time: String(end),
+    timezone: timeZone,
+    location: location ?? null,
+    attendees,
+    all_day: false,
+    calendar_ready: true,
+  }
+}
 
 /** What automations have done by the clock. */
 const automationResults = (): readonly SuggestedTodo[] =>

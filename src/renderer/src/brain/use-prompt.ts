@@ -1,5 +1,6 @@
-import { onScopeDispose, type ShallowReactive, shallowReactive } from 'vue'
-import { type SentPrompt, useKeptPrompts } from './kept-prompts.ts'
+import { defineStore } from 'pinia'
+import { markRaw, onScopeDispose, type ShallowReactive, shallowReactive } from 'vue'
+import { useUserScope } from '#renderer/core/user-scope.ts'
 
 export type PromptState = Readonly<{
   /** "confirm" is only for what asks before it begins. */
@@ -7,6 +8,12 @@ export type PromptState = Readonly<{
   text: string
   /** Why it did not work. */
   error: string
+}>
+
+type SentPrompt = Readonly<{
+  answer: Promise<void>
+  /** Says a failure to the user. */
+  explain: (error: unknown) => string
 }>
 
 const IDLE: PromptState = { mode: 'idle', text: '', error: '' }
@@ -81,3 +88,17 @@ export const usePrompt = (subject?: string) => {
     },
   }
 }
+
+/** What the user has begun to write to the assistant. The page with the field closes when they look something up. */
+const useKeptPrompts = defineStore('keptBrainPrompts', () => {
+  const { fence, onSignOut } = useUserScope()
+  /** By what they are about. */
+  const texts = new Map<string, string>()
+  /** Those that the assistant has not answered yet. Raw, as they are told apart by their identity. */
+  const requests = markRaw(new Map<string, SentPrompt>())
+  onSignOut(() => {
+    texts.clear()
+    requests.clear()
+  })
+  return { fence, texts, requests }
+})

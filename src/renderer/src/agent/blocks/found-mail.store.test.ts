@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
+import { buildRelevanceFilterPrompt } from '../chat/keep-relevant.ts'
 import { aggregateBlocks } from './aggregate.ts'
-import { buildRelevanceFilterPrompt } from './relevance-filter.ts'
 import { attachVedovudSourcesToTurns } from './turn-sources.ts'
 
 test('the user can open what the agent has found, and have the agent keep only what matters', async () => {

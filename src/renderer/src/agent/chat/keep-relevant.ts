@@ -1,8 +1,10 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
-import { buildRelevanceFilterPrompt, isRelevanceFilterPrompt } from '../blocks/relevance-filter.ts'
 import type { TurnEmailSourcesBlock } from '../session/types.ts'
 import type { ChatContext } from './chat-context.ts'
+
+const OPENING =
+  'The emails you listed for my request are too broad to scan by hand. Re-run the same mailbox window (same account, folder, and time range) using the semantic email filter, and keep only the emails that actually bear on my request.'
 
 /** Asks the agent to keep only those of its e-mails that answer what the user wanted to know. */
 export const createRelevanceFilter =
@@ -22,3 +24,16 @@ export const createRelevanceFilter =
     const displayText = i18n.global.t('agent.qev.referencedKeepRelevant')
     conversation.send(buildRelevanceFilterPrompt(request), [], [], { displayText, byButton: true })
   }
+
+export const buildRelevanceFilterPrompt = (request: string): string => {
+  const criterion = request.trim()
+  return [
+    OPENING,
+    criterion
+      ? `Relevance criterion — what my request was actually about: "${criterion}"`
+      : 'Relevance criterion: derive it from my original request in this conversation.',
+    'Answer from the matched emails only, and include the matched / uncertain / scanned counts.',
+  ].join(' ')
+}
+
+const isRelevanceFilterPrompt = (prompt: string): boolean => prompt.includes(OPENING)

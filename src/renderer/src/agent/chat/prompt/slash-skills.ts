@@ -1,10 +1,34 @@
-// What the menu behind "/" offers: the skills of the library, the user's own, and the composer's commands.
+// The menu behind "/". It offers the skills of the library, the user's own, and the composer's commands.
 
-import { computed, toRef } from 'vue'
+import { computed, type Ref, ref, toRef, watch } from 'vue'
+import { whenUserIsBack } from '#renderer/composables/user-back.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { resolveLocalizedField } from '../../localized-field.ts'
 import { type CustomSkill, type SkillPreset, useVelmoraSkills } from '../../skills-store.ts'
 import type { SkillCommand, SlashCommand } from './composer-state.ts'
+
+export const useSlashMenu = (text: Readonly<Ref<string>>) => {
+  const { commands, isLoading, loadSlashSkills } = useSlashCommands()
+  const { refresh } = useVelmoraSkills()
+  /** With Escape, for as long as there is a text. */
+  const isClosed = ref(false)
+  const isOpen = computed(() => !isClosed.value && text.value.startsWith('/') && !text.value.includes('\n'))
+  watch(isOpen, opened => opened && loadSlashSkills())
+  whenUserIsBack(() => void refresh())
+  watch(text, value => {
+    if (value === '') isClosed.value = false
+  })
+
+  return {
+    commands,
+    isOpen,
+    close(): void {
+      isClosed.value = true
+    },
+    /** A skill that is not in the menu yet. Sent, it would be a message of one odd word. */
+    mayNameSkill: (): boolean => isOpen.value && isLoading.value && !/\s/.test(text.value),
+  }
+}
 
 export const useSlashCommands = () => {
   const skills = useVelmoraSkills()

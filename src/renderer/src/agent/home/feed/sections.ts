@@ -4,7 +4,6 @@ import { computed } from 'vue'
 import { startOfDay } from '#renderer/composables/today.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
-import { buildSubgroups } from './build-subgroups.ts'
 import {
   _categoryKeyForTodo,
   _categoryLabelForTodo,
@@ -17,7 +16,7 @@ import {
 } from './categories.ts'
 import type { FeedContext } from './context.ts'
 import { isMeetingPast, meetingStartMs } from './meeting-times.ts'
-import type { FeedSection } from './state.ts'
+import type { FeedSection, FeedSubgroup, FeedSubgroups } from './state.ts'
 import { isCalendarEventRow, isShownDone, parseIsoMs, todoRecencyMs } from './todo-facts.ts'
 
 export const COMPLETED_SECTION = '__completed'
@@ -96,6 +95,20 @@ export const sections = ({ state, shell }: FeedContext) => {
     /** Of the to-do's own category, also in the section of what is done. */
     categoryLabelForTodo: (todo: AgentTodo): string => _categoryLabelForTodo(todo, shell.todosTaxonomy),
   }
+}
+
+/** Subgroups and rows keep the order of the section. */
+export const buildSubgroups = (todos: readonly AgentTodo[]): FeedSubgroups => {
+  const ungrouped: AgentTodo[] = []
+  const groups = new Map<string, FeedSubgroup & { todos: AgentTodo[] }>()
+  for (const todo of todos) {
+    const key = todo.subcategory
+    const group = key ? groups.get(key) : undefined
+    if (!key) ungrouped.push(todo)
+    else if (group) group.todos.push(todo)
+    else groups.set(key, { key, label: todo.subcategoryLabel || key, todos: [todo] })
+  }
+  return { ungrouped, groups: [...groups.values()] }
 }
 
 /** All-day events first. */
