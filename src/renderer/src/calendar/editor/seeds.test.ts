@@ -5,9 +5,14 @@ import type { CalendarAttendee, CalendarEvent } from '#shared/types/calendar-eve
 import { exampleEvent } from '#tests/support/example-event.ts'
 import type { ColleagueOverlay } from '../store/state.ts'
 import { writableCalDavCalendars } from './caldav-calendars.ts'
-import { checkedColleagueAttendees } from './colleague-attendees.ts'
 import { openAddGuests, openForward, resolveForwardRoute } from './forward-routes.ts'
-import { calendarEventToQorcal, emptyQorcalEventForCreate, seedForDuplicate, seedForSlot } from './seeds.ts'
+import {
+  calendarEventToQorcal,
+  checkedColleagueAttendees,
+  emptyQorcalEventForCreate,
+  seedForDuplicate,
+  seedForSlot,
+} from './seeds.ts'
 
 const TOKYO = 'Asia/Tokyo'
 const ANN = 'Ann@example.com'

@@ -10,9 +10,11 @@ import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { GUEST_PERMISSION_KEYS } from '#shared/calendar/guest-permissions.ts'
 import { normalizeTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
+import { foldAddress, isFromSelf } from '#shared/mail/addresses.ts'
 import { omitUndefined, pickFields } from '#shared/read-fields.ts'
 import type { CalendarEvent, ScopedEventAction } from '#shared/types/calendar-event.ts'
 import { resolveDeleteMode, resolveEditScopes } from '../event/event-permissions.ts'
+import type { ColleagueOverlay } from '../store/state.ts'
 import { attendeeResponses, openAttendeeProposals } from './attendee-answers.ts'
 import { addMinutes } from './time-range.ts'
 
@@ -154,6 +156,18 @@ export const seedForAddGuests = (
   attendeeForward: true,
   forwardInPlace: inPlace,
 })
+
+/** Those whose calendars are shown: whoever looks at them plans a meeting with them. */
+export const checkedColleagueAttendees = (
+  overlays: readonly ColleagueOverlay[],
+  ownAddresses: readonly string[] = [],
+): readonly string[] => {
+  const shown = overlays.filter(({ visible, errorCode }) => visible && errorCode === null)
+  const addresses = shown.map(({ email }) => foldAddress(email))
+  return [...new Set(addresses)].filter(
+    address => address.includes('@') && !isFromSelf(address, ownAddresses),
+  )
+}
 
 const NEW_EVENT = {
   action: 'create',

@@ -9,7 +9,6 @@ import {
   FOREIGN_STYLE_SCOPE_CLASS,
   REFERENCE_MESSAGE_CLASS,
 } from '#renderer/core/html/scoped-styles.ts'
-import { hardenCss, isLoadable } from './harden-css.ts'
 
 export type HardenedDescription = Readonly<{
   /** Empty when nothing in it can be seen. */
@@ -17,6 +16,9 @@ export type HardenedDescription = Readonly<{
   /** Something was taken out because it would have loaded from outside. */
   blockedRemote: boolean
 }>
+
+/** `null` where it cannot be told what the text loads. */
+type HardenedCss = Readonly<{ css: string | null; blockedRemote: boolean }>
 
 const RULES: Config = {
   USE_PROFILES: { html: true },
@@ -32,6 +34,12 @@ const RULES: Config = {
 }
 
 const VISIBLE = 'img, hr'
+
+// A group that repeated for each character would fail at eight million of them, which a large picture can have. No two
+// parts take the same characters: a stranger's long row of blanks or brackets would hold up the window.
+const URL_VALUE = /url\s*\((\s*"[^"\\]*(?:\\.[^"\\]*)*"\s*|\s*'[^'\\]*(?:\\.[^'\\]*)*'\s*|[^'"()]*)\)/gis
+/** The end of a string may be missing: a name can hold a long row of escaped quotes. Its first backslash stays outside. */
+const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"[^"\\\n]*(?:\\.[^"\\\n]*)*"?|'[^'\\\n]*(?:\\.[^'\\\n]*)*'?/gs
 
 export const _hardenRichDescription = (html: string, allowsRemote = false): HardenedDescription => {
   if (!html) return { html: '', blockedRemote: false }
@@ -100,6 +108,26 @@ const hardenAttributes = (body: Element, allowsRemote: boolean): boolean => {
     blocked ||= blockedRemote
   }
   return blocked
+}
+
+const isLoadable = (address: string, allowsRemote: boolean): boolean =>
+  /^data:image\//i.test(address) || (allowsRemote && /^https:\/\//i.test(address))
+
+/** Lets the style of strangers load nothing from outside. */
+const hardenCss = (text: string, allowsRemote: boolean): HardenedCss => {
+  const values: string[] = []
+  let blockedRemote = false
+  // Each value waits aside, so that a second look finds only forms that this one has missed.
+  const rest = text.replaceAll('\0', '').replace(URL_VALUE, (value, argument: string) => {
+    const address = argument.trim().replace(/^["']|["']$/g, '')
+    const isKept = isLoadable(address.trim(), allowsRemote)
+    if (!isKept) blockedRemote = true
+    return `\0${values.push(isKept ? value : 'none') - 1}\0`
+  })
+  // An escape can spell `url`.
+  const isUnclear = /url\s*\(|image-set/i.test(rest) || rest.replace(COMMENTS_AND_STRINGS, '').includes('\\')
+  if (isUnclear) return { css: null, blockedRemote: true }
+  return { css: rest.replace(/\0(\d+)\0/g, (_mark, index) => values[Number(index)] ?? ''), blockedRemote }
 }
 
 const markSpacers = (body: Element): void => {

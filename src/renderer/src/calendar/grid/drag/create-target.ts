@@ -8,8 +8,7 @@ import type { Account } from '#shared/types/account.ts'
 import { isCalendarCollabVisible } from '../../collaboration-gate.ts'
 import { dayFrom } from '../../days.ts'
 import { writableCalDavCalendars } from '../../editor/caldav-calendars.ts'
-import { checkedColleagueAttendees } from '../../editor/colleague-attendees.ts'
-import { createSeed, emptyQorcalEventForCreate } from '../../editor/seeds.ts'
+import { checkedColleagueAttendees, createSeed, emptyQorcalEventForCreate } from '../../editor/seeds.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 
 /** The first that can take an event without the user's help. */
