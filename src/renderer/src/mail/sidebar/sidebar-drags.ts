@@ -1,11 +1,15 @@
 // What is dragged over the folders: mail to move, or a folder that changes its place.
 
-import { useEventListener } from '@vueuse/core'
+import { useEventListener, useIntervalFn } from '@vueuse/core'
 import type { Ref } from 'vue'
 import { isRowDraggable, useFolderReorder } from './folder-reorder.ts'
 import { type EmailDrop, useMailDrop } from './mail-drop.ts'
 import type { FolderRow } from './sidebar-rows.ts'
-import { useTreeAutoscroll } from './tree-autoscroll.ts'
+
+// More than the heading and the refresh button, which lie over the first and the last rows.
+const AUTOSCROLL_EDGE_PX = 52
+const AUTOSCROLL_INTERVAL_MS = 16
+const STEP_PX = 4
 
 export const useSidebarDrags = (
   tree: Readonly<Ref<HTMLElement | null>>,
@@ -45,6 +49,28 @@ export const useSidebarDrags = (
     /** Also when a drag is cancelled: the dragged line may be gone, and then its end is heard by nobody. */
     onTreeDragLeave({ relatedTarget }: DragEvent): void {
       if (!(relatedTarget instanceof Node && tree.value?.contains(relatedTarget))) endDragVisuals()
+    },
+  }
+}
+
+/** Scrolls the folders while something is dragged along their top or bottom edge. */
+const useTreeAutoscroll = (tree: Readonly<Ref<HTMLElement | null>>) => {
+  let stepPx = 0
+  const timer = useIntervalFn(() => tree.value?.scrollBy(0, stepPx), AUTOSCROLL_INTERVAL_MS, {
+    immediate: false,
+  })
+
+  return {
+    stopAutoscroll: timer.pause,
+
+    onTreeDragOver({ clientY }: DragEvent): void {
+      if (!tree.value) return
+      const { top, bottom } = tree.value.getBoundingClientRect()
+      const isAtTop = clientY < top + AUTOSCROLL_EDGE_PX
+      const isAtBottom = clientY > bottom - AUTOSCROLL_EDGE_PX
+      stepPx = isAtTop ? -STEP_PX : STEP_PX
+      if (!isAtTop && !isAtBottom) timer.pause()
+      else if (!timer.isActive.value) timer.resume()
     },
   }
 }
