@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { json } from '#local-backend/answers.ts'
 import type { Endpoint } from '#local-backend/router.ts'
-import { nativeAgentHandlers } from '#main/app/bridge/native-agent-handlers.ts'
+import { nativeAgentHandlers } from '#main/app/bridge/agent/native-agent-handlers.ts'
 import { CalendarService } from '#main/calendar/calendar-service.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { shellHandlers } from '#main/app/bridge/shell-handlers.ts'
+import { shellHandlers } from '#main/app/bridge/desktop/shell-handlers.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { openMessageBus } from '#platform/system/message-bus.ts'
 import { createShell } from '#platform/system/shell.ts'

@@ -1,11 +1,11 @@
 // The calendar store of a window in Node, over the real calendar service, its cache and the local backend.
 
 import { nextTick } from 'vue'
+import { calendarHandlers } from '#main/app/bridge/calendar/calendar-handlers.ts'
+import { createCalendarConnection } from '#main/app/bridge/calendar/connection.ts'
 import { peopleHandlers } from '#main/app/bridge/calendar/people-handlers.ts'
 import { placeHandlers } from '#main/app/bridge/calendar/place-handlers.ts'
 import { sourceHandlers } from '#main/app/bridge/calendar/source-handlers.ts'
-import { createCalendarConnection } from '#main/app/bridge/calendar-connection.ts'
-import { calendarHandlers } from '#main/app/bridge/calendar-handlers.ts'
 import { createCalendarApiService } from '#main/calendar/api/calendar-api.ts'
 import { CalendarConnectionCacheStore } from '#main/calendar/cache/connection-cache.ts'
 import { CalendarService } from '#main/calendar/calendar-service.ts'

@@ -4,11 +4,11 @@ import { drainBoundaryStats } from '#main/foundation/boundary-stats.ts'
 import { quitDraftFlush } from '#main/foundation/quit-draft-flush.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
-import { crashHandlers } from './crash-handlers.ts'
+import { windowHandlers } from './desktop/window-handlers.ts'
+import { crashHandlers } from './diagnostics/crash-handlers.ts'
 import { pageReceivers } from './page-receivers.ts'
 import { pushEvent } from './push-event.ts'
 import { answerPageCalls, type BridgeHandlers, type HandlersOf } from './registrar.ts'
-import { windowHandlers } from './window-handlers.ts'
 
 const silentLog = { debug() {}, info() {}, warn() {}, error() {} }
 let lastId = 0

@@ -14,7 +14,7 @@ import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Power } from '#platform/system/power.ts'
 import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
 import { messageOf } from '#shared/outside-values.ts'
-import type { CalendarServices } from '../bridge/calendar-handlers.ts'
+import type { CalendarServices } from '../bridge/calendar/calendar-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 

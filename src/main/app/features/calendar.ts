@@ -7,7 +7,7 @@ import { createPublicServices } from '#main/calendar/public-services.ts'
 import { CalendarSyncScheduler } from '#main/calendar/sync/scheduler.ts'
 import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { userIdOf } from '#main/session/auth-context.ts'
-import { createCalendarConnection } from '../bridge/calendar-connection.ts'
+import { createCalendarConnection } from '../bridge/calendar/connection.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 

@@ -1,6 +1,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { onLocaleChange } from '#main/foundation/translations.ts'
-import type { MenuServices } from '../bridge/window-handlers.ts'
+import type { MenuServices } from '../bridge/desktop/window-handlers.ts'
 import { buildTemplate } from '../menus/application-menu.ts'
 import { TrayService } from '../menus/tray.ts'
 import { runWindowMenu } from '../menus/window-menu.ts'

@@ -1,7 +1,7 @@
 import { setVURaziUnauthorizedObserver } from '#main/foundation/http/observers.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Session } from '#main/session/auth-context.ts'
-import { pushAuthEvents } from '../bridge/auth-events.ts'
+import { pushAuthEvents } from '../bridge/account/auth-events.ts'
 import { createUnauthorizedWatchdog } from '../security/unauthorized-watchdog.ts'
 import type { Core } from './core.ts'
 

@@ -1,0 +1,74 @@
+import { describeLoginEndpoint, type EnvProvider } from '#main/foundation/env-provider.ts'
+import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
+import { QUESTION_FOLLOWS } from '#main/foundation/quit-draft-flush.ts'
+import { t } from '#main/foundation/translations.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import type { AuthService } from '#main/session/auth-service.ts'
+import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
+import type { LogoutReason } from '#shared/types/session.ts'
+import { mayLose } from '../../lifecycle/lost-words-question.ts'
+import { mayLeaveUnsentMail } from '../../lifecycle/unsent-mail-question.ts'
+import type { AppWindows } from '../../windows/app-windows.ts'
+import { answer } from '../envelope.ts'
+import type { HandlersOf } from '../registrar.ts'
+import { toPublicSession } from './session-view.ts'
+
+export type AuthServices = Readonly<{
+  auth: AuthService
+  environment: Pick<EnvProvider, 'loginEndpoint' | 'loginEndpointId'>
+  /** Settles when the start of the application knows who is signed in. */
+  sessionRestored: () => Promise<void>
+  mailService: Pick<MailService, 'finishForSignOut'>
+  appWindows: Pick<AppWindows, 'flushDrafts' | 'showMessageBox'>
+}>
+
+export const authHandlers = (services: AuthServices) => {
+  const { auth, environment, sessionRestored, mailService, appWindows } = services
+  let logoutReason: LogoutReason | null = null
+  auth.on('Logout', ({ reason }) => {
+    logoutReason = reason
+  })
+  auth.on('Login', () => {
+    logoutReason = null
+  })
+
+  const mayLeave = async (): Promise<boolean> => {
+    const { showMessageBox } = appWindows
+    const { loss } = await appWindows.flushDrafts(QUESTION_FOLLOWS)
+    if (loss && !(await mayLose(loss, showMessageBox, t('nav.signOut')))) return false
+    // Who leaves a message unsent is not asked again. The loss of a draft says nothing of mail that waits.
+    return mailService.finishForSignOut(async () => loss === 'send' || mayLeaveUnsentMail(showMessageBox))
+  }
+
+  return {
+    getSession: async () => {
+      // The first window asks before that: an early null would send a signed-in user to the login screen.
+      await sessionRestored()
+      const session = auth.getSession()
+      return session && toPublicSession(session)
+    },
+    getLoginEndpoints: () =>
+      answer(() => ({
+        endpoints: LOGIN_ENDPOINTS.map(({ id }) => describeLoginEndpoint(id)),
+        currentId: environment.loginEndpointId,
+      })),
+    getLoginEndpoint: () => environment.loginEndpoint,
+    getLoginEntryMode: () => answer(() => auth.getLoginEntryMode()),
+    setLoginEndpoint: (_window, endpointId) => auth.switchLoginEndpoint(endpointId),
+    login: async (_window, request) => {
+      const wanted = parseLoginRequest(request)
+      return wanted ? auth.login(wanted) : { success: false, error: 'invalid_args' }
+    },
+    cancelLogin: () => answer(() => auth.cancelLogin()),
+    logout: () =>
+      answer(async () => {
+        if (!(await mayLeave())) throw new Error('The user stays signed in')
+        await auth.logout()
+      }),
+    consumeLogoutReason: () => {
+      const reason = logoutReason
+      logoutReason = null
+      return reason
+    },
+  } satisfies HandlersOf<'auth'>
+}

@@ -1,0 +1,20 @@
+import { answer } from '../envelope.ts'
+import { logFailedCall } from '../log-failed-call.ts'
+import { type KnownWorks, makeHandlers, type WorksOf } from '../make-handlers.ts'
+
+/** Failures are logged and answered. No work begins before `allow` has let it. */
+export const answerAgent = <Works extends WorksOf<'nativeAgent'>>(
+  works: KnownWorks<'nativeAgent', Works>,
+  allow?: () => Promise<void>,
+) =>
+  makeHandlers<'nativeAgent', Works>(works, (operation, work) =>
+    answer(async () => {
+      try {
+        await allow?.()
+        return await work()
+      } catch (error) {
+        logFailedCall('nativeAgent', operation, error)
+        throw error
+      }
+    }),
+  )

@@ -1,0 +1,80 @@
+// Tidies up the mail that the agent has found to be done with.
+
+import { taggedLog } from '#main/foundation/tagged-log.ts'
+import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
+import { archiveViaOps } from '#main/mail/mailbox/changes/message-actions.ts'
+import { findFolderIdByKey } from '#main/mail/mailbox/folder-lookups.ts'
+import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import { isSettledAsGone } from '#main/mail/mailbox/reading/gone-messages.ts'
+import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
+import { readEmail } from '#main/mail/mailbox/reading/read-email.ts'
+import { computeEmailFolders } from '#main/mail/sync/cache/email-folders.ts'
+import { messageOf } from '#shared/outside-values.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { CleanupItem } from '#shared/types/agent-home.ts'
+import { requireList, requireText } from '../mail/mail-calls.ts'
+import { answerAgent } from './answer-agent.ts'
+
+const log = taggedLog('[AgentHome]')
+
+export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
+  const mailbox = mailService.context
+
+  /** A cached message names none itself. */
+  const cachedFolderIds = async (accountId: string, emailId: string): Promise<readonly string[]> =>
+    (await mailbox.storage?.getFoldersForEmails(accountId, [emailId]))?.get(emailId) ?? []
+
+  /** A server is asked only where this device does not know the message, or not its place. */
+  const locate = async (emailId: string, target: Readonly<{ accountId: string; accountEmail: string }>) => {
+    const knownIds = await cachedFolderIds(target.accountId, emailId)
+    if (knownIds.length > 0) return { emailId, folderIds: knownIds }
+    // One that is cached with its text would open without the server.
+    const email = (await mailbox.cache?.getEmail(emailId))
+      ? await readEmail(mailbox, { emailId, ...target, forceRemote: true })
+      : (await openEmail(mailbox, { emailId, ...target })).email
+    const filedIds = email.folderId ? [email.folderId] : await cachedFolderIds(target.accountId, email.id)
+    return { emailId: email.id, folderIds: filedIds.length > 0 ? filedIds : computeEmailFolders(email) }
+  }
+
+  /** The server may not know yet what the user has done with it. */
+  const isLeaving = async (
+    place: Readonly<{ emailId: string; accountId: string; folderId: string }>,
+  ): Promise<boolean> => {
+    const leaving = await mailbox.storage?.listEmailsTakenElsewhere([place], place.folderId)
+    return leaving?.includes(place.emailId) === true
+  }
+
+  const archive = async ({ accountEmail, messageId, todoId }: CleanupItem): Promise<void> => {
+    const account = findAccountOfMessage(mailbox, { accountEmail, messageId })
+    if (!account) throw new Error('account_not_registered')
+    const target = { accountId: account.id, accountEmail: account.email }
+    const { emailId, folderIds } = await locate(messageId, target).catch(error => {
+      throw isSettledAsGone(error) ? new Error('email_not_found') : error
+    })
+    const sourceFolder = findFolderIdByKey(mailbox, account.id, 'inbox') ?? folderIds[0]
+    if (!sourceFolder) throw new Error('no_source_folder')
+    // Archiving would take it out of the folder in which the user has filed it, or bring back what they have deleted.
+    if (folderIds.length > 0 && !folderIds.includes(sourceFolder)) return
+    if (await isLeaving({ emailId, accountId: account.id, folderId: sourceFolder })) return
+    await archiveViaOps(mailbox, { emailId, ...target, sourceFolder, todoId: filledText(todoId) })
+  }
+
+  return answerAgent({
+    async homeCleanupBatch(_window, batch) {
+      const items = requireList(batch?.items)
+      const action = requireText(batch.action)
+      log.info(`cleanup action:${action} count:${items.length}`)
+      if (action !== 'archive') {
+        log.warn(`unsupported_action action:${action}`)
+        return { failed: items.map(item => ({ ...item, reason: `unsupported_action: ${action}` })) }
+      }
+      await mailService.waitForOpening()
+      const failed: (CleanupItem & Readonly<{ reason: string }>)[] = []
+      for (const item of items)
+        await archive(item).catch(error => failed.push({ ...item, reason: messageOf(error) }))
+      if (failed.length > 0)
+        log.warn(`partial_failure action:${action} failed:${failed.length} count:${items.length}`)
+      return { failed }
+    },
+  })
+}

@@ -1,0 +1,24 @@
+import type { EnvProvider } from '#main/foundation/env-provider.ts'
+import type { Shell } from '#platform/system/shell.ts'
+import { teamsAppJoinUrl } from '../../windows/window-policies.ts'
+import { answer } from '../envelope.ts'
+import type { HandlersOf } from '../registrar.ts'
+
+export type ShellServices = Readonly<{
+  shell: Pick<Shell, 'openAddress'>
+  environment: Pick<EnvProvider, 'isMac' | 'isWindows'>
+}>
+
+export const shellHandlers = ({ shell, environment }: ShellServices) => {
+  // Other systems have no program for these meetings; the browser can join them everywhere.
+  const hasMeetingProgram = environment.isMac || environment.isWindows
+
+  const open = async (address: string): Promise<void> => {
+    // Only the address of a meeting on the web becomes one of these.
+    if (URL.parse(address)?.protocol === 'msteams:') throw new Error('This kind of address is not opened')
+    const meeting = hasMeetingProgram ? teamsAppJoinUrl(address) : undefined
+    if (!meeting) return shell.openAddress(address)
+    await shell.openAddress(meeting).catch(() => shell.openAddress(address))
+  }
+  return { openExternal: (_window, address) => answer(() => open(address)) } satisfies HandlersOf<'shell'>
+}
