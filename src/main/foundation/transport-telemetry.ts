@@ -1,7 +1,7 @@
 import type { TrustOutcome } from '#platform/network/certificates.ts'
-import { buildEvent, type TelemetryEvent } from '#shared/telemetry/build-event.ts'
+import { buildEvent } from '#shared/telemetry/build-event.ts'
 import { checkedCode, rounded } from '#shared/telemetry/values.ts'
-import { trackEvent } from './tracking/facade.ts'
+import { trackBuilt } from './tracking/facade.ts'
 
 /** Who opens a socket past the HTTP client. */
 export type SocketSurface = 'agent_qev' | 'voice_realtime'
@@ -12,26 +12,24 @@ type Attach = Readonly<{
   proxyStatus: string
 }>
 
-const track = ({ name, properties }: TelemetryEvent): void => trackEvent(name, properties)
-
 /** What the usage reports hear of the ways on which connections leave this machine. */
 export const TransportTelemetry = {
   systemCaMerged({ result, baseCount, systemCount, mergedCount, durationMs }: TrustOutcome): void {
     const counts = { base_count: baseCount, system_count: systemCount, merged_count: mergedCount }
-    track(buildEvent('app', 'app_system_ca_merged', { result, ...counts, duration_ms: durationMs }))
+    trackBuilt(buildEvent('app', 'app_system_ca_merged', { result, ...counts, duration_ms: durationMs }))
   },
 
   proxyResolveFailed(surface: SocketSurface): void {
-    track(buildEvent('app', 'app_proxy_resolve_failed', { surface }))
+    trackBuilt(buildEvent('app', 'app_proxy_resolve_failed', { surface }))
   },
 
   agentAttachSucceeded({ durationMs, proxyStatus }: Attach): void {
     const properties = { duration_ms: rounded(durationMs), proxy_status: proxyStatus }
-    track(buildEvent('agent', 'agent_attach_succeeded', properties))
+    trackBuilt(buildEvent('agent', 'agent_attach_succeeded', properties))
   },
 
   agentAttachFailed(attach: Attach & Readonly<{ reason: string; errorCode?: string | undefined }>): void {
-    track(
+    trackBuilt(
       buildEvent('agent', 'agent_attach_failed', {
         reason: attach.reason,
         error_code: checkedCode(attach.errorCode),

@@ -2,12 +2,11 @@
 // that is asked for when that link never comes, or by the link of an older page. All of them end here.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { trackBuilt, trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { AttemptEnd, BindAnswer, BindOutcome } from '#main/mail/mailbox/accounts/adding/bind-outcome.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
-import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildAccountAddSucceededDims, shouldCloseAddAccountFunnel } from '#shared/telemetry/features.ts'
 import { checkedCode } from '#shared/telemetry/values.ts'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
@@ -103,11 +102,11 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
   if (terminal) {
     const mergedIntoExisting = Boolean(back.mergedInto)
     const growth = ok ? buildAccountAddSucceededDims({ knownAccountCount, mergedIntoExisting }) : {}
-    track({ name: terminal.name, properties: { ...terminal.properties, ...growth } })
+    trackBuilt({ name: terminal.name, properties: { ...terminal.properties, ...growth } })
   }
   if (shouldCloseAddAccountFunnel({ terminal, funnelAlreadyClosed })) {
     const reason = terminal?.properties.reason
-    track(
+    trackBuilt(
       buildAddAccountFunnelResult({
         ok,
         provider: back.provider,
@@ -117,5 +116,3 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
     )
   }
 }
-
-const track = ({ name, properties }: TelemetryEvent): void => trackEvent(name, properties)

@@ -1,5 +1,7 @@
 // For code that reports events before the tracking service runs, or that must not depend on it.
 
+import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
+
 export type Tracker = Readonly<{ track(name: string, properties?: Readonly<Record<string, unknown>>): void }>
 
 const PRE_DELEGATE_BUFFER_MAX = 200
@@ -28,6 +30,9 @@ export const trackEvent = (name: string, properties?: Readonly<Record<string, un
   else if (pending.length < PRE_DELEGATE_BUFFER_MAX) pending.push([name, properties])
   else dropped += 1
 }
+
+/** For an event that a builder has made. */
+export const trackBuilt = ({ name, properties }: TelemetryEvent): void => trackEvent(name, properties)
 
 /** Hands over what has waited, in its order. Without a tracker everything is forgotten. */
 export const setTracker = (tracker: Tracker | undefined): void => {

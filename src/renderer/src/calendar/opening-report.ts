@@ -1,9 +1,6 @@
+import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sending } from '#renderer/core/telemetry/use-tracking.ts'
-import { buildCalendarOpened } from '#shared/telemetry/calendar-events.ts'
 import type { useCalendar } from './store/use-calendar.ts'
-
-const sendOpened = sending(buildCalendarOpened)
 
 /** `source` says what has opened the calendar. */
 export const reportOpening = (
@@ -15,6 +12,6 @@ export const reportOpening = (
   source: string | undefined,
 ): void => {
   const rangeDays = { week: 7, month: 30, agenda: agendaDaysLoaded }[viewMode]
-  sendOpened({ view: viewMode, source, eventCount: events.length, rangeDays })
+  calendarTelemetry.opened({ view: viewMode, source, eventCount: events.length, rangeDays })
   featureFunnel.view('calendar_view', { surface: 'calendar' })
 }

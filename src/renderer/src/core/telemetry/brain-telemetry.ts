@@ -1,8 +1,6 @@
-import { buildBrainResultsShown, buildBrainResultsViewed } from '#shared/telemetry/brain-events.ts'
+import * as brainEvents from '#shared/telemetry/brain-events.ts'
+import { createFacade } from '#shared/telemetry/create-facade.ts'
 import { sending } from './use-tracking.ts'
 
-/** What the screens of the assistant's memory report, an operation an event. */
-export const brainTelemetry = {
-  resultsShown: sending(buildBrainResultsShown),
-  resultsViewed: sending(buildBrainResultsViewed),
-} as const
+/** What the screens of the assistant's memory report: `resultsShown` sends what `buildBrainResultsShown` builds. */
+export const brainTelemetry = createFacade('Brain', brainEvents, sending)

@@ -1,31 +1,26 @@
 import { eventsOf } from '#shared/telemetry/build-event.ts'
-import {
-  buildAgendaEmptyShown,
-  buildAgendaRowOpened,
-  buildAgendaScrolled,
-  buildCalendarSearchEvent,
-  buildFreeBusyDayNav,
-  buildFreeBusyPanelShown,
-  buildFreeBusyQueryFailed,
-  buildFreeBusyQueryStarted,
-  buildFreeBusyQuerySucceeded,
-  buildFreeBusyTimeAdjusted,
-  buildFreeBusyViewToggled,
-  buildReminderSet,
-} from '#shared/telemetry/calendar-events.ts'
+import * as calendarEvents from '#shared/telemetry/calendar-events.ts'
+import { createFacade } from '#shared/telemetry/create-facade.ts'
 import { sending } from './use-tracking.ts'
 
 const calendarEvent = eventsOf('calendar')
 
 /** What the calendar screens and their settings report, an operation an event. */
 export const calendarTelemetry = {
+  ...createFacade('Calendar', calendarEvents, sending),
+  freeBusyTimeAdjusted: sending((method: string) => calendarEvents.buildFreeBusyTimeAdjusted({ method })),
+  freeBusyDayNav: sending((direction: string) => calendarEvents.buildFreeBusyDayNav({ direction })),
+  freeBusyViewToggled: sending((view: 'full_day' | 'work_hours') =>
+    calendarEvents.buildFreeBusyViewToggled({ view }),
+  ),
+  agendaEmptyShown: sending((daysLoaded: number) => calendarEvents.buildAgendaEmptyShown({ daysLoaded })),
+
   accountBannerShown: sending((kind: string, platform: string) =>
     calendarEvent('calendar_account_banner_shown', { kind, platform }),
   ),
   accountBannerClicked: sending((kind: string, action: string, platform: string) =>
     calendarEvent('calendar_account_banner_clicked', { kind, action, platform }),
   ),
-  searchEvent: sending(buildCalendarSearchEvent),
 
   /** Days count from Sunday, which is 0. */
   weekStartChanged: sending((day: number) =>
@@ -37,19 +32,6 @@ export const calendarTelemetry = {
   autoOnlineMeetingChanged: sending((enabled: boolean) =>
     calendarEvent('settings_auto_online_meeting_changed', { enabled: String(enabled) }),
   ),
-
-  freeBusyPanelShown: sending(buildFreeBusyPanelShown),
-  freeBusyQueryStarted: sending(buildFreeBusyQueryStarted),
-  freeBusyQuerySucceeded: sending(buildFreeBusyQuerySucceeded),
-  freeBusyQueryFailed: sending(buildFreeBusyQueryFailed),
-  freeBusyTimeAdjusted: sending((method: string) => buildFreeBusyTimeAdjusted({ method })),
-  freeBusyDayNav: sending((direction: string) => buildFreeBusyDayNav({ direction })),
-  freeBusyViewToggled: sending((view: 'full_day' | 'work_hours') => buildFreeBusyViewToggled({ view })),
-
-  reminderSet: sending(buildReminderSet),
-  agendaScrolled: sending(buildAgendaScrolled),
-  agendaRowOpened: sending(buildAgendaRowOpened),
-  agendaEmptyShown: sending((daysLoaded: number) => buildAgendaEmptyShown({ daysLoaded })),
 
   eventEditOpened: sending((platform: string, source: string) =>
     calendarEvent('calendar_event_edit_opened', { platform, source }),

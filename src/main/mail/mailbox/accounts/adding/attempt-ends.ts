@@ -1,6 +1,6 @@
 // The two ways in which an attempt ends without an answer from the browser: its mailbox appears, or its time runs out.
 
-import { trackEvent } from '#main/foundation/tracking/facade.ts'
+import { trackBuilt, trackEvent } from '#main/foundation/tracking/facade.ts'
 import { ADD_ACCOUNT_TIMEOUT_MS, type BindProvider } from '#main/session/bind/add-mailbox-attempt.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
@@ -13,11 +13,7 @@ export const _trackAddAccountFunnelResult = (
   result: FunnelResult,
   knownAccountCount = mailbox.accounts.size,
 ): void => {
-  const { name, properties } = mailbox.addingSurroundings.buildAddAccountFunnelResult({
-    ...result,
-    knownAccountCount,
-  })
-  trackEvent(name, properties)
+  trackBuilt(mailbox.addingSurroundings.buildAddAccountFunnelResult({ ...result, knownAccountCount }))
 }
 
 /**
