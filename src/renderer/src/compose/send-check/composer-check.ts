@@ -15,13 +15,11 @@ import type { createRecipientNaming } from '../recipients/recipient-naming.ts'
 import { releaseWrittenLines } from '../signatures/signature-placement.ts'
 import { useSignatures } from '../store/signature-store.ts'
 import { useSendCheckFeature } from './feature.ts'
-import { createFileDescriptions } from './file-descriptions.ts'
-import { buildSendCheckInput } from './input.ts'
+import { buildSendCheckInput, sendCheckThreadUpdate } from './input.ts'
 import { useSendCheck } from './session.ts'
 import type { SendCheckAction, SendCheckIntent } from './session-contract.ts'
 import { sendCheckActionTelemetry } from './telemetry.ts'
-import { sendCheckThreadUpdate } from './thread-update.ts'
-import { sendCheckLocalVersion } from './version.ts'
+import { createFileDescriptions, sendCheckLocalVersion } from './version.ts'
 
 type Needed =
   | typeof createCloudAttachments

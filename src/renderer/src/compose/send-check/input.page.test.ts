@@ -4,8 +4,12 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { buildForwardHtml, buildReplyHtml } from '../quote-block.ts'
 import { sendCheckBodyFacts } from './body-facts.ts'
 import { describeMessage, sendCheckBody } from './body-text.ts'
-import { buildSendCheckInput, type SendCheckSource, sendCheckFingerprint } from './input.ts'
-import { sendCheckThreadUpdate } from './thread-update.ts'
+import {
+  buildSendCheckInput,
+  type SendCheckSource,
+  sendCheckFingerprint,
+  sendCheckThreadUpdate,
+} from './input.ts'
 import { sendCheckLocalVersion } from './version.ts'
 
 const email = (fields: Partial<EmailRow> = {}): EmailRow => ({

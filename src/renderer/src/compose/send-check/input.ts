@@ -1,5 +1,6 @@
 // What the review is told of the message, and the text by which it is known again.
 
+import { isFromSelf } from '#shared/mail/addresses.ts'
 import type { SendCheckInput, SendCheckThreadUpdate } from '#shared/send-check/draft.ts'
 import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -66,3 +67,23 @@ const findAnswersInQuote = ({ mode, original, bodyHtml }: SendCheckSource, quote
 /** The same for the same message a moment later. */
 export const sendCheckFingerprint = ({ now: _, ...message }: SendCheckInput): string =>
   JSON.stringify(message)
+
+/** The newest message that somebody else has sent into the conversation since the user began to answer. */
+export const sendCheckThreadUpdate = (
+  original: EmailRow | null,
+  startedAt: number,
+  messages: readonly EmailRow[],
+  selfAddresses: readonly string[],
+): SendCheckThreadUpdate | null => {
+  if (!original?.threadId) return null
+  const isUpdate = (email: EmailRow) =>
+    email.accountId === original.accountId &&
+    email.threadId === original.threadId &&
+    email.id !== original.id &&
+    !email.isDraft &&
+    !isFromSelf(email.from, selfAddresses) &&
+    // A date that is none fails the comparison too.
+    Date.parse(email.date) > startedAt
+  const [newest] = messages.filter(isUpdate).sort((a, b) => Date.parse(b.date) - Date.parse(a.date))
+  return newest ? { ...describeMessage(newest), date: newest.date } : null
+}

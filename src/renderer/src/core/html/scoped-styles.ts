@@ -1,9 +1,9 @@
 // Confines the style sheets of foreign HTML to a container, so that they restyle neither the application nor the rest
 // of the message.
 
+import { DEFAULT_FONT_STACK } from '../writing-font.ts'
 import { parseCanonicalDocument, parseCanonicalInert } from './canonical-parse.ts'
 import { getAttribute, getDocumentPart, selectAll } from './dom-access.ts'
-import { isAnimationOfPage, isFontOfPage } from './page-names.ts'
 
 /** Stored drafts and sent mail hold both names. */
 export const FOREIGN_STYLE_SCOPE_CLASS = 'vedovud-foreign-style'
@@ -90,6 +90,29 @@ const scopeRule = (rule: CSSRule, scope: string): string => {
     rule instanceof CSSPageRule
   return isKept ? rule.cssText : ''
 }
+
+const FONT_TOKENS = ['--font-ui', '--font-mono']
+
+/**
+ * A font face and key frames hold for the whole page, wherever their sheet stands. Under a name that the page uses
+ * itself, those of a mail would redraw the application.
+ */
+const isFontOfPage = (family: string): boolean => {
+  const tokens = getComputedStyle(getDocumentPart(document, 'documentElement'))
+  const stacks = [DEFAULT_FONT_STACK, ...FONT_TOKENS.map(token => tokens.getPropertyValue(token))]
+  return stacks.join().split(',').map(toFamilyName).includes(toFamilyName(family))
+}
+
+const isAnimationOfPage = (name: string): boolean => {
+  const head = getDocumentPart(document, 'head')
+  return [...document.styleSheets]
+    .filter(({ ownerNode }) => head.contains(ownerNode))
+    .some(({ cssRules }) =>
+      [...cssRules].some(rule => rule instanceof CSSKeyframesRule && rule.name === name),
+    )
+}
+
+const toFamilyName = (family: string): string => family.replace(/["']/g, '').trim().toLowerCase()
 
 const scopeGroup = (prelude: string, group: CSSGroupingRule, scope: string): string => {
   const inner = scopeRules(group.cssRules, scope).join(' ')

@@ -1,6 +1,13 @@
+import { type ComputedRef, computed } from 'vue'
+import { useInternalUser } from '#renderer/core/internal-user.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { navigateComposeTable } from './tables.ts'
-import { useComposeTablesFeature } from './tables-gate.ts'
+
+/** Whether the signed-in user's composer offers tables: so far only that of internal users does. */
+export const useComposeTablesFeature = (): Readonly<{ enabled: ComputedRef<boolean> }> => {
+  const user = useInternalUser()
+  return { enabled: computed(() => user.isDogfood) }
+}
 
 export const createBodyTables = ({ editor }: ComposerContext) => {
   const { enabled } = useComposeTablesFeature()

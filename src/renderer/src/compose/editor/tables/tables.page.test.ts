@@ -3,9 +3,9 @@ import { shallowRef } from 'vue'
 import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
+import { useComposeTablesFeature } from './body-tables.ts'
 import { createComposeTable, TABLE_MAX_COLUMNS, TABLE_MAX_ROWS } from './table-changes.ts'
 import { applyComposeTableAction, navigateComposeTable } from './tables.ts'
-import { useComposeTablesFeature } from './tables-gate.ts'
 
 /** The caret stands in the cell marked `id="at"`. */
 const edit = (html: string) => {

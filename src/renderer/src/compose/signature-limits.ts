@@ -1,2 +1,0 @@
-/** Of the text that can be seen. */
-export const SIGNATURE_MAX_CHARS = 2000
