@@ -1,10 +1,12 @@
 import { isTransientError, VURaziError } from '#main/foundation/http/errors.ts'
+import { omitUndefined } from '#shared/read-fields.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { TodoFeed } from './feed.ts'
-import { rekeyTodoAnchors } from './rekey-todos.ts'
 import { todoLog as log, type TodoContext } from './todo-context.ts'
+
+type RekeyedTodos = Readonly<{ todos: readonly AgentTodo[]; changed: number }>
 
 const FIRST_REOPEN_WAIT_MS = 2000
 const LONGEST_REOPEN_WAIT_MS = 60_000
@@ -106,3 +108,19 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
 }
 
 const isGone = (error: unknown): boolean => error instanceof VURaziError && error.status === 404
+
+/** Lets to-dos follow IMAP messages that were moved: the new reference by the old one. */
+export const rekeyTodoAnchors = (
+  todos: readonly AgentTodo[],
+  moves: ReadonlyMap<string, string>,
+): RekeyedTodos => {
+  let changed = 0
+  const rekeyed = todos.map(todo => {
+    const messageId = moves.get(todo.meta.messageId ?? '')
+    const emailId = moves.get(todo.meta.emailId ?? '')
+    if (messageId === undefined && emailId === undefined) return todo
+    changed++
+    return { ...todo, meta: { ...todo.meta, ...omitUndefined({ messageId, emailId }) } }
+  })
+  return { todos: rekeyed, changed }
+}

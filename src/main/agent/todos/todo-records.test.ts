@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TodoTaxonomy } from '#shared/types/agent-todo.ts'
 import { describeTodoCategoryDistribution } from './category-distribution.ts'
-import { rekeyTodoAnchors } from './rekey-todos.ts'
+import { rekeyTodoAnchors } from './todo-changes.ts'
 import { normalizeTaxonomy, normalizeTodos } from './todo-records.ts'
 
 const read = (todos: unknown, more: Readonly<Record<string, unknown>> = {}) =>

@@ -22,7 +22,7 @@ import type { AgentTurn } from './agent-turn.ts'
 import { describeForUser } from './error-keys.ts'
 import { LiveTurns, type TurnCollaborators } from './live-turns.ts'
 import { abortSubagent, createProject, submitRating } from './project-requests.ts'
-import { projectTitleOf } from './project-title.ts'
+import { projectTitleOf } from './typed-words.ts'
 
 export type AgentCollaborators = TurnCollaborators &
   Readonly<{

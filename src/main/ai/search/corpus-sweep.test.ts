@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
 import type { CorpusRow } from '#shared/types/mail-search.ts'
 import type { SweepFindings } from '#shared/types/semantic-search.ts'
-import { ZaraCorpusSweep } from './corpus-sweep.ts'
+import { type SweepScope, sweepScopeKey, ZaraCorpusSweep } from './corpus-sweep.ts'
 import type { JudgeRequest } from './judge-request.ts'
 import { mergeSweepHits, shardCorpus } from './sweep-hits.ts'
-import { type SweepScope, sweepScopeKey } from './sweep-scope.ts'
 
 const rowOf = (id: string, date = '2026-01-01'): CorpusRow => ({
   ...{ id, date, accountId: 'a', threadId: null, conversationId: null, subject: id, from: '', snippet: '' },

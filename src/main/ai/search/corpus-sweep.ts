@@ -2,9 +2,10 @@
 // requests run side by side, and whoever waits hears after each of them what was found so far.
 
 import { getLogger } from '#main/foundation/logger.ts'
+import type { CorpusScope } from '#main/mail/mailbox/accounts/small-reads.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf, recordOf } from '#shared/outside-values.ts'
-import { textOrNull, wireNumber } from '#shared/read-fields.ts'
+import { finiteNumber, textOrNull, wireNumber } from '#shared/read-fields.ts'
 import { sumOf } from '#shared/sum-of.ts'
 import type { CorpusRow } from '#shared/types/mail-search.ts'
 import type { SweepFindings, SweepHit, SweepReport } from '#shared/types/semantic-search.ts'
@@ -17,6 +18,10 @@ const ZARA_SWEEP_DEADLINE_MS = 20_000
 const ZARA_SWEEP_TIMEOUT_MS = 15_000
 const ZARA_SWEEP_CACHE_TTL_MS = 5 * 60_000
 const ZARA_SWEEP_CACHE_MAX_QUERIES = 20
+const HOUR_MS = 3_600_000
+
+/** Which part of the mail is looked through. */
+export type SweepScope = NonNullable<CorpusScope>
 
 export type Sweep = Readonly<{
   query: string
@@ -183,3 +188,17 @@ const summarize = (
 
 const outlineOf = ({ shards, shardsFailed, judged, hits, elapsedMs, inputTokens }: SweepReport): string =>
   `shards:${shards} failed:${shardsFailed} judged:${judged} hits:${hits} elapsed_ms:${elapsedMs} input_tokens:${inputTokens}`
+
+/** "The last seven days" begin at another moment with each search. Within an hour they count as the same. */
+export const sweepScopeKey = ({ accountId, folderId, filters = {} }: SweepScope): string =>
+  JSON.stringify({
+    a: accountId ?? '',
+    fo: folderId ?? '',
+    at: Number(filters.hasAttachment === true),
+    u: Number(filters.unread === true),
+    s: Math.trunc((finiteNumber(filters.sinceMs) ?? 0) / HOUR_MS),
+    fm: Number(filters.fromMe === true),
+    p: filters.platform ?? '',
+    fs: filters.fromSender ?? '',
+    pa: filters.participant ?? '',
+  })

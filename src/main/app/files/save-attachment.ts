@@ -7,10 +7,21 @@ import { UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import { type LaunchNeeds, launchFile } from './launch-file.ts'
 import { markAsDownloaded } from './mark-as-downloaded.ts'
-import { isStartable } from './startable-files.ts'
 import { writeWholeFile } from './write-whole-file.ts'
 
 type SaveNeeds = LaunchNeeds & Readonly<{ fileDialogs: FileDialogs }>
+
+/** Programs, installers, scripts and shortcuts, by system. */
+const STARTABLE: ReadonlySet<string> = new Set(
+  [
+    'appinstaller application appref-ms appx appxbundle bat chm cmd com cpl diagcab exe gadget hta inf jse',
+    'library-ms lnk mht msc msh msi msix msixbundle msp mst pif ps1 ps2 psc1 psm1 reg scf scr sct search-ms',
+    'settingcontent-ms url vb vbe vbs vbscript website ws wsc wsf wsh xbap xll',
+    'action app applescript command dmg fileloc inetloc mpkg pkg scpt scptd terminal tool webloc workflow',
+    'appimage bash bin csh deb desktop fish flatpak flatpakref ksh out rpm run sh snap zsh',
+    'air jar jnlp js lua mjs php pl py pyc pyw pyz rb',
+  ].flatMap(list => list.split(' ')),
+)
 
 const log = getLogger('main')
 
@@ -40,4 +51,10 @@ export const saveAttachment = async (
       log.warn(`[Attachment] post-download open failed message_id:${messageId}`, error),
     )
   return path
+}
+
+/** Whether opening the file runs what is in it. The system decides by the same ending, also of a mere ".bat". */
+const isStartable = (fileName: string): boolean => {
+  const [, ending = ''] = /\.([^.]+)$/.exec(fileName.replace(/[.\s]+$/, '')) ?? []
+  return STARTABLE.has(ending.toLowerCase())
 }

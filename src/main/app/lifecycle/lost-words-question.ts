@@ -22,3 +22,15 @@ export const mayLose = async (
   } as const
   return (await showMessageBox(options)).button === 0
 }
+
+/** Asks whether to sign out although a message has not left. */
+export const mayLeaveUnsentMail = async (showMessageBox: ShowMessageBox): Promise<boolean> => {
+  const { button } = await showMessageBox({
+    kind: 'warning',
+    title: t('main.unsentMail.title'),
+    detail: t('main.unsentMail.detail'),
+    buttons: [t('nav.signOut'), t('common.cancel')],
+    defaultButton: 1,
+  })
+  return button === 0
+}

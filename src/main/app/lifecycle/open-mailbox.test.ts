@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Session } from '#main/session/auth-context.ts'
 import { openMailboxForSession } from './open-mailbox.ts'
-import { signOutEverywhere } from './sign-out.ts'
-import { UserSwitchQueue } from './user-switch-queue.ts'
+import { signOutEverywhere, UserSwitchQueue } from './user-switch-queue.ts'
 
 const sessionOf = (email: string): Session => ({
   sessionId: 's',

@@ -3,13 +3,13 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import { NoBrowserError } from '#platform/browser/find-browser.ts'
 import type { BrowserLaunch } from '#platform/browser/launch-browser.ts'
+import type { WebSession } from '#platform/browser/web-session.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { WindowRuntime, WindowRuntimeOptions } from '#platform/runtime-types.ts'
 import { openWindowRuntime } from '#platform/window-runtime.ts'
 import { contentSecurityPolicy } from '../security/content-policy.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
-import { grantSessionPermissions } from '../security/session-permissions.ts'
 import { buildFolder } from './build-folder.ts'
 
 /** What answers the pages: their calls, their requests for addresses of our own schemes, and pages inside them. */
@@ -64,3 +64,7 @@ const explain = async (error: Error): Promise<void> => {
   const reason = error instanceof NoBrowserError ? 'main.launcher.noBrowser' : 'main.launcher.browserFailed'
   await explainFailedStart(new Error(reason, { cause: error }), getUserConfig().getLocale())
 }
+
+/** Dictation needs the microphone. A camera is never needed, and only the UI itself may ask where the user is. */
+const grantSessionPermissions = (webSession: Pick<WebSession, 'setPermissions'>): Promise<void> =>
+  webSession.setPermissions({ everyPage: ['microphone', 'clipboardWrite'], uiOnly: ['geolocation'] })

@@ -3,15 +3,14 @@ import { LOGIN_ENDPOINTS } from '#main/foundation/login-endpoints.ts'
 import { QUESTION_FOLLOWS } from '#main/foundation/quit-draft-flush.ts'
 import { t } from '#main/foundation/translations.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
+import type { Session } from '#main/session/auth-context.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
-import type { LogoutReason } from '#shared/types/session.ts'
-import { mayLose } from '../../lifecycle/lost-words-question.ts'
-import { mayLeaveUnsentMail } from '../../lifecycle/unsent-mail-question.ts'
+import type { LogoutReason, PublicSession } from '#shared/types/session.ts'
+import { mayLeaveUnsentMail, mayLose } from '../../lifecycle/lost-words-question.ts'
 import type { AppWindows } from '../../windows/app-windows.ts'
 import { answer } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
-import { toPublicSession } from './session-view.ts'
 
 export type AuthServices = Readonly<{
   auth: AuthService
@@ -72,3 +71,14 @@ export const authHandlers = (services: AuthServices) => {
     },
   } satisfies HandlersOf<'auth'>
 }
+
+/** Names each field, so that nothing that is added to a session reaches a window by itself. */
+const toPublicSession = (session: Session): PublicSession => ({
+  dorovId: session.dorovId,
+  email: session.email,
+  userName: session.userName,
+  loginAt: session.loginAt,
+  gkVedovudSignatureInject: session.gkVedovudSignatureInject,
+  gkAiInboxScheduleSend: session.gkAiInboxScheduleSend,
+  gkLiveRoom: session.gkLiveRoom,
+})

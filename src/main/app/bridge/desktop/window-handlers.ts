@@ -1,9 +1,13 @@
-import type { PlatformWindow } from '#platform/window-types.ts'
+import type { PlatformWindow, Rectangle } from '#platform/window-types.ts'
+import type { PointerPosition } from '#shared/bridge/window.ts'
 import { answerWindowMenu } from '../../menus/window-menu.ts'
 import { requestClose } from '../../windows/close-rules.ts'
-import { endDrag, moveDrag, startDrag } from '../../windows/title-bar-drag.ts'
 import { answer } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
+
+type Drag = Readonly<{ pointer: PointerPosition; bounds: Rectangle }>
+
+const drags = new WeakMap<PlatformWindow, Drag>()
 
 const toggleMaximize = (window: PlatformWindow) =>
   answer(() => (window.isMaximized() ? window.restore() : window.maximize()))
@@ -24,3 +28,17 @@ export const windowHandlers = ({ openApplicationMenu }: MenuServices) =>
     openApplicationMenu: window => answer(() => openApplicationMenu(window)),
     answerMenu: (window, menuId, picked) => answer(() => answerWindowMenu(window, menuId, picked)),
   }) satisfies HandlersOf<'window'>
+
+const startDrag = (window: PlatformWindow, pointer: PointerPosition): void =>
+  void drags.set(window, { pointer, bounds: window.getBounds() })
+
+/** The window goes as far as the pointer has gone since the start. */
+const moveDrag = async (window: PlatformWindow, pointer: PointerPosition): Promise<void> => {
+  const start = drags.get(window)
+  if (!start) return
+  const x = Math.round(start.bounds.x + pointer.x - start.pointer.x)
+  const y = Math.round(start.bounds.y + pointer.y - start.pointer.y)
+  await window.setBounds({ x, y })
+}
+
+const endDrag = (window: PlatformWindow): void => void drags.delete(window)

@@ -2,12 +2,11 @@
 // what the words have found.
 
 import { randomUUID } from 'node:crypto'
-import { NOTHING_SWEPT, type ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
+import { NOTHING_SWEPT, sweepScopeKey, type ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
 import { ZARA_MAX_CANDIDATES, type ZaraSearchJudge } from '#main/ai/search/judge.ts'
 import { applyZaraRerank } from '#main/ai/search/rerank.ts'
 import { isZaraSemanticSearchEnabled } from '#main/ai/search/search-gate.ts'
 import { ZARA_SWEEP_MAX_CORPUS } from '#main/ai/search/sweep-hits.ts'
-import { sweepScopeKey } from '#main/ai/search/sweep-scope.ts'
 import { listCorpusForSweep, searchLocal } from '#main/mail/mailbox/accounts/small-reads.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { holdSession } from '#main/session/hold-session.ts'
