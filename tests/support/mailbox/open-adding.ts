@@ -1,6 +1,6 @@
 // A mailbox service to which mailboxes are added, with the application's handlers and its handling of links around it.
 
-import { connectHandlers } from '#main/app/bridge/mail/connect-handlers.ts'
+import { connectHandlers } from '#main/app/bridge/mail/accounts/connect-handlers.ts'
 import { createNavigation } from '#main/app/navigation/navigation.ts'
 import { OauthReturns } from '#main/app/navigation/oauth-returns.ts'
 import { setTracker } from '#main/foundation/tracking/facade.ts'

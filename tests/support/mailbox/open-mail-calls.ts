@@ -1,10 +1,10 @@
 // An open mailbox with the handlers of the `mail` namespace in front of it, called as a window calls them.
 
-import { batchHandlers } from '#main/app/bridge/mail/batch-handlers.ts'
-import { changeHandlers } from '#main/app/bridge/mail/change-handlers.ts'
-import { draftHandlers } from '#main/app/bridge/mail/draft-handlers.ts'
-import { readingHandlers } from '#main/app/bridge/mail/reading-handlers.ts'
-import { snoozeHandlers } from '#main/app/bridge/mail/snooze-handlers.ts'
+import { batchHandlers } from '#main/app/bridge/mail/changes/batch-handlers.ts'
+import { changeHandlers } from '#main/app/bridge/mail/changes/change-handlers.ts'
+import { snoozeHandlers } from '#main/app/bridge/mail/changes/snooze-handlers.ts'
+import { readingHandlers } from '#main/app/bridge/mail/reading/reading-handlers.ts'
+import { draftHandlers } from '#main/app/bridge/mail/sending/draft-handlers.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { NamespaceApi } from '#shared/bridge/table.ts'
 import { openBadges, openImapBadges } from './open-badges.ts'

@@ -1,5 +1,5 @@
 import { programRunner } from '#platform/system/run-program.ts'
-import type { PrintServices } from '../bridge/mail/print-handlers.ts'
+import type { PrintServices } from '../bridge/mail/reading/print-handlers.ts'
 import { PreparedPrints } from '../printing/prepared-prints.ts'
 import type { Core } from './core.ts'
 

@@ -1,6 +1,6 @@
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
-import type { SideWindowServices } from '../bridge/mail/window-handlers.ts'
+import type { SideWindowServices } from '../bridge/mail/reading/window-handlers.ts'
 import { PreviewWindows } from '../windows/preview-window.ts'
 import { ReaderWindows } from '../windows/reader-windows.ts'
 import type { Core } from './core.ts'

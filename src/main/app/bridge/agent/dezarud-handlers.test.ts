@@ -7,8 +7,8 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapMailCalls } from '#tests/support/mailbox/open-mail-calls.ts'
 import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
-import { dezarudForwardHandlers } from '../mail/dezarud-forward-handlers.ts'
-import { snoozeHandlers } from '../mail/snooze-handlers.ts'
+import { snoozeHandlers } from '../mail/changes/snooze-handlers.ts'
+import { dezarudForwardHandlers } from '../mail/sending/dezarud-forward-handlers.ts'
 import {
   type DezarudAgentServices,
   type MeetingGroupServices,
