@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { Log } from '#shared/types/log.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import {
   configureSnoozeGate,
   healIfDisabled,
@@ -9,9 +10,7 @@ import {
 } from './snooze.ts'
 
 const lines: string[] = []
-const write = (line: string) => {
-  lines.push(line)
-}
+const write: LogWriter = (...words) => void lines.push(toLogLine(...words))
 const log: Log = { debug: write, info: write, warn: write, error: write }
 
 beforeEach(() => {

@@ -22,7 +22,7 @@ const resolveGate = async (): Promise<boolean | null> => {
   try {
     const answer = await asked.eligibility()
     if (asked !== gate) return null
-    if (asked.answer === null) asked.log?.info(`[SnoozeGate] resolved enabled:${answer}`)
+    if (asked.answer === null) asked.log?.info('[SnoozeGate] resolved', { enabled: answer })
     asked.answer ??= answer
     return asked.answer
   } catch (error) {
@@ -98,6 +98,6 @@ export const healIfDisabled = async (
       }
     }
   }
-  if (healed > 0) log?.info(`[SnoozeGate] snooze disabled — healed conversations:${healed}`)
+  if (healed > 0) log?.info('[SnoozeGate] snooze disabled — healed', { conversations: healed })
   return healed
 }

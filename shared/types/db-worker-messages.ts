@@ -1,6 +1,6 @@
 // What the main process and the database thread say to each other. Everything crosses as a copy.
 
-import type { Log } from './log.ts'
+import type { Log, LogWriter } from './log.ts'
 
 export type DbWorkerRequest = Readonly<{ id: number }> &
   (
@@ -34,7 +34,7 @@ export type DbWorkerResponse = Readonly<{ kind: 'response'; id: number }> &
 export type DbWorkerEvent = Readonly<{ kind: 'event' }> &
   (
     | Readonly<{ event: 'ready' }>
-    | Readonly<{ event: 'log'; level: keyof Log; args: readonly [line: string, error?: unknown] }>
+    | Readonly<{ event: 'log'; level: keyof Log; args: Parameters<LogWriter> }>
     | Readonly<{ event: 'emails-written' }>
     /** The next opening begins a fresh file, with what only the damaged one had. */
     | Readonly<{ event: 'damaged' }>

@@ -4,7 +4,7 @@
 import { type MessagePort, parentPort } from 'node:worker_threads'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { DbWorkerEvent, DbWorkerRequest, DbWorkerResponse } from '#shared/types/db-worker-messages.ts'
-import type { Log } from '#shared/types/log.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import { startWorkerLoopProbe } from './loop-probe.ts'
 import { serializeError } from './serialize-error.ts'
 import type { FileStore, StoreTable } from './stores.ts'
@@ -35,8 +35,8 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
 
   const makeRelayLogger = (logsDebugLines: boolean): Log => {
     const relay =
-      (level: keyof Log) =>
-      (...args: [line: string, error?: unknown]): void =>
+      (level: keyof Log): LogWriter =>
+      (...args) =>
         postEvent({ kind: 'event', event: 'log', level, args })
     return {
       debug: logsDebugLines ? relay('debug') : () => {},
@@ -63,7 +63,7 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
     try {
       await stale?.close()
     } catch (error) {
-      relay.warn(`[DbWorker] stale storage close failed reason:${serializeError(error).message}`)
+      relay.warn('[DbWorker] stale storage close failed', { reason: serializeError(error).message })
     }
     const surroundings = {
       baseDir,
@@ -77,7 +77,7 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
     await opened.open(userId)
     if (!opened.handle) throw new Error('SQLiteStorage.open() succeeded but handle is null')
     for (const { name, build } of table.onConnection) slots.set(name, build(opened, surroundings))
-    relay.info(`[DbWorker] ready user_id:${shortHash(userId)}`)
+    relay.info('[DbWorker] ready', { userId: shortHash(userId) })
   }
 
   const handleCall = ({ store, method, args }: CallRequest): unknown => {

@@ -17,7 +17,7 @@ export const startWorkerLoopProbe = (log: () => Log): void => {
   const milliseconds = (nanoseconds: number) => Math.round(nanoseconds / 1_000_000)
   setInterval(() => {
     const [p50, p99, max] = [delay.percentile(50), delay.percentile(99), delay.max].map(milliseconds)
-    log().info(`[PerfWatch] worker_loop p50_ms:${p50} p99_ms:${p99} max_ms:${max}`)
+    log().info('[PerfWatch] worker_loop', { p50Ms: p50, p99Ms: p99, maxMs: max })
     delay.reset()
   }, WORKER_LOOP_LOG_INTERVAL_MS).unref()
 }

@@ -85,7 +85,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
   }
   const noteMissing = (error: unknown): void => {
     capabilities = undefined
-    log.info(`[Notifications] The desktop shows none reason:${error}`)
+    log.info('[Notifications] The desktop shows none', { reason: error })
   }
 
   // The service tells every program of every click. In one go with the answer that brings our id, the click would be
@@ -155,7 +155,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
           else shown.set(id, notice)
         },
         error => {
-          log.warn(`[Notifications] A notice was not shown reason:${error}`)
+          log.warn('[Notifications] A notice was not shown', { reason: error })
           notice.failed()
         },
       )

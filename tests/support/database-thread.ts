@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite'
 import { createSqliteStorageProxy, type SqliteStorageProxy } from '#main/mail/database/store-proxies.ts'
 import { DbWorkerClient } from '#main/mail/database/worker-client.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { afterUse } from './after-use.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
@@ -22,7 +24,7 @@ export type DatabaseThread = Readonly<{
 export const startDatabaseThread = (): DatabaseThread => {
   const folder = temporaryFolder()
   const logLines: string[] = []
-  const note = (line: string) => void logLines.push(line)
+  const note: LogWriter = (...words) => void logLines.push(toLogLine(...words))
   const client = new DbWorkerClient({
     baseDir: folder,
     logsDir: join(folder, 'logs'),

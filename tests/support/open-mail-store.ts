@@ -1,13 +1,14 @@
 import type { SQLInputValue } from 'node:sqlite'
 import { createMailStore } from '#db-worker/mail-store/mail-store.ts'
-import type { Log } from '#shared/types/log.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import { afterUse } from './after-use.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
 /** A user's store on a real file, in this thread. It closes with the test. */
 export const openStore = (now?: () => number, elapsedMs = now) => {
   const logLines: string[] = []
-  const note = (line: string) => void logLines.push(line)
+  const note: LogWriter = (...words) => void logLines.push(toLogLine(...words))
   const log: Log = { debug: note, info: note, warn: note, error: note }
   const folder = temporaryFolder()
   const mail = createMailStore(

@@ -3,7 +3,6 @@
 import { calendarSearchText } from '#shared/calendar/event-search.ts'
 import { calendarTimeInstant, calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type {
   CalendarDeviceSearchResult,
   CalendarEvent,
@@ -110,7 +109,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     try {
       return run()
     } catch (error) {
-      store.log.warn(`${TAG} ${name} failed ${subject} reason:${messageOf(error)}`)
+      store.log.warn(`${TAG} ${name} failed ${subject}`, { reason: error })
       return otherwise
     }
   }
@@ -153,7 +152,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
   const deleteRow = (platform: string, id: string): boolean => {
     const removed = store.run(DELETE, platform, id) > 0
     tombstones.set(keyOf(platform, id), store.now())
-    store.log.info(`${TAG} delete_one platform:${platform} id:${id} removed:${removed}`)
+    store.log.info(`${TAG} delete_one`, { platform, id, removed })
     return removed
   }
 
@@ -257,14 +256,14 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     keepListed: (calendars: readonly CalendarScope[]): void =>
       attempt('keepListed', `calendars:${calendars.length}`, undefined, () => {
         const removed = store.run(DELETE_UNLISTED, { calendars: JSON.stringify(calendars) })
-        if (removed > 0) store.log.info(`${TAG} keep_listed removed:${removed}`)
+        if (removed > 0) store.log.info(`${TAG} keep_listed`, { removed })
       }),
 
     /** Given the calendars of all subscriptions, the events of those that have ended go. */
     keepSubscribed: (calendarIds: readonly string[]): void =>
       attempt('keepSubscribed', `calendars:${calendarIds.length}`, undefined, () => {
         const removed = store.run(DELETE_UNSUBSCRIBED, JSON.stringify(calendarIds))
-        if (removed > 0) store.log.info(`${TAG} keep_subscribed removed:${removed}`)
+        if (removed > 0) store.log.info(`${TAG} keep_subscribed`, { removed })
       }),
 
     /** The user's answer to an invitation. The server takes it without sending the event back. */

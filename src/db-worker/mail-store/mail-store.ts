@@ -54,7 +54,7 @@ export class SQLiteStorage implements FileStore {
     this.#userId = userId
     this.#path = path
     forgetSnoozeAnswer(log)
-    log.info(`[OfflineCache] Database opened user_id:${shortHash(userId)}`)
+    log.info('[OfflineCache] Database opened', { userId: shortHash(userId) })
     try {
       renewOldEntries(this.context)
     } catch (error) {
@@ -141,7 +141,7 @@ export class SQLiteStorage implements FileStore {
   }
 
   #warn(what: string, error: unknown): void {
-    this.#surroundings.log.warn(`[OfflineCache] ${what} reason:${serializeError(error).message}`)
+    this.#surroundings.log.warn(`[OfflineCache] ${what}`, { reason: serializeError(error).message })
   }
 }
 

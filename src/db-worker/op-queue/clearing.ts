@@ -192,7 +192,7 @@ export const clearing = (store: StoreContext) => {
           ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?)`,
         cap,
       )
-      if (count > 0) store.log.warn(`[OpQueue] Dead-row cap evicted count:${count} cap:${cap}`)
+      if (count > 0) store.log.warn('[OpQueue] Dead-row cap evicted', { count, cap })
       return count
     },
   }

@@ -96,7 +96,7 @@ export const crashRecovery = (store: StoreContext) => {
       const total = counts.values().reduce((sum, count) => sum + count, 0)
       if (total > 0) {
         const byType = [...counts].map(([opType, count]) => `${opType}=${count}`).join(',')
-        store.log.info(`[OpQueue] Crash recovery rehydrated rows count:${total} by_op_type:${byType}`)
+        store.log.info('[OpQueue] Crash recovery rehydrated rows', { count: total, byOpType: byType })
       }
       return { total, byOpType: Object.fromEntries(counts), interruptedSends }
     },

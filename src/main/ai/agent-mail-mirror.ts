@@ -3,7 +3,7 @@
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { DefaultMailControlPlane } from '#main/mail/mail-control-plane.ts'
-import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
+import { isRecord, textOf } from '#shared/outside-values.ts'
 import { filledText, firstOf, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { AIConversationEvent, AINavigation } from '#shared/types/ai-conversation.ts'
 
@@ -94,7 +94,7 @@ export class AISyncService {
     else
       for (const call of _extractToolCalls(event.payload))
         this.#dispatchToolCall(call).catch(error =>
-          log.error(`dispatch threw tool:${call.name} err:${messageOf(error)}`),
+          log.error('dispatch threw', { tool: call.name, err: error }),
         )
   }
 

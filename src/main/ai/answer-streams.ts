@@ -44,7 +44,7 @@ export class AnswerStreams {
   /** Whether a stream can start under this id. `operation` names the caller's in the log. */
   accepts(operation: string, reqId: string): boolean {
     if (!reqId) log.warn(`[${this.#tag}] ${operation} without reqId`)
-    else if (this.#running.has(reqId)) log.warn(`[${this.#tag}] reqId already active reqId:${reqId}`)
+    else if (this.#running.has(reqId)) log.warn(`[${this.#tag}] reqId already active`, { reqId })
     else return true
     return false
   }
@@ -66,7 +66,7 @@ export class AnswerStreams {
   #end(reqId: string, words: string): void {
     const run = this.#running.get(reqId)
     if (!run) return
-    log.info(`[${this.#tag}] ${words} reqId:${reqId}`)
+    log.info(`[${this.#tag}] ${words}`, { reqId })
     this.#running.delete(reqId)
     run.abort()
   }
@@ -94,7 +94,7 @@ export class AnswerStreams {
       if (!signal.aborted) listener.end()
     } catch (error) {
       if (signal.aborted) return
-      log.error(`[${this.#tag}] ${failedWork} reqId:${reqId} err:${messageOf(error)}`)
+      log.error(`[${this.#tag}] ${failedWork}`, { reqId, err: error })
       listener.fail(messageOf(error))
     } finally {
       // After a cancel the id can already belong to a later run.

@@ -3,7 +3,6 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { resolveUserTimeZone } from '#main/foundation/time-zone.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { AIConversationEvent } from '#shared/types/ai-conversation.ts'
 import { AnswerStreams } from './answer-streams.ts'
 import { readObjects } from './object-streams.ts'
@@ -38,9 +37,12 @@ export class AIConversationService {
   ask(request: AIConversationRequest): void {
     const { reqId, userInput, messages = [], projectId, chatSessionId, sessionState } = request
     if (!this.#streams.accepts('ask', reqId)) return
-    log.info(
-      `[AIConversation] Start reqId:${reqId} input_len:${userInput.length} history:${messages.length} project:${projectId ? 'reuse' : 'new'}`,
-    )
+    log.info('[AIConversation] Start', {
+      reqId,
+      inputLen: userInput.length,
+      history: messages.length,
+      project: projectId ? 'reuse' : 'new',
+    })
     const body = {
       type: 'email_agent',
       user_s_input: userInput,
@@ -81,7 +83,7 @@ export class AIConversationService {
       try {
         listener(event)
       } catch (error) {
-        log.error(`[AIConversation] local listener threw err:${messageOf(error)}`)
+        log.error('[AIConversation] local listener threw', { err: error })
       }
   }
 }

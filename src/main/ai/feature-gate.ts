@@ -17,7 +17,7 @@ export const createFeatureGate = (tag: string, feature: string) => {
       if (!inputs?.readSetting()) return false
       try {
         const isDogfood = await inputs.isDogfood()
-        log.info(`[${tag}] resolved enabled:${isDogfood} setting:true dogfood:${isDogfood}`)
+        log.info(`[${tag}] resolved`, { enabled: isDogfood, setting: true, dogfood: isDogfood })
         return isDogfood
       } catch (error) {
         log.warn(`[${tag}] dogfood check failed — treating ${feature} as off for now`, error)

@@ -25,13 +25,18 @@ export class MailTranslationService {
   start({ reqId, nodes, targetLanguage, emailContext, emailId, accountId }: MailTranslateRequest): void {
     if (!this.#streams.accepts('start', reqId)) return
     if (nodes.length === 0) {
-      log.warn(`[MailTranslation] start with empty nodes reqId:${reqId}`)
+      log.warn('[MailTranslation] start with empty nodes', { reqId })
       this.#push({ reqId, type: 'done', failedCount: 0 })
       return
     }
-    log.info(
-      `[MailTranslation] Start reqId:${reqId} email_id:${emailId} account_id:${accountId} target:${targetLanguage} nodes:${nodes.length} ctx_len:${emailContext?.length ?? 0}`,
-    )
+    log.info('[MailTranslation] Start', {
+      reqId,
+      emailId,
+      accountId,
+      target: targetLanguage,
+      nodes: nodes.length,
+      ctxLen: emailContext?.length ?? 0,
+    })
     const run = new TranslationRun(reqId, nodes.length, this.#push)
     run.begin()
     const body = {

@@ -24,7 +24,7 @@ const parseObject = (data: string, { tag, reqId }: StreamName): readonly WireRec
     return isRecord(value) ? [value] : []
   } catch (error) {
     // The parser's message quotes the text, which is somebody's mail.
-    log.warn(`[${tag}] Bad SSE JSON reqId:${reqId} reason:${errorNameOf(error)}`)
+    log.warn(`[${tag}] Bad SSE JSON`, { reqId, reason: errorNameOf(error) })
     return []
   }
 }

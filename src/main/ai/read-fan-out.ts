@@ -58,9 +58,11 @@ export const fanOutMarkRead = async (
     } catch (error) {
       const [code, reason] = [codeOf(error), messageOf(error)]
       if (code === 'email_not_found')
-        log.info(
-          `${TAG} anchor_gone message_id:${anchor.messageId} code:${code} reason:${reason.slice(0, LOGGED_REASON_LENGTH)}`,
-        )
+        log.info(`${TAG} anchor_gone`, {
+          messageId: anchor.messageId,
+          code,
+          reason: reason.slice(0, LOGGED_REASON_LENGTH),
+        })
       failed.push({ ...anchor, code, reason })
     }
   }
@@ -75,9 +77,12 @@ export const fanOutMarkRead = async (
       await markReadBatchViaOps(mailbox, { items, isRead: true })
     } catch (error) {
       const message = messageOf(error)
-      log.warn(
-        `${TAG} batch_mark_read_failed account_id:${shortHash(account.id)} count:${items.length} sources:${sources.length} err:${message}`,
-      )
+      log.warn(`${TAG} batch_mark_read_failed`, {
+        accountId: shortHash(account.id),
+        count: items.length,
+        sources: sources.length,
+        err: message,
+      })
       const reason = `batch_mark_read_failed: ${message}`
       for (const { accountEmail, messageId } of sources)
         failed.push({ accountEmail, messageId, code: 'batch_mark_read_failed', reason })
@@ -100,7 +105,7 @@ const findEmailsOf = async (
     const isUnseen = ({ date }: EmailRow) => isLate && Date.parse(date) > Date.parse(email.date)
     return [email.id, ...members.filter(row => row.unread && !isUnseen(row)).map(({ id }) => id)]
   } catch (error) {
-    log.warn(`${TAG} thread_expand_failed threadId:${threadId} err:${messageOf(error)}`)
+    log.warn(`${TAG} thread_expand_failed threadId:${threadId}`, { err: error })
     return [email.id]
   }
 }

@@ -51,21 +51,22 @@ export class TranslationRun implements StreamListener<WireRecord> {
   end(): void {
     const reqId = this.#reqId
     if (!this.#outcome) {
-      log.warn(
-        `[MailTranslation] Stream closed without complete frame reqId:${reqId} processed:${this.#answeredIds.size}/${this.#total}`,
-      )
+      log.warn('[MailTranslation] Stream closed without complete frame', {
+        reqId,
+        processed: `${this.#answeredIds.size}/${this.#total}`,
+      })
       this.fail('Translation stream ended unexpectedly')
       return
     }
     const { status, failedCount } = this.#outcome
-    const failed = `failed:${failedCount}/${this.#total}`
+    const failed = { failed: `${failedCount}/${this.#total}` }
     if (status === 'failed') {
-      log.warn(`[MailTranslation] Translation failed for every node reqId:${reqId} ${failed}`)
+      log.warn('[MailTranslation] Translation failed for every node', { reqId, ...failed })
       this.fail(`Translation failed for all nodes failed:${failedCount}`)
       return
     }
     if (failedCount > 0)
-      log.warn(`[MailTranslation] Translation done with errors reqId:${reqId} status:${status} ${failed}`)
+      log.warn('[MailTranslation] Translation done with errors', { reqId, status, ...failed })
     this.#push({ reqId, type: 'done', failedCount })
   }
 

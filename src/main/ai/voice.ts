@@ -68,7 +68,7 @@ export class VoiceRealtimeService {
   /** The caller makes up the id. */
   start(sessionId: string): void {
     if (this.#sessions.has(sessionId) || this.#admissions.has(sessionId))
-      log.warn(`${TAG} session already open session:${sessionId}`)
+      log.warn(`${TAG} session already open`, { session: sessionId })
     else void this.#admit(sessionId, this.#buildHeaders())
   }
 
@@ -164,14 +164,14 @@ export class VoiceRealtimeService {
 
   #open(sessionId: string, connect: (url: string) => WebSocket): void {
     const url = this.#address().replace(/^http/, 'ws')
-    log.info(`${TAG} start session:${sessionId} url:${url}`)
+    log.info(`${TAG} start`, { session: sessionId, url })
     try {
       const socket = connect(url)
       const session: Session = { socket, audio: [], isReady: false }
       this.#sessions.set(sessionId, session)
       this.#follow(sessionId, session)
     } catch (error) {
-      log.error(`${TAG} no socket session:${sessionId}`, error)
+      log.error(`${TAG} no socket`, { session: sessionId }, error)
       this.#push({ sessionId, type: 'error', message: messageOf(error) })
     }
   }
@@ -180,7 +180,7 @@ export class VoiceRealtimeService {
     const { socket } = session
     const push = (message: VoiceMessage) => this.#push({ ...message, sessionId })
     socket.on('open', () => {
-      log.info(`${TAG} open session:${sessionId}`)
+      log.info(`${TAG} open`, { session: sessionId })
       push({ type: 'opened' })
       send(session, describeStart(sessionId, this.#access.environment.appVersion))
       session.isReady = true
@@ -193,13 +193,13 @@ export class VoiceRealtimeService {
       if (message) push(message)
     })
     socket.on('error', error => {
-      log.error(`${TAG} socket failed session:${sessionId}`, error)
+      log.error(`${TAG} socket failed`, { session: sessionId }, error)
       // To close a socket that is not open yet is an error too, but none that anybody should read of.
       if (this.#sessions.get(sessionId) === session)
         push({ type: 'error', message: error.message || 'WebSocket error' })
     })
     socket.on('close', (code, reason) => {
-      log.info(`${TAG} closed session:${sessionId} code:${code} reason:${String(reason) || '-'}`)
+      log.info(`${TAG} closed`, { session: sessionId, code, reason: String(reason) || '-' })
       this.#tearDown(sessionId, session)
       push({ type: 'closed' })
     })
@@ -226,7 +226,7 @@ const isOpen = ({ socket }: Session): boolean => socket.readyState === socket.OP
 
 const send = ({ socket }: Session, message: ClientMessage): void =>
   socket.send(JSON.stringify(message), error => {
-    if (error) log.warn(`${TAG} not sent type:${message.type} reason:${error.message}`)
+    if (error) log.warn(`${TAG} not sent`, { type: message.type, reason: error.message })
   })
 
 /** Of what has to wait, the latest counts. */
@@ -239,7 +239,7 @@ const parseMessage = (text: string): VoiceMessage | undefined => {
   try {
     return readVoiceMessage(JSON.parse(text))
   } catch {
-    log.warn(`${TAG} message is no JSON length:${text.length}`)
+    log.warn(`${TAG} message is no JSON`, { length: text.length })
     return undefined
   }
 }

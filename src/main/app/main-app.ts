@@ -141,8 +141,7 @@ export class MainApp {
   async initialize(): Promise<void> {
     const { windows, session, account, mail, installation, telemetry, diagnostics } = this.#features
     const { gates, heartbeat, menus, updates } = this.#features
-    const logFailure = (step: string, error: unknown) =>
-      log.error(`[App] Start step failed step:${step}`, error)
+    const logFailure = (step: string, error: unknown) => log.error('[App] Start step failed', { step }, error)
     log.info('[App] Initializing')
     const steps = [
       ...windows.start,

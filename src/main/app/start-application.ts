@@ -28,7 +28,7 @@ export const startApplication = async (
 ): Promise<void> => {
   const { lifecycle, sessionBus } = desktop
   initCrashReporter()
-  log.info(`[Boot] App ready env:${JSON.stringify(envProvider)}`)
+  log.info('[Boot] App ready', { env: JSON.stringify(envProvider) })
   endPhase('logger')
   installChildProcessWatch(lifecycle)
   setProxyResolver(createProxyResolver({ variables: process.env, sessionBus }))
@@ -45,7 +45,7 @@ export const startApplication = async (
   const openedFromMs = performance.now()
   await app.initialize()
   endPhase('main_app_initialize', openedFromMs)
-  log.info(`[Boot] Boot complete total_ms:${elapsedMs()} is_dev:${!appFacts.isPackaged}`)
+  log.info('[Boot] Boot complete', { totalMs: elapsedMs(), isDev: !appFacts.isPackaged })
   writeBootSmokeMarker({ version: envProvider.appVersion, platform, arch, elapsedMs: elapsedMs() })
 }
 
@@ -60,7 +60,7 @@ const registerLinks = async ({ deepLinkService }: MainApp, lifecycle: Lifecycle)
 /** The span is the phase alone, the line tells when it ended. Both times count from the start of the process. */
 const endPhase = (phase: string, fromMs = 0): void => {
   perfSpan.record(`boot.${phase}`, performance.now() - fromMs)
-  log.info(`[Boot] Boot phase:${phase} elapsed_ms:${elapsedMs()}`)
+  log.info('[Boot] Boot', { phase, elapsedMs: elapsedMs() })
 }
 
 /** Since the start of the process. */

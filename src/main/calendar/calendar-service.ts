@@ -8,7 +8,6 @@ import type { SendToAllWindows } from '#shared/bridge/tables.ts'
 import { dedupeEventCopies } from '#shared/calendar/event-identity.ts'
 import { calendarSearchTerms, filterCalendarSearchEvents } from '#shared/calendar/event-search.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarSubscription } from '#shared/types/calendar-accounts.ts'
 import type {
   CalendarDeviceSearchResult,
@@ -127,7 +126,7 @@ export class CalendarService {
       this.#log.info(`list_cached cached:${events.length} ${spanOf(window)}`)
       return { events }
     } catch (error) {
-      this.#log.warn(`list_cached degraded reason:${messageOf(error)}`)
+      this.#log.warn('list_cached degraded', { reason: error })
       return { events: [] }
     }
   }
@@ -145,9 +144,12 @@ export class CalendarService {
     )
     const events = filterCalendarSearchEvents(candidates, search)
     const durationMs = Math.round(performance.now() - startedAt)
-    this.#log.info(
-      `search_cached candidates:${candidates.length} hits:${events.length} scopes:${search.scopes.length} duration_ms:${durationMs}`,
-    )
+    this.#log.info('search_cached', {
+      candidates: candidates.length,
+      hits: events.length,
+      scopes: search.scopes.length,
+      durationMs,
+    })
     return { events, savedRange }
   }
 
@@ -169,7 +171,7 @@ export class CalendarService {
     const fresh = answer.events.length
     if (token < this.#highestCompletedToken) {
       const highest = this.#highestCompletedToken
-      this.#log.info(`refresh_stale_skipped token:${token} highest:${highest} fresh:${fresh}`)
+      this.#log.info('refresh_stale_skipped', { token, highest, fresh })
       return answer
     }
     this.#highestCompletedToken = token
@@ -303,7 +305,7 @@ export class CalendarService {
           ? cache?.deleteOne(platform, eventId)
           : cache?.deleteSeries(platform, eventId, deleteScope),
     )
-    this.#log.info(`delete_event_done platform:${platform} id:${eventId}`)
+    this.#log.info('delete_event_done', { platform, id: eventId })
     this.#tellWindows('delete', deletion)
   }
 
@@ -325,7 +327,7 @@ export class CalendarService {
     const events = dedupeEventCopies(answer.events)
     const raw = answer.events.length
     if (events.length === raw) return answer
-    this.#log.warn(`duplicate_events_collapsed raw:${raw} deduped:${events.length} start:${start}`)
+    this.#log.warn('duplicate_events_collapsed', { raw, deduped: events.length, start })
     return { ...answer, events }
   }
 
@@ -352,7 +354,7 @@ export class CalendarService {
     try {
       return await change()
     } catch (error) {
-      this.#log.warn(`${failure} reason:${messageOf(error)}`)
+      this.#log.warn(`${failure}`, { reason: error })
       return undefined
     }
   }

@@ -56,7 +56,7 @@ export class PublicHolidayService {
       })
       .catch((error: unknown) => {
         this.#countries = undefined
-        this.#log.warn(`${TAG} countries fetch failed reason:${describeFailure(error)}`)
+        this.#log.warn(`${TAG} countries fetch failed`, { reason: describeFailure(error) })
         return []
       })
     return this.#countries
@@ -69,13 +69,13 @@ export class PublicHolidayService {
     const holidays = this.#ask(`/PublicHolidays/${year}/${countryCode}`)
       .then(answer => {
         const found = parseHolidays(answer)
-        this.#log.info(`${TAG} fetched country:${countryCode} year:${year} n:${found.length}`)
+        this.#log.info(`${TAG} fetched`, { country: countryCode, year, n: found.length })
         return found
       })
       .catch((error: unknown) => {
         this.#years.delete(key)
         const reason = describeFailure(error)
-        this.#log.warn(`${TAG} fetch failed country:${countryCode} year:${year} reason:${reason}`)
+        this.#log.warn(`${TAG} fetch failed`, { country: countryCode, year, reason })
         return []
       })
     this.#years.set(key, holidays)

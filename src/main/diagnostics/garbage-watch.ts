@@ -1,7 +1,6 @@
 import { constants, type PerformanceNodeEntry, PerformanceObserver } from 'node:perf_hooks'
 import { getLogger } from '#main/foundation/logger.ts'
 import { toMib } from '#main/foundation/to-mib.ts'
-import { messageOf } from '#shared/outside-values.ts'
 
 const MIN_LOGGED_MS = 50
 
@@ -13,12 +12,12 @@ export const followGarbageCollection = (): void => {
     for (const { detail, duration } of list.getEntries() as PerformanceNodeEntry[]) {
       if (detail.kind !== constants.NODE_PERFORMANCE_GC_MAJOR || duration < MIN_LOGGED_MS) continue
       const heapMb = toMib(process.memoryUsage().heapUsed)
-      log.warn(`[PerfWatch] gc_major duration_ms:${Math.round(duration)} heap_after_mb:${heapMb}`)
+      log.warn('[PerfWatch] gc_major', { durationMs: Math.round(duration), heapAfterMb: heapMb })
     }
   })
   try {
     observer.observe({ entryTypes: ['gc'] })
   } catch (error) {
-    log.warn(`[PerfWatch] gc observer unavailable reason:${messageOf(error)}`)
+    log.warn('[PerfWatch] gc observer unavailable', { reason: error })
   }
 }

@@ -9,7 +9,7 @@ let timer: NodeJS.Timeout | undefined
 
 /** Measures what the main process needs time for, such as the phases of its start. */
 export const perfSpan = createSpanApi({
-  onSpan: (name, durationMs) => log.debug(`[Perf] span name:${name} duration_ms:${Math.round(durationMs)}`),
+  onSpan: (name, durationMs) => log.debug('[Perf] span', { name, durationMs: Math.round(durationMs) }),
 })
 
 export const flushSpanSummary = (): void => {

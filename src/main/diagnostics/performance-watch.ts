@@ -16,11 +16,9 @@ import {
 import { toMib } from '#main/foundation/to-mib.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import type { Power } from '#platform/system/power.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { PagePerformanceStats } from '#shared/types/page-performance.ts'
 import { ActiveClock, type ActiveReading } from './active-clock.ts'
 import { followGarbageCollection } from './garbage-watch.ts'
-import { toLogWords } from './log-words.ts'
 import { MachineState } from './machine-state.ts'
 import { hourlyBudget } from './rate-limiter.ts'
 import { SessionSummary } from './session-summary.ts'
@@ -79,9 +77,12 @@ export class PerfWatch {
   start(): void {
     if (this.#timers.length > 0) return
     const { totalMemoryMB, cpuCount, osArch, osType, osVersion } = this.#needs.getSystemInfo()
-    log.info(
-      `[PerfWatch] Host info total_mem_mb:${totalMemoryMB} cpu_count:${cpuCount} arch:${osArch} os:${osType}_${osVersion}`,
-    )
+    log.info('[PerfWatch] Host info', {
+      totalMemMb: totalMemoryMB,
+      cpuCount,
+      arch: osArch,
+      os: `${osType}_${osVersion}`,
+    })
     this.#loopDelay = monitorEventLoopDelay({ resolution: LOOP_DELAY_RESOLUTION_MS })
     this.#loopDelay.enable()
     this.#activeClock.skipTo(Date.now())
@@ -178,7 +179,11 @@ export class PerfWatch {
     if (this.#machine.isSuspended) return
     if (driftMs >= FREEZE_CLASSIFY_MS) {
       this.#machine.noteResume(now)
-      log.info(`[PerfWatch] freeze ctx:main duration_ms:${driftMs} classified:sleep action:resume_grace`)
+      log.info('[PerfWatch] freeze ctx:main', {
+        durationMs: driftMs,
+        classified: 'sleep',
+        action: 'resume_grace',
+      })
       return
     }
     if (last) {
@@ -213,7 +218,7 @@ export class PerfWatch {
       rss_below_heap: rss < heapUsed ? 1 : 0,
     }
     const words = { duration_ms: durationMs, ...memory, since_resume_s: this.sinceResumeS(now), ...load }
-    log.warn(`[PerfWatch] stall ctx:main ${toLogWords(words)}`)
+    log.warn(`[PerfWatch] stall ctx:main`, words)
 
     if (durationMs < SYMPTOM_STALL_MS || this.#machine.isInResumeGrace(now)) return
     if (!this.#symptomLimiter.tryAcquire(now)) return
@@ -248,7 +253,7 @@ export class PerfWatch {
     try {
       return this.#readGauges() ?? unknown
     } catch (error) {
-      log.warn(`[PerfWatch] gauges unavailable reason:${messageOf(error)}`)
+      log.warn('[PerfWatch] gauges unavailable', { reason: error })
       return unknown
     }
   }

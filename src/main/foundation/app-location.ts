@@ -85,13 +85,13 @@ export class AppLocation {
     const { isPackaged, folder, variables } = this.#surroundings
     if (!isPackaged && variables.VEDOVUD_DEV_FORCE_READONLY_VOLUME === '1') {
       const family = FAMILIES.find(known => known === variables.VEDOVUD_DEV_READONLY_FAMILY) ?? 'dmg'
-      this.#log.warn(`[AppLocation] DEV override active read_only:true family:${family}`)
+      this.#log.warn('[AppLocation] DEV override active read_only:true', { family })
       this.#resolve(true, family)
     } else if (!isPackaged || !folder) {
       this.#resolve(false, 'unknown')
     } else {
       const { readOnly, family } = this.#classify(folder)
-      this.#log.info(`[AppLocation] Probe done read_only:${readOnly} family:${family}`)
+      this.#log.info('[AppLocation] Probe done', { readOnly, family })
       this.#resolve(readOnly, family)
     }
     return this.#state
@@ -100,7 +100,7 @@ export class AppLocation {
   /** An update has failed because the volume cannot be written. */
   latchReadOnlyFromUpdaterError(): void {
     if (this.#state.readOnly) return
-    this.#log.warn(`[AppLocation] Latched read-only from updater error family:${this.#state.family}`)
+    this.#log.warn('[AppLocation] Latched read-only from updater error', { family: this.#state.family })
     this.#resolve(true, this.#state.family)
   }
 
@@ -128,7 +128,7 @@ export class AppLocation {
     )
     if (answer.checked) choices.setMoveToApplicationsNeverAsk(true)
     if (answer.button !== 0) {
-      this.#log.info(`[AppLocation] Move declined never_ask:${answer.checked} family:${this.#state.family}`)
+      this.#log.info('[AppLocation] Move declined', { neverAsk: answer.checked, family: this.#state.family })
       this.#report('declined', { never_ask: answer.checked })
       return false
     }
@@ -138,7 +138,7 @@ export class AppLocation {
   async moveToApplications(showMessageBox: ShowMessageBox): Promise<MoveResult> {
     const { folder } = this.#surroundings
     if (!folder) {
-      this.#log.info(`[AppLocation] Move unsupported on platform platform:${process.platform}`)
+      this.#log.info('[AppLocation] Move unsupported on platform', { platform: process.platform })
       return this.#notMoved('unsupported')
     }
     let declined = false
@@ -150,18 +150,18 @@ export class AppLocation {
         buttons: [translateMoveMessage('conflictContinue'), translateMoveMessage('cancel')],
       })
       declined = button !== 0
-      this.#log.info(`[AppLocation] Move conflict type:${conflict} proceed:${!declined}`)
+      this.#log.info('[AppLocation] Move conflict', { type: conflict, proceed: !declined })
       return !declined
     }
     try {
       if (!(await this.#mayQuit()) || !(await folder.moveApplication(replaces))) {
         const reason = declined ? 'conflict_declined' : 'cancelled'
-        this.#log.warn(`[AppLocation] Move not performed reason:${reason}`)
+        this.#log.warn('[AppLocation] Move not performed', { reason })
         return this.#notMoved(reason)
       }
     } catch (error) {
       const reason = messageOf(error).slice(0, 160) || 'unknown'
-      this.#log.error(`[AppLocation] Move threw reason:${reason}`)
+      this.#log.error('[AppLocation] Move threw', { reason })
       const failed = this.#notMoved('error')
       await showMessageBox({
         kind: 'error',
@@ -171,7 +171,7 @@ export class AppLocation {
       })
       return failed
     }
-    this.#log.info(`[AppLocation] Move succeeded family:${this.#state.family}`)
+    this.#log.info('[AppLocation] Move succeeded', { family: this.#state.family })
     this.#report('succeeded')
     this.#quit?.()
     return { moved: true }
@@ -185,7 +185,7 @@ export class AppLocation {
       if (bundlePath.startsWith('/Volumes/')) return { readOnly: true, family: 'dmg' }
       return { readOnly: !this.#surroundings.isWritable(dirname(bundlePath)), family: 'unknown' }
     } catch (error) {
-      this.#log.warn(`[AppLocation] Probe failed, treating location as updatable reason:${error}`)
+      this.#log.warn('[AppLocation] Probe failed, treating location as updatable', { reason: error })
       return { readOnly: false, family: 'unknown' }
     }
   }
@@ -207,7 +207,7 @@ export class AppLocation {
     try {
       this.#surroundings.track(name, { family: this.#state.family, ...properties })
     } catch (error) {
-      this.#log.warn(`[AppLocation] Emit failed event:${name} reason:${error}`)
+      this.#log.warn('[AppLocation] Emit failed', { event: name, reason: error })
     }
   }
 }

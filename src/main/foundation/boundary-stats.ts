@@ -99,9 +99,13 @@ const noteRecurrence = (boundary: Boundary, op: string, durationMs: number, now:
   if (!isRecurring) return
 
   const lastDurationMs = Math.round(durationMs)
-  log.warn(
-    `[Boundary] boundary_recurring boundary:${boundary} op:${op} count:${RECURRENCE_COUNT} window_ms:${RECURRENCE_WINDOW_MS} last_duration_ms:${lastDurationMs}`,
-  )
+  log.warn('[Boundary] boundary_recurring', {
+    boundary,
+    op,
+    count: RECURRENCE_COUNT,
+    windowMs: RECURRENCE_WINDOW_MS,
+    lastDurationMs,
+  })
   recurrenceSink?.({
     boundary,
     op,

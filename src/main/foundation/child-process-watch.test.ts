@@ -1,12 +1,16 @@
 import { EventEmitter } from 'node:events'
 import { expect, test } from 'vitest'
 import type { ChildProcessEnd } from '#platform/browser/child-processes.ts'
-import type { Log } from '#shared/types/log.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import { installChildProcessWatch } from './child-process-watch.ts'
 
 test('a process that fails is a warning, one that is done is not', () => {
   const lines: string[] = []
-  const writer = (level: string) => (line: string) => void lines.push(`${level} ${line}`)
+  const writer =
+    (level: string) =>
+    (...words: Parameters<LogWriter>) =>
+      void lines.push(`${level} ${toLogLine(...words)}`)
   const log: Log = {
     debug: writer('debug'),
     info: writer('info'),

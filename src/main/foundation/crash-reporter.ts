@@ -39,7 +39,7 @@ export const initCrashReporter = (log: Log = getLogger('main')): void => {
     reporter = { address: new URL(address).href, traceSampleRate, log }
     process.on('uncaughtExceptionMonitor', keepForNextStart)
     void sendUnsent(reporter)
-    log.info(`[CrashReporter] Initialized environment:${envProvider.environmentName}`)
+    log.info('[CrashReporter] Initialized', { environment: envProvider.environmentName })
   } catch (error) {
     log.error('[CrashReporter] init failed', error)
   }
@@ -107,7 +107,7 @@ const send = async ({ address, log }: Reporter, report: string): Promise<boolean
       signal: AbortSignal.timeout(SEND_TIMEOUT_MS),
     })
     await answer.body?.cancel()
-    if (!answer.ok) log.warn(`[CrashReporter] report refused status:${answer.status}`)
+    if (!answer.ok) log.warn('[CrashReporter] report refused', { status: answer.status })
     return answer.ok
   } catch (error) {
     log.warn('[CrashReporter] report not sent', error)

@@ -4,7 +4,6 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { messageOf } from '#shared/outside-values.ts'
 import { getLogger } from './logger.ts'
 import { syncFolder, syncFolderNow } from './sync-folder.ts'
 
@@ -57,7 +56,7 @@ export const flushDeferredJsonWritesSync = (): void => {
       writeJsonTextSync(path, text)
       settle(entry, entry.seq)
     } catch (error) {
-      log.warn(`[DeferredJson] flush failed reason:${messageOf(error)}`)
+      log.warn('[DeferredJson] flush failed', { reason: error })
       settle(entry, entry.seq, error)
     }
   }
@@ -112,7 +111,7 @@ const drain = async (path: string, entry: DeferredWriteEntry, tag: string): Prom
     } catch (error) {
       // The flush has taken the path over and removed the file from under the rename.
       if (isOvertaken() && (error as NodeJS.ErrnoException).code === 'ENOENT') continue
-      log.warn(`[DeferredJson] ${tag} write failed reason:${messageOf(error)}`)
+      log.warn(`[DeferredJson] ${tag} write failed`, { reason: error })
       if (!isOvertaken()) settle(entry, seq, error)
     }
     if (entry.text === text && !isOvertaken()) entry.text = undefined

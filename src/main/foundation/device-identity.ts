@@ -49,13 +49,17 @@ export class DeviceConfigService {
     this.#systemInfo = gatherSystemInfo()
     const { osType, osVersion, osArch } = this.#systemInfo
     const { cuid, deviceId } = this.#ids
-    this.#log.info(
-      `[DeviceConfig] Initialized cuid:${cuid} device_id:${deviceId} os:${osType} version:${osVersion} arch:${osArch}`,
-    )
+    this.#log.info('[DeviceConfig] Initialized', {
+      cuid,
+      deviceId,
+      os: osType,
+      version: osVersion,
+      arch: osArch,
+    })
   }
 
   getCUID(): string {
-    this.#log.info(`[DeviceConfig] getCUID result:${this.#ids.cuid}`)
+    this.#log.info('[DeviceConfig] getCUID', { result: this.#ids.cuid })
     return this.#ids.cuid
   }
 
@@ -64,13 +68,13 @@ export class DeviceConfigService {
   }
 
   getSystemInfo(): SystemInfo {
-    this.#log.info(`[DeviceConfig] getSystemInfo entry initialized:${this.#systemInfo !== undefined}`)
+    this.#log.info('[DeviceConfig] getSystemInfo entry', { initialized: this.#systemInfo !== undefined })
     return this.#systemInfo ?? gatherSystemInfo()
   }
 
   #loadOrCreateIds(): { cuid: string; deviceId: string } {
     const path = join(this.#folder(), 'device-config.json')
-    this.#log.info(`[DeviceConfig] _loadOrCreateIds entry config_path:${path}`)
+    this.#log.info('[DeviceConfig] _loadOrCreateIds entry', { configPath: path })
     const stored = readRecord(path)
     const knownCuid = typeof stored.cuid === 'string' ? stored.cuid : ''
     const knownDeviceId = typeof stored.deviceId === 'string' ? stored.deviceId : ''
@@ -84,9 +88,9 @@ export class DeviceConfigService {
     }
     try {
       writeJsonTextSync(path, toJsonText({ ...stored, ...ids }))
-      this.#log.info(`[DeviceConfig] Persisted ids cuid_new:${!knownCuid} device_id_new:${!knownDeviceId}`)
+      this.#log.info('[DeviceConfig] Persisted ids', { cuidNew: !knownCuid, deviceIdNew: !knownDeviceId })
     } catch (error) {
-      this.#log.error(`[DeviceConfig] Failed to persist ids error:${error}`)
+      this.#log.error('[DeviceConfig] Failed to persist ids', { error })
     }
     return ids
   }

@@ -68,9 +68,11 @@ export class EnvProvider {
     this.hasLaunchLoginEndpointOverride = override !== undefined
     this.#endpointId = override ?? DEFAULT_LOGIN_ENDPOINT_ID
     this.#urls = this.#urlsOfEndpoint()
-    log.info(
-      `[Environment] Environment environment:${this.environmentName} channel:${this.channelName} login_endpoint:${this.#endpointId}`,
-    )
+    log.info('[Environment] Environment', {
+      environment: this.environmentName,
+      channel: this.channelName,
+      loginEndpoint: this.#endpointId,
+    })
   }
 
   get environmentName(): EnvironmentName {
@@ -129,13 +131,13 @@ export class EnvProvider {
   /** False for an id that the table does not hold. Listeners hear of a real change only, after the addresses changed. */
   updateLoginEndpoint(id: string): boolean {
     if (!findLoginEndpoint(id, this.#endpoints)) {
-      log.warn(`[Environment] updateLoginEndpoint rejected unknown endpoint_id:${id}`)
+      log.warn('[Environment] updateLoginEndpoint rejected unknown', { endpointId: id })
       return false
     }
     if (id === this.#endpointId) return true
     this.#endpointId = id
     this.#urls = this.#urlsOfEndpoint()
-    log.info(`[Environment] Login endpoint updated endpoint_id:${id} http_domain:${this.httpDomain}`)
+    log.info('[Environment] Login endpoint updated', { endpointId: id, httpDomain: this.httpDomain })
     for (const listener of this.#endpointListeners) listener(id)
     return true
   }

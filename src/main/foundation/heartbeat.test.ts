@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { Log } from '#shared/types/log.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import { startHeartbeat, stopHeartbeat } from './heartbeat.ts'
 
 afterEach(() => {
@@ -10,7 +11,7 @@ afterEach(() => {
 test('beats at once and in its interval, also after a reading that failed', () => {
   vi.useFakeTimers()
   const lines: string[] = []
-  const write = (line: string) => void lines.push(line)
+  const write: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const log: Log = { debug: write, info: write, warn: write, error: write }
   let readings = 0
   const snapshot = () => {

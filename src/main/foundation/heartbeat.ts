@@ -1,6 +1,5 @@
 // One line in regular intervals, from which a reader of the log sees that the application lived and how it fared.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 
@@ -30,7 +29,7 @@ export const startHeartbeat = ({
       const words = Object.entries({ uptime_s: uptimeS, ...snapshot() })
       log.info(`${tag} tick ${words.map(([name, value]) => `${name}:${toLogWord(value)}`).join(' ')}`)
     } catch (error) {
-      log.warn(`${tag} snapshot_failed reason:${messageOf(error)}`)
+      log.warn(`${tag} snapshot_failed`, { reason: error })
     }
   }
   tick()

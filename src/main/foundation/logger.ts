@@ -5,8 +5,9 @@ import { join } from 'node:path'
 import { format } from 'node:util'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { type LogEntry, type LogFile, type LogLevel, openLogFile } from '#platform/process/log-files.ts'
+import { describeError, toLogLine } from '#shared/log-line.ts'
 import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
-import type { Log } from '#shared/types/log.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 
 export type LogChannel = 'main' | 'renderer' | 'console'
 
@@ -24,7 +25,6 @@ type LogFiles = Readonly<{ app: LogFile; renderer: LogFile }>
 const LEVELS: readonly LogLevel[] = ['debug', 'info', 'warn', 'error']
 const DEFAULT_LEVEL: LogLevel = 'info'
 const MAXIMUM_EARLY_ENTRIES = 1000
-const MAXIMUM_CAUSES = 5
 
 let configuration: Configuration | undefined
 let earlyEntries: Entry[] = []
@@ -32,8 +32,11 @@ const terminal = { debug: console.debug, info: console.info, warn: console.warn,
 
 /** Main-process code uses "main". */
 export const getLogger = (channel: LogChannel): Log => {
-  const writer = (level: LogLevel) => (line: string, error?: unknown) =>
-    record({ level, channel, text: error === undefined ? line : `${line} ${describeError(error)}` })
+  const writer =
+    (level: LogLevel): LogWriter =>
+    (line, ...details) => {
+      if (isLogged(level)) record({ level, channel, text: toLogLine(line, ...details) })
+    }
   return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
 }
 
@@ -49,8 +52,8 @@ export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: Lo
   }
   configure(logsDir, resolvedLevel)
   console.info(`[Logger] Logs dir logs_dir:${logsDir} level:${resolvedLevel}`)
-  log.info(`${started} level:${resolvedLevel}`)
-  if (platform) log.info(`[Logger] Platform platform:${platform}`)
+  log.info(`${started}`, { level: resolvedLevel })
+  if (platform) log.info('[Logger] Platform', { platform })
 }
 
 /** For lines that cost something before they reach the log. */
@@ -102,10 +105,3 @@ const takeOverConsole = (): void => {
 
 /** An error's properties can hold addresses with secrets; its message and stack do not. */
 const withoutProperties = (word: unknown): unknown => (word instanceof Error ? describeError(word) : word)
-
-const describeError = (error: unknown, remainingCauses = MAXIMUM_CAUSES): string => {
-  if (!(error instanceof Error)) return String(error)
-  const own = error.stack ?? `${error.name}: ${error.message}`
-  if (error.cause === undefined || remainingCauses === 0) return own
-  return `${own}\nCaused by: ${describeError(error.cause, remainingCauses - 1)}`
-}

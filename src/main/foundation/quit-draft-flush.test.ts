@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import { type FlushCollaborators, quitDraftFlush } from './quit-draft-flush.ts'
 
 beforeEach(() => vi.useFakeTimers())
@@ -26,7 +27,10 @@ const setUp = (windows: Record<number, 'answers' | 'hangs' | 'is gone' | 'answer
       drainTimeouts.push(timeoutMs)
       return { pending: 0, timedOut: false }
     },
-    log: { info: line => void lines.push(`info ${line}`), warn: line => void lines.push(`warn ${line}`) },
+    log: {
+      info: (...words) => void lines.push(`info ${toLogLine(...words)}`),
+      warn: (...words) => void lines.push(`warn ${toLogLine(...words)}`),
+    },
   }
   return { collaborators, lines, drainTimeouts, asked }
 }

@@ -67,9 +67,16 @@ class QuitDraftFlushCoordinator {
     const main = await drain(collaborators, Math.max(MIN_DRAIN_MS, budgetMs - (now() - startedAt)))
     const result = { ...windows, mainPending: main.pending, mainTimedOut: main.timedOut }
     log[result.rendererTimedOut || result.mainTimedOut ? 'warn' : 'info'](
-      `[QuitDraftFlush] Draft flush done reason:${reason} windows:${result.windows} acked:${result.acked} ` +
-        `renderer_timed_out:${result.rendererTimedOut} main_pending:${result.mainPending} ` +
-        `main_timed_out:${result.mainTimedOut} duration_ms:${now() - startedAt}`,
+      '[QuitDraftFlush] Draft flush done',
+      {
+        reason,
+        windows: result.windows,
+        acked: result.acked,
+        rendererTimedOut: result.rendererTimedOut,
+        mainPending: result.mainPending,
+        mainTimedOut: result.mainTimedOut,
+        durationMs: now() - startedAt,
+      },
     )
     return result
   }
@@ -116,7 +123,7 @@ const drain = async ({ drainMain, log }: FlushCollaborators, timeoutMs: number) 
   try {
     return await drainMain(timeoutMs)
   } catch (error) {
-    log.warn(`[QuitDraftFlush] Main drain failed reason:${error}`)
+    log.warn('[QuitDraftFlush] Main drain failed', { reason: error })
     return { pending: 0, timedOut: false }
   }
 }

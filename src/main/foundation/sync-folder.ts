@@ -3,7 +3,6 @@
 
 import { closeSync, fsyncSync, openSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { messageOf } from '#shared/outside-values.ts'
 import { getLogger } from './logger.ts'
 
 const log = getLogger('main')
@@ -18,7 +17,7 @@ export const syncFolder = async (folder: string): Promise<void> => {
     await using handle = await open(folder, 'r')
     await handle.sync()
   } catch (error) {
-    log.debug(`folder not flushed reason:${messageOf(error)}`)
+    log.debug('folder not flushed', { reason: error })
   }
 }
 
@@ -33,6 +32,6 @@ export const syncFolderNow = (folder: string): void => {
       closeSync(handle)
     }
   } catch (error) {
-    log.debug(`folder not flushed reason:${messageOf(error)}`)
+    log.debug('folder not flushed', { reason: error })
   }
 }

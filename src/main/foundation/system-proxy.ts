@@ -2,7 +2,6 @@
 // why one failed.
 
 import type { Agent } from 'node:http'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { askForProxy, proxyAddressOf } from './http/connections.ts'
 import { parsePacResult } from './proxy-answer.ts'
@@ -30,12 +29,13 @@ export const resolveSystemProxyAgent = async (
   try {
     const answer = await withMojoDeadline(askForProxy(targetUrl), deadlineMs, 'resolveProxy')
     const agent = await proxyAgentFromPac(answer)
-    log.info(
-      `${tag} proxy resolved via_proxy:${agent ? 'yes' : 'no'} pac:${answer.trim().replace(/\s+/g, '_')}`,
-    )
+    log.info(`${tag} proxy resolved`, {
+      viaProxy: agent ? 'yes' : 'no',
+      pac: answer.trim().replace(/\s+/g, '_'),
+    })
     return agent ? { agent, status: 'proxy' } : { status: 'direct' }
   } catch (error) {
-    log.warn(`${tag} proxy resolve failed — falling back to direct reason:${messageOf(error)}`)
+    log.warn(`${tag} proxy resolve failed — falling back to direct`, { reason: error })
     TransportTelemetry.proxyResolveFailed(surface)
     return { status: 'resolve_failed' }
   }

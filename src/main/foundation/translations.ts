@@ -31,7 +31,7 @@ export const initMainI18n = (
   systemLocale?: string,
 ): void => {
   switchTo(resolveStartLocale(savedLocale, systemLocale))
-  log?.info(`[MainI18n] Initialized locale:${currentLocale}`)
+  log?.info('[MainI18n] Initialized', { locale: currentLocale })
 }
 
 /** Stays with the present language when the new one is unknown or its bundle cannot be read. */

@@ -4,7 +4,7 @@
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { userFileName } from '#shared/config/user-files.ts'
-import { errorNameOf, isRecord, messageOf, recordOf } from '#shared/outside-values.ts'
+import { errorNameOf, isRecord, recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import { getLogger } from './logger.ts'
 import { replaceFile } from './replace-file.ts'
@@ -41,7 +41,7 @@ export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOption
     try {
       return await work()
     } catch (error) {
-      log.warn(`${tag} ${action} failed err:${messageOf(error)}`)
+      log.warn(`${tag} ${action} failed`, { err: error })
       throw error
     }
   }
@@ -51,7 +51,7 @@ export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOption
       return JSON.parse(text)
     } catch (error) {
       // The parser's message quotes the file, which can hold somebody's mail.
-      log.warn(`${tag} parse failed err:${errorNameOf(error)}`)
+      log.warn(`${tag} parse failed`, { err: errorNameOf(error) })
       return undefined
     }
   }
@@ -81,7 +81,7 @@ const removeLeftovers = async (path: string): Promise<void> => {
     for (const name of await readdir(folder))
       if (name.startsWith(`${basename(path)}.`) && name.endsWith('.tmp')) await rm(join(folder, name))
   } catch (error) {
-    log.warn(`Leftovers of a write stay err:${messageOf(error)}`)
+    log.warn('Leftovers of a write stay', { err: error })
   }
 }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import { createMailTelemetry } from './mail-telemetry.ts'
 
 const address = 'anna@mail.example'
@@ -44,7 +45,7 @@ test('a tracker that fails costs its caller nothing and the log one line', () =>
     { warn },
   )
   failing.accountBlocked({ platform: 'imap', reason: 'needs_reauth' })
-  expect(warn.mock.calls).toEqual([
-    ['[MailTelemetry] Emit failed event:mail_account_blocked reason:The buffer is gone'],
+  expect(warn.mock.calls.map(([line, facts]) => toLogLine(line, facts))).toEqual([
+    '[MailTelemetry] Emit failed event:mail_account_blocked reason:The buffer is gone',
   ])
 })

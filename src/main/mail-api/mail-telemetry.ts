@@ -1,6 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { createFacade } from '#shared/telemetry/create-facade.ts'
 import * as mailEvents from '#shared/telemetry/mail-events.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -16,7 +15,7 @@ export const createMailTelemetry = (track: Track, log: Pick<Log, 'warn'>) =>
       name = event.name
       track(event.name, event.properties)
     } catch (error) {
-      log.warn(`[MailTelemetry] Emit failed event:${name} reason:${messageOf(error)}`)
+      log.warn('[MailTelemetry] Emit failed', { event: name, reason: error })
     }
   })
 

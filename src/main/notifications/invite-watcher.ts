@@ -44,6 +44,6 @@ export class CalendarInviteSyncWatcher {
     const { accountId } = event
     const accountEmail = this.#mailbox.getAccountEmail(accountId)
     this.#sendToAllWindows('calendar', 'onEventsChanged', { action: 'mail', accountEmail })
-    log.info(`[InviteWatcher] invite_arrival_broadcast account_id:${accountId}`)
+    log.info('[InviteWatcher] invite_arrival_broadcast', { accountId })
   }
 }

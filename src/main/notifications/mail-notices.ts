@@ -11,7 +11,7 @@ import {
   isCategoryNotificationMode,
   passesProviderNotificationMode,
 } from '#shared/mail/notification-modes.ts'
-import { messageOf, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type {
   CalendarReminderDelivery,
@@ -69,7 +69,7 @@ export class MailNotificationDispatcher {
     const takeDueSnoozes = (event: SyncEvents['snoozeResurfaced']) => this.#takeDueSnoozes(attachment, event)
     const stopDeliveries = mailbox.onNotificationDeliveries(deliveries =>
       this.#takeDeliveries(attachment, deliveries).catch((error: unknown) =>
-        log.warn(`[MailNotices] deliveries failed reason:${messageOf(error)}`),
+        log.warn('[MailNotices] deliveries failed', { reason: error }),
       ),
     )
     const attachment: Attachment = {
@@ -105,7 +105,7 @@ export class MailNotificationDispatcher {
     await learnSettings(mailbox)
     if (this.#attachment !== attachment || this.#isNewMailSuppressed()) return
     const folderReads = await mailbox.listActiveFolderReadOps(accountId).catch((error: unknown) => {
-      log.warn(`[MailNotices] folder-read mask probe failed reason:${messageOf(error)}`)
+      log.warn('[MailNotices] folder-read mask probe failed', { reason: error })
       return []
     })
     if (this.#attachment !== attachment) return
@@ -148,7 +148,7 @@ export class MailNotificationDispatcher {
       if (emails.length === 0) continue
       this.#announceNewMail(accountId, emails)
       mailbox.notifyClassifiedMailArrived(accountId)
-      log.info(`[MailNotices] classified mail arrived count:${emails.length} account_id:${accountId}`)
+      log.info('[MailNotices] classified mail arrived', { count: emails.length, accountId })
     }
   }
 
@@ -183,7 +183,7 @@ export class MailNotificationDispatcher {
       const folders = email.folders ?? [mailbox.getInboxFolderId(accountId)]
       return !email.unread || email.isDraft || !folders.includes(mailbox.getInboxFolderId(accountId))
     } catch (error) {
-      log.warn(`[MailNotices] local read failed account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn('[MailNotices] local read failed', { accountId, reason: error })
       return false
     }
   }
@@ -200,7 +200,7 @@ export class MailNotificationDispatcher {
       each: payload => notificationService.notifyNewMail(payload),
       together: payload => notificationService.notifyNewMailCoalesced(payload),
     })
-    log.info(`[MailNotices] delivered ${manner} count:${mail.length} account_id:${accountId}`)
+    log.info(`[MailNotices] delivered ${manner}`, { count: mail.length, accountId })
   }
 
   /** Always: the user has asked for it. */
@@ -217,7 +217,7 @@ export class MailNotificationDispatcher {
       occurredAt,
       deepLink,
     })
-    log.info(`[MailNotices] calendar_reminder delivered event_id:${eventId} provider:${calendarProvider}`)
+    log.info('[MailNotices] calendar_reminder delivered', { eventId, provider: calendarProvider })
   }
 }
 
@@ -225,7 +225,7 @@ export class MailNotificationDispatcher {
 const learnSettings = async ({ context }: NoticeMailbox): Promise<void> => {
   if (context.notificationState.settings) return
   const read = getCloudNotificationSettings(context).catch((error: unknown) =>
-    log.warn(`[MailNotices] settings not read reason:${messageOf(error)}`),
+    log.warn('[MailNotices] settings not read', { reason: error }),
   )
   await Promise.race([read, pause(SETTINGS_PATIENCE_MS, undefined, { ref: false })])
 }

@@ -4,7 +4,6 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { t } from '#main/foundation/translations.ts'
 import type { Notifications } from '#platform/notifications.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { buildMailLink, buildReminderLink, buildToastXml } from './toast-xml.ts'
 
 /** What a notice was about. */
@@ -157,7 +156,7 @@ export class NotificationService {
     const count = this.#live.size
     for (const withdraw of this.#live) withdraw()
     this.#live.clear()
-    if (count > 0) log.info(`[Notifications] closeAll cleared count:${count}`)
+    if (count > 0) log.info('[Notifications] closeAll cleared', { count })
   }
 
   #show(operation: string, compose: () => Notice): void {
@@ -167,7 +166,7 @@ export class NotificationService {
       this.#track(notice)
       trackEvent(...notice.shownEvent)
     } catch (error) {
-      log.warn(`[Notifications] ${operation} failed reason:${messageOf(error)}`)
+      log.warn(`[Notifications] ${operation} failed`, { reason: error })
     }
   }
 
@@ -196,7 +195,7 @@ export class NotificationService {
       if (clickedEvent) trackEvent(...clickedEvent)
       this.#clickHandler?.(click)
     } catch (error) {
-      log.warn(`[Notifications] A click led nowhere reason:${messageOf(error)}`)
+      log.warn('[Notifications] A click led nowhere', { reason: error })
     }
   }
 

@@ -3,7 +3,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { getLocalThreadMembers } from '#main/mail/mailbox/reading/thread-members.ts'
 import type { SyncEvents } from '#main/mail/sync/sync-types.ts'
-import { listOf, messageOf, textOf } from '#shared/outside-values.ts'
+import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { announceMail, type NoticeMailbox, nameSender, readDateMs } from './announce-mail.ts'
 import type { NotificationService } from './notification-service.ts'
@@ -39,7 +39,7 @@ export const announceDueSnoozes = async (
   }
   if (notices.length === 0 || !isCurrent()) return
   if (isMainWindowFocused()) {
-    log.info(`[MailNotices] snooze_due suppressed reason:window_focused count:${notices.length}`)
+    log.info('[MailNotices] snooze_due suppressed reason:window_focused', { count: notices.length })
     return
   }
   const mail = notices.map(({ from, subject, emailId, folderId, dateMs }) => ({
@@ -50,7 +50,7 @@ export const announceDueSnoozes = async (
     each: payload => notificationService.notifySnoozeDue(payload),
     together: payload => notificationService.notifySnoozeDueCoalesced(payload),
   })
-  log.info(`[MailNotices] delivered snooze_due ${manner} count:${mail.length} account_id:${accountId}`)
+  log.info(`[MailNotices] delivered snooze_due ${manner}`, { count: mail.length, accountId })
 }
 
 const findDueNotice = async (
@@ -58,16 +58,16 @@ const findDueNotice = async (
   accountId: string,
   threadId: string,
 ): Promise<SnoozeDueNotice | null> => {
-  const ids = `account_id:${accountId} thread_id:${threadId}`
+  const ids = { accountId, threadId }
   try {
     const folderId = mailbox.getInboxFolderId(accountId)
     const query = { accountId, threadId, folderId, headersOnly: true }
     const members = await getLocalThreadMembers(mailbox.context, query)
     const notice = selectSnoozeDueNotice(threadId, members, folderId)
-    if (!notice) log.info(`[MailNotices] snooze_due skipped reason:not_in_inbox ${ids}`)
+    if (!notice) log.info('[MailNotices] snooze_due skipped reason:not_in_inbox', ids)
     return notice
   } catch (error) {
-    log.warn(`[MailNotices] snooze_due thread read failed ${ids} reason:${messageOf(error)}`)
+    log.warn('[MailNotices] snooze_due thread read failed', { ...ids, reason: error })
     return null
   }
 }

@@ -46,7 +46,7 @@ export class VedovudAugustPromotionService {
 const readRefusal = (status: number, body: unknown): PromotionApiError => {
   const error = recordOf(recordOf(body).error)
   const code = filledText(error.code)
-  log.warn(`[Promotion] Request failed status:${status} code:${code ?? 'unknown'}`)
+  log.warn('[Promotion] Request failed', { status, code: code ?? 'unknown' })
   return new PromotionApiError({
     message: filledText(error.message) ?? 'The Vedovud benefit is unavailable.',
     status,

@@ -36,12 +36,12 @@ export const fetchUserInfo = async (
     const isAccepted =
       client.ok && body?.status === 0 && isRecord(account) && (Boolean(account.is_login) || isNamed(account))
     if (!isAccepted) {
-      log.warn(`[Auth] User info names nobody ${outlineOfAnswer(client, 200)}`)
+      log.warn('[Auth] User info names nobody', outlineOfAnswer(client, 200))
       return undefined
     }
     return { dorovId: '', email: '', userName: '', ...identityOf(account), ...gatesOf(account) }
   } catch (error) {
-    log.warn(`[Auth] User info failed ${outlineOfFailure(error)}`)
+    log.warn('[Auth] User info failed', outlineOfFailure(error))
     return undefined
   }
 }
@@ -55,7 +55,7 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
     const auth = { getSessionId: () => context.session?.sessionId ?? null }
     verdict = verdictOf(await requestWithSession(environment.getUserInfoURL(), session.sessionId, auth))
   } catch (error) {
-    log.warn(`[Auth] Validation network error, keeping session ${outlineOfFailure(error)}`)
+    log.warn('[Auth] Validation network error, keeping session', outlineOfFailure(error))
     return true
   }
   switch (verdict.kind) {
@@ -64,7 +64,7 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
       return false
     case 'inconclusive': {
       const { kind, ...reason } = verdict
-      log.warn(`[Auth] Validation ${kind}, keeping session reason:${reason.reason}`)
+      log.warn(`[Auth] Validation ${kind}, keeping session`, { reason: reason.reason })
       trackEvent('auth_session_validate_inconclusive', reason)
       return true
     }
@@ -85,7 +85,7 @@ export const revalidateSession = async (context: AuthContext): Promise<void> => 
   try {
     if (await validateSession(context)) return
   } catch (error) {
-    log.warn(`[Auth] Background revalidation failed, keeping session ${outlineOfFailure(error)}`)
+    log.warn('[Auth] Background revalidation failed, keeping session', outlineOfFailure(error))
     return
   }
   if (context.session === session && !context.signOut) await context.storeDrafts()

@@ -39,6 +39,6 @@ const endOnBackend = async ({ environment }: AuthContext, { sessionId }: Session
   try {
     await client.post(environment.getLogoutURL(), {})
   } catch (error) {
-    log.warn(`[Auth] Server logout failed (ignored) ${outlineOfFailure(error)}`)
+    log.warn('[Auth] Server logout failed (ignored)', outlineOfFailure(error))
   }
 }

@@ -54,10 +54,10 @@ export const noteDownloadFailure = (updates: UpdateContext, reason: string): voi
   if (state.isDownloadBlocked || streak < MANUAL_DOWNLOAD_AFTER_FAILURES || system.platform === 'linux')
     return
   state.isDownloadBlocked = true
-  log.warn(
-    `[Updater] Download keeps failing, offering manual reinstall streak:${streak} ` +
-      `reason:${reason.slice(0, LOGGED_LENGTH)}`,
-  )
+  log.warn('[Updater] Download keeps failing, offering manual reinstall', {
+    streak,
+    reason: reason.slice(0, LOGGED_LENGTH),
+  })
 }
 
 /** Of the last failed answer. They say nothing of a failure without one. */
@@ -78,8 +78,9 @@ export const rotateCacheBustOnHttpFailure = (
   state.repeatingFailureVersion = failedVersion ?? ''
   state.cacheBustCount += 1
   state.cacheBustToken = `${clock.now().toString(36)}${state.cacheBustCount}`
-  log.warn(
-    `[Updater] Download failed with HTTP status, next attempt bypasses CDN cache http_status:${httpStatus} ` +
-      `cache_bust:${state.cacheBustCount} cf_cache_status:${diagnostics.cf_cache_status ?? 'none'}`,
-  )
+  log.warn('[Updater] Download failed with HTTP status, next attempt bypasses CDN cache', {
+    httpStatus,
+    cacheBust: state.cacheBustCount,
+    cfCacheStatus: diagnostics.cf_cache_status ?? 'none',
+  })
 }

@@ -4,7 +4,7 @@
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
-import { isRecord, messageOf, parseJson } from '#shared/outside-values.ts'
+import { isRecord, parseJson } from '#shared/outside-values.ts'
 import { ageInDays, DAY_MS, restartFile } from './restart-files.ts'
 
 /** What the state of the update itself has against a restart. */
@@ -122,7 +122,7 @@ export class ForcedRestartScheduler {
     } else if (this.#isAbandoned || this.isArmed()) return
     this.#ledger = readForcedRestartLedger()
     this.#startPoll()
-    log.info(`[ForcedRestart] Armed target_version:${version} attempts_spent:${this.#attemptsSpent()}`)
+    log.info('[ForcedRestart] Armed', { targetVersion: version, attemptsSpent: this.#attemptsSpent() })
   }
 
   disarm(): void {
@@ -181,10 +181,7 @@ export class ForcedRestartScheduler {
     idleMs: number,
   ): void {
     this.#lastReason = undefined
-    log.info(
-      `[ForcedRestart] Forcing restart target_version:${version} build_age_days:${buildAgeDays} ` +
-        `idle_ms:${idleMs} attempt:${attempt}`,
-    )
+    log.info('[ForcedRestart] Forcing restart', { targetVersion: version, buildAgeDays, idleMs, attempt })
     this.disarm()
     if (!this.#needs.install()) {
       log.warn(
@@ -223,7 +220,7 @@ export class ForcedRestartScheduler {
   #abandon(version: string, reason: HoldReason): void {
     this.#isAbandoned = true
     const attempts = this.#attemptsSpent()
-    log.warn(`[ForcedRestart] Giving up on forced restart target_version:${version} attempts:${attempts}`)
+    log.warn('[ForcedRestart] Giving up on forced restart', { targetVersion: version, attempts })
     this.#needs.track('update_forced_restart_abandoned', { version, reason, attempts })
   }
 
@@ -243,7 +240,7 @@ export const readForcedRestartLedger = (): ForcedRestartLedger | undefined => {
       return undefined
     return { version, attempts, lastAt }
   } catch (error) {
-    log.warn(`[ForcedRestart] Ledger read failed reason:${messageOf(error)}`)
+    log.warn('[ForcedRestart] Ledger read failed', { reason: error })
     return undefined
   }
 }
@@ -252,7 +249,7 @@ export const recordForcedRestartAttemptSync = (version: string, attempts: number
   try {
     ledgerFile.write({ version, attempts, lastAt })
   } catch (error) {
-    log.warn(`[ForcedRestart] Ledger write failed target_version:${version} reason:${messageOf(error)}`)
+    log.warn('[ForcedRestart] Ledger write failed', { targetVersion: version, reason: error })
   }
 }
 
@@ -260,10 +257,10 @@ export const recordForcedRestartAttemptSync = (version: string, attempts: number
 export const settleForcedRestartLedger = (runningVersion: string): void => {
   const ledger = readForcedRestartLedger()
   if (ledger?.version !== runningVersion) return
-  log.info(`[ForcedRestart] Forced restart landed version:${runningVersion} attempts:${ledger.attempts}`)
+  log.info('[ForcedRestart] Forced restart landed', { version: runningVersion, attempts: ledger.attempts })
   try {
     ledgerFile.remove()
   } catch (error) {
-    log.warn(`[ForcedRestart] Ledger removal failed reason:${messageOf(error)}`)
+    log.warn('[ForcedRestart] Ledger removal failed', { reason: error })
   }
 }

@@ -25,20 +25,24 @@ const probeBundle = (state: UpdateState, system: InstallerSystem): void => {
   const isParentWritable = system.isWritable(dirname(bundle))
   const needsAdministrator = !isBundleWritable || !isParentWritable
   if (needsAdministrator !== state.needsAdministrator)
-    log.info(
-      `[Updater] Privileged-install probe changed privileged:${needsAdministrator} ` +
-        `bundle_writable:${isBundleWritable} parent_writable:${isParentWritable} app_bundle:${bundle}`,
-    )
+    log.info('[Updater] Privileged-install probe changed', {
+      privileged: needsAdministrator,
+      bundleWritable: isBundleWritable,
+      parentWritable: isParentWritable,
+      appBundle: bundle,
+    })
   state.needsAdministrator = needsAdministrator
 
   const user = system.userId()
   const owner = system.ownerOf(bundle)
   const hasForeignOwner = user !== undefined && owner !== undefined && user !== owner
   if (hasForeignOwner !== state.hasForeignOwner)
-    log.info(
-      `[Updater] Bundle ownership probe changed mismatch:${hasForeignOwner} bundle_uid:${owner} ` +
-        `process_uid:${user} app_bundle:${bundle}`,
-    )
+    log.info('[Updater] Bundle ownership probe changed', {
+      mismatch: hasForeignOwner,
+      bundleUid: owner,
+      processUid: user,
+      appBundle: bundle,
+    })
   state.hasForeignOwner = hasForeignOwner
 }
 

@@ -4,7 +4,6 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { appBundleOf, type InstallerSystem } from './installer-system.ts'
 
 type InstallerPlace = Readonly<{ label: string; stateFile: string; program: string }>
@@ -35,7 +34,7 @@ export const ensureInstallerRuns = (system: InstallerSystem, bundleId: string): 
   while (elapsedMs() < START_LIMIT_MS) {
     const found = listProcesses(system, label)
     if (found) {
-      log.info(`[Updater] ShipIt detected pid:${found} label:${label} after_ms:${elapsedMs()}`)
+      log.info('[Updater] ShipIt detected', { pid: found, label, afterMs: elapsedMs() })
       return
     }
     system.pause(POLL_PAUSE_MS)
@@ -47,21 +46,21 @@ export const ensureInstallerRuns = (system: InstallerSystem, bundleId: string): 
 const spawnShipItDirectly = (system: InstallerSystem, bundleId: string): void => {
   const { label, stateFile, program } = locateInstaller(system, bundleId)
   if (!system.exists(program)) {
-    log.error(`[Updater] ShipIt binary not found path:${program}`)
+    log.error('[Updater] ShipIt binary not found', { path: program })
     return
   }
   if (!system.exists(stateFile)) {
-    log.error(`[Updater] ShipItState.plist not found path:${stateFile}`)
+    log.error('[Updater] ShipItState.plist not found', { path: stateFile })
     return
   }
   try {
-    log.info(`[Updater] Spawning ShipIt directly binary:${program} label:${label} state:${stateFile}`)
+    log.info('[Updater] Spawning ShipIt directly', { binary: program, label, state: stateFile })
     const processId = system.startDetached(program, [label, stateFile])
-    log.info(`[Updater] ShipIt spawned directly pid:${processId ?? 'unknown'}`)
+    log.info('[Updater] ShipIt spawned directly', { pid: processId ?? 'unknown' })
     system.pause(START_LIMIT_MS)
     log.info('[Updater] ShipIt direct install wait complete, app will exit')
   } catch (error) {
-    log.error(`[Updater] Failed to spawn ShipIt directly reason:${messageOf(error)}`)
+    log.error('[Updater] Failed to spawn ShipIt directly', { reason: error })
   }
 }
 
@@ -76,7 +75,7 @@ export const findMissingBundle = (system: InstallerSystem, bundleId: string): st
     const bundle = fileURLToPath(address)
     return system.exists(bundle) ? undefined : bundle
   } catch (error) {
-    log.warn(`[Updater] Staged-bundle validation inconclusive reason:${messageOf(error)}`)
+    log.warn('[Updater] Staged-bundle validation inconclusive', { reason: error })
     return undefined
   }
 }
@@ -92,16 +91,16 @@ export const withdrawInstallOrder = (system: InstallerSystem, bundleId: string):
   try {
     system.deleteFile(stateFile)
   } catch (error) {
-    log.warn(`[Updater] ${dirname(stateFile)} cannot be cleared reason:${messageOf(error)}`)
+    log.warn(`[Updater] ${dirname(stateFile)} cannot be cleared`, { reason: error })
   }
 }
 
 const endProcess = (system: InstallerSystem, processId: number): void => {
   try {
     system.endProcess(processId)
-    log.warn(`[Updater] Killed stale ShipIt pid:${processId}`)
+    log.warn('[Updater] Killed stale ShipIt', { pid: processId })
   } catch (error) {
-    log.warn(`[Updater] Stale ShipIt stays pid:${processId} reason:${messageOf(error)}`)
+    log.warn('[Updater] Stale ShipIt stays', { pid: processId, reason: error })
   }
 }
 

@@ -28,7 +28,7 @@ export const scheduleRetry = (updates: UpdateContext, reason: string): void => {
   }
   state.retryAttempt += 1
   const attempt = state.retryAttempt
-  log.info(`[Updater] Retry scheduled attempt:${attempt} delay_ms:${delayMs} reason:${reason.slice(0, 120)}`)
+  log.info('[Updater] Retry scheduled', { attempt, delayMs, reason: reason.slice(0, 120) })
   track('update_retry_scheduled', { attempt, delay_ms: delayMs })
   retryTimer.arm(delayMs, () => void checkAgain('retry'))
 }

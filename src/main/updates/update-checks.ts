@@ -54,7 +54,7 @@ const endSilentDownload = (updates: UpdateContext): void => {
   if (!downloading || downloaded || state.isRestaging) return
   if (isRecent(state.downloadActivityAtMs, clock.now(), SILENT_DOWNLOAD_MS)) return
   const idleMs = clock.now() - state.downloadActivityAtMs
-  log.warn(`[Updater] Download stuck idle_ms:${idleMs}`)
+  log.warn('[Updater] Download stuck', { idleMs })
   track('update_download_stuck', { idle_ms: idleMs })
   cancelDownload(updates)
   withdrawOffer(updates)
@@ -85,7 +85,7 @@ const makesRoom = async (updates: UpdateContext): Promise<boolean> => {
   }
   if (!state.status.downloading) return true
   if (!state.download) {
-    log.warn(`[Updater] Download target stale but no cancellation token downloading:${held} feed:${newest}`)
+    log.warn('[Updater] Download target stale but no cancellation token', { downloading: held, feed: newest })
     return false
   }
   log.info(`[Updater] Download target stale downloading:${held} feed:${newest} — switching`)
@@ -99,7 +99,7 @@ const endSilentRestage = (updates: UpdateContext): boolean => {
   const { clock, state, track } = updates
   if (isRecent(state.restageActivityAtMs, clock.now(), SILENT_DOWNLOAD_MS)) return false
   const idleMs = clock.now() - state.restageActivityAtMs
-  log.warn(`[Updater] Silent restage stuck idle_ms:${idleMs}`)
+  log.warn('[Updater] Silent restage stuck', { idleMs })
   track('update_stale_restage_failed', { error: 'stuck', idle_ms: idleMs })
   abandonRestage(updates)
   return !finishDeferredInstall(updates, 'Stuck restage with deferred install — installing staged')
@@ -116,7 +116,7 @@ const askUpdater = async (updates: UpdateContext, known: CheckAnswer): Promise<C
   try {
     const found = await updater.check()
     if (generation !== state.checkGeneration) {
-      log.info(`[Updater] Discarding superseded check completion generation:${generation}`)
+      log.info('[Updater] Discarding superseded check completion', { generation })
       return known
     }
     state.download = found.download

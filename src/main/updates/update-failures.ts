@@ -90,9 +90,9 @@ const downloadCancelled = ({ pushStatus, state }: UpdateContext): void => {
 const updateImpossible = (updates: UpdateContext, text: string): void => {
   const { location, pushStatus, state } = updates
   location.latchReadOnlyFromUpdaterError()
-  log.error(
-    `[Updater] Update impossible from this location reason:read_only_volume message:${text.slice(0, 160)}`,
-  )
+  log.error('[Updater] Update impossible from this location reason:read_only_volume', {
+    message: text.slice(0, 160),
+  })
   Object.assign(state.status, { checking: false, downloading: false, downloaded: false, error: undefined })
   withdrawOffer(updates)
   pushStatus()
@@ -101,7 +101,7 @@ const updateImpossible = (updates: UpdateContext, text: string): void => {
 const updateFailed = (updates: UpdateContext, text: string): void => {
   const { state, track } = updates
   const shown = text.slice(0, REPORTED_LENGTH)
-  log.error(`[Updater] Error message:${shown}`)
+  log.error('[Updater] Error', { message: shown })
   if (state.status.downloading || state.isDownloadFailureCounted) noteDownloadFailure(updates, text)
   else track('update_check_failed', { error: shown })
   state.status.checking = false
@@ -125,7 +125,7 @@ const restageFailed = (updates: UpdateContext, text: string): void => {
   const failedVersion = state.status.version
   abandonRestage(updates)
   state.status.checking = false
-  log.warn(`[Updater] Silent restage failed message:${text.slice(0, REPORTED_LENGTH)}`)
+  log.warn('[Updater] Silent restage failed', { message: text.slice(0, REPORTED_LENGTH) })
   const httpStatus = parseDownloadHttpStatus(text)
   const diagnostics = takeDiagnostics(updates, httpStatus)
   track('update_stale_restage_failed', {

@@ -4,7 +4,6 @@ import { randomUUID } from 'node:crypto'
 import { HttpHeaders, socketHeaders } from '#main/foundation/http/headers.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { FeedProvider, UpdateFile } from '#platform/updater/updater-types.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { UpdateContext } from './update-context.ts'
 
 const PROBE_TIMEOUT_MS = 15_000
@@ -43,7 +42,7 @@ export const refreshFeed = (updates: UpdateContext): void => {
 /** Only the maker's own people may leave the build's channel. A failed look-up moves nobody. */
 export const resolveDogfoodGate = async ({ isDogfood, state }: UpdateContext): Promise<void> => {
   const isActive = await isDogfood().catch(() => false)
-  if (isActive !== state.isDogfood) log.info(`[Updater] Dogfood gate changed active:${isActive}`)
+  if (isActive !== state.isDogfood) log.info('[Updater] Dogfood gate changed', { active: isActive })
   state.isDogfood = isActive
 }
 
@@ -78,7 +77,7 @@ export const probeFeedVersion = async (updates: UpdateContext): Promise<string |
     const text = await response.text()
     return response.status === 200 ? /^version:\s*['"]?([\w.+-]+)/m.exec(text)?.[1] : undefined
   } catch (error) {
-    log.warn(`[Updater] Feed probe failed reason:${messageOf(error)}`)
+    log.warn('[Updater] Feed probe failed', { reason: error })
     return undefined
   }
 }

@@ -33,9 +33,9 @@ export const installUpdate = (updates: UpdateContext, source: InstallSource = 'u
   }
   // There the newer installer is already writing over the old one.
   if (state.isRestaging && system.platform === 'win32') {
-    log.info(
-      `[Updater] Install requested mid-restage — deferring until new installer staged staged_version:${state.stagedVersion}`,
-    )
+    log.info('[Updater] Install requested mid-restage — deferring until new installer staged', {
+      stagedVersion: state.stagedVersion,
+    })
     state.installsAfterRestage = true
     state.installSource = source
     status.installing = true
@@ -60,7 +60,7 @@ export const finishDeferredInstall = (
   if (!state.installsAfterRestage) return false
   state.installsAfterRestage = false
   const version = versionToInstall(state)
-  log[level](`[Updater] ${reason} version:${version}`)
+  log[level](`[Updater] ${reason}`, { version })
   beginInstall(updates, version, state.installSource)
   return true
 }
@@ -71,7 +71,7 @@ const beginInstall = (updates: UpdateContext, version: string, source: InstallSo
   if (state.isRestaging) abandonRestage(updates)
   forcedRestart.disarm()
   state.installSource = source
-  log.info(`[Updater] Quitting to install version:${version} source:${source}`)
+  log.info('[Updater] Quitting to install', { version, source })
   track('update_install_confirmed', { version, source })
   recordInstallMarkerSync(version, clock.now(), source)
   state.status.installing = true
@@ -86,7 +86,7 @@ const quitAndInstall = async (updates: UpdateContext, version: string): Promise<
   try {
     if (!(await mayEnd())) return goOn(updates)
   } catch (error) {
-    log.warn(`[Updater] Before-install hook failed reason:${messageOf(error)}`)
+    log.warn('[Updater] Before-install hook failed', { reason: error })
   }
   await nextTurn()
   try {
@@ -103,7 +103,7 @@ const quitAndInstall = async (updates: UpdateContext, version: string): Promise<
   try {
     ensureInstallerRuns(system, environment.bundleId)
   } catch (error) {
-    log.warn(`[Updater] post-quit ShipIt poll threw (quit already in flight) reason:${messageOf(error)}`)
+    log.warn('[Updater] post-quit ShipIt poll threw (quit already in flight)', { reason: error })
   }
 }
 
@@ -112,7 +112,7 @@ const quitFailed = (updates: UpdateContext, version: string, text: string): void
   const { environment, location, state, track } = updates
   const { status } = state
   const isReadOnly = location.canMove && isReadOnlyVolumeError(text)
-  log.error(`[Updater] quitAndInstall failed reason:${text}`)
+  log.error('[Updater] quitAndInstall failed', { reason: text })
   if (isReadOnly) location.latchReadOnlyFromUpdaterError()
   const errorClass = classifyInstallError(text)
   track('update_install_failed', {
@@ -148,7 +148,7 @@ const takeMarkerBack = (): void => {
   try {
     clearInstallMarkerSync()
   } catch (error) {
-    log.warn(`[Updater] The install marker stays reason:${messageOf(error)}`)
+    log.warn('[Updater] The install marker stays', { reason: error })
   }
 }
 
@@ -191,7 +191,7 @@ const stageAnew = (updates: UpdateContext, error: string): void => {
 export const openDownloadPage = async (updates: UpdateContext, entry?: DownloadPageEntry): Promise<true> => {
   const { environment, openAddress, track } = updates
   const address = environment.getURL(DOWNLOAD_PAGE)
-  log.info(`[Updater] Opening download page host:${new URL(address).host} entry:${entry ?? 'unknown'}`)
+  log.info('[Updater] Opening download page', { host: new URL(address).host, entry: entry ?? 'unknown' })
   track('update_reinstall_page_opened', {
     entry: entry ?? 'unknown',
     reason: findReinstallReason(updates) ?? 'unknown',

@@ -40,7 +40,7 @@ export const recordInstallMarkerSync = (
     markerFile.write({ targetVersion, ts, source } satisfies InstallMarker)
     return true
   } catch (error) {
-    log.warn(`[InstallMarker] Marker write failed target_version:${targetVersion} reason:${messageOf(error)}`)
+    log.warn('[InstallMarker] Marker write failed', { targetVersion, reason: error })
     return false
   }
 }
@@ -65,12 +65,12 @@ export const settlePersistedUpdateTelemetry = (options: SettleOptions): void => 
   try {
     settleMarker(options, nowMs)
   } catch (error) {
-    log.warn(`[InstallMarker] Marker settle failed reason:${messageOf(error)}`)
+    log.warn('[InstallMarker] Marker settle failed', { reason: error })
   }
   try {
     replayEvents(options.emit, nowMs)
   } catch (error) {
-    log.warn(`[InstallMarker] Pending-event replay failed reason:${messageOf(error)}`)
+    log.warn('[InstallMarker] Pending-event replay failed', { reason: error })
   }
 }
 
@@ -101,16 +101,16 @@ const reportInstallation = (marker: InstallMarker, options: SettleOptions, nowMs
   const days = ageInDays(marker.ts, nowMs)
   const verdict = judgeInstallation(marker, options, nowMs)
   if (verdict === 'succeeded') {
-    log.info(
-      `[InstallMarker] Install marker settled verdict:succeeded target_version:${targetVersion} age_days:${days}`,
-    )
+    log.info('[InstallMarker] Install marker settled verdict:succeeded', { targetVersion, ageDays: days })
     emit('update_install_succeeded', { target_version: targetVersion, age_days: days, source })
     return
   }
-  log.warn(
-    `[InstallMarker] Install marker settled verdict:failed reason:${verdict} target_version:${targetVersion} ` +
-      `running_version:${runningVersion} age_days:${days}`,
-  )
+  log.warn('[InstallMarker] Install marker settled verdict:failed', {
+    reason: verdict,
+    targetVersion,
+    runningVersion,
+    ageDays: days,
+  })
   emit('update_install_failed', {
     target_version: targetVersion,
     running_version: runningVersion,
@@ -135,7 +135,7 @@ const replayEvents = (emit: SettleOptions['emit'], nowMs: number): void => {
   if (events.length === 0) return
   for (const { name, props, ts } of events) {
     const deferredMs = nowMs - ts
-    log.info(`[InstallMarker] Replaying deferred update event name:${name} deferred_ms:${deferredMs}`)
+    log.info('[InstallMarker] Replaying deferred update event', { name, deferredMs })
     emit(name, { ...props, deferred_ms: deferredMs })
   }
   eventsFile.remove()

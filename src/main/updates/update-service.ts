@@ -62,7 +62,7 @@ export const createUpdateService = (needs: UpdateNeeds) => {
         log.warn('[Updater] Dev update forced packed:false')
         updater.usesDevelopmentConfiguration = true
       }
-      log.info(`[Updater] Feed feed_url:${environment.getUpdateURL()}`)
+      log.info('[Updater] Feed', { feedUrl: environment.getUpdateURL() })
       refreshFeed(updates)
       followUpdater(updates)
       probeInstallPermission(updates)
@@ -70,7 +70,7 @@ export const createUpdateService = (needs: UpdateNeeds) => {
 
       startupTimer.arm(STARTUP_DELAY_MS, () => void checkForUpdates(updates, 'startup'))
       startPeriodicTimer()
-      log.info(`[Updater] Initialized startup_delay_ms:${STARTUP_DELAY_MS} periodic_ms:${PERIODIC_MS}`)
+      log.info('[Updater] Initialized', { startupDelayMs: STARTUP_DELAY_MS, periodicMs: PERIODIC_MS })
       setImmediate(() => {
         settlePersistedUpdateTelemetry({
           runningVersion: environment.appVersion,

@@ -1,4 +1,5 @@
 import { getLogger } from '#main/foundation/logger.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { DownloadProgress } from '#platform/updater/updater-types.ts'
 import type { Log } from '#shared/types/log.ts'
 import { pickDiagnosticHeaders } from './download-failures.ts'
@@ -20,12 +21,12 @@ export const followUpdater = (updates: UpdateContext): void => {
   updater.on('downloadProgress', progress => downloadProgressed(updates, progress))
   updater.on('updateStaged', version => updateStaged(updates, version))
   updater.on('upToDate', version => {
-    log.info(`[Updater] Up to date version:${version}`)
+    log.info('[Updater] Up to date', { version })
     Object.assign(state.status, { checking: false, available: false })
     noteUpToDate(updates)
     updates.pushStatus()
   })
-  updater.on('downloadCancelled', version => log.info(`[Updater] Download cancelled version:${version}`))
+  updater.on('downloadCancelled', version => log.info('[Updater] Download cancelled', { version }))
   updater.on('error', (error, detail) => handleUpdaterError(updates, error, detail))
   updater.on('responseReceived', ({ status, headers }) => {
     if (status >= 400) state.errorResponseHeaders = pickDiagnosticHeaders(headers)
@@ -34,15 +35,13 @@ export const followUpdater = (updates: UpdateContext): void => {
 
 /** The updater's own lines. That there is nothing new is no error. */
 export const logOfUpdater = (): Log => {
-  const prefixed = (write: Log['info']) => (line: string, error?: unknown) =>
-    write(`[AutoUpdater] ${line}`, error)
-  const logError = prefixed(log.error)
+  const own = taggedLog('[AutoUpdater]', log)
   return {
-    debug: prefixed(log.debug),
-    info: prefixed(log.info),
-    warn: prefixed(log.warn),
-    error: (line, error) =>
-      isNoUpdateMessage(line) ? log.info('[AutoUpdater] No update available (204)') : logError(line, error),
+    ...own,
+    error: (line, ...details) =>
+      isNoUpdateMessage(line)
+        ? log.info('[AutoUpdater] No update available (204)')
+        : own.error(line, ...details),
   }
 }
 
@@ -52,7 +51,7 @@ const noteRestageActivity = ({ clock, state }: UpdateContext): void => {
 
 const checkStarted = (updates: UpdateContext): void => {
   const { environment, pushStatus, state, track } = updates
-  log.info(`[Updater] Checking current_version:${environment.appVersion}`)
+  log.info('[Updater] Checking', { currentVersion: environment.appVersion })
   track('update_check_performed', { current_version: environment.appVersion })
   noteRestageActivity(updates)
   state.status.checking = true
@@ -63,7 +62,7 @@ const checkStarted = (updates: UpdateContext): void => {
 
 const updateAvailable = (updates: UpdateContext, version: string): void => {
   const { clock, environment, pushStatus, state, track, updater } = updates
-  log.info(`[Updater] Available version:${version} current:${environment.appVersion}`)
+  log.info('[Updater] Available', { version, current: environment.appVersion })
   track('update_available', { version })
   if (state.repeatingFailureVersion !== undefined && state.repeatingFailureVersion !== version) {
     state.repeatingFailureVersion = undefined
@@ -86,7 +85,7 @@ const downloadProgressed = (updates: UpdateContext, progress: DownloadProgress):
   const [transferred, total] = [progress.transferredBytes, progress.totalBytes].map(bytes =>
     (bytes / BYTES_PER_MIB).toFixed(1),
   )
-  log.info(`[Updater] Progress percent:${percent} transferred_mb:${transferred} total_mb:${total}`)
+  log.info('[Updater] Progress', { percent, transferredMb: transferred, totalMb: total })
   noteRestageActivity(updates)
   state.downloadActivityAtMs = clock.now()
   Object.assign(state.status, { downloading: true, progress: percent, error: undefined })
@@ -100,7 +99,7 @@ const downloadProgressed = (updates: UpdateContext, progress: DownloadProgress):
 
 const updateStaged = (updates: UpdateContext, version: string): void => {
   const { forcedRestart, pushStatus, state, track } = updates
-  log.info(`[Updater] Downloaded version:${version}`)
+  log.info('[Updater] Downloaded', { version })
   track('update_downloaded', { version, cache_bust: state.cacheBustCount })
   noteUpToDate(updates)
   const superseded = state.stagedVersion ?? ''
@@ -110,7 +109,7 @@ const updateStaged = (updates: UpdateContext, version: string): void => {
   Object.assign(state.status, { downloading: false, downloaded: true, available: true, version })
   Object.assign(state.status, { progress: 100, error: undefined })
   if (wasRestaging) {
-    log.info(`[Updater] Silent restage complete version:${version} superseded_version:${superseded}`)
+    log.info('[Updater] Silent restage complete', { version, supersededVersion: superseded })
     track('update_stale_restage_succeeded', { version, superseded_version: superseded })
   }
   pushStatus()

@@ -84,7 +84,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
     }
     if (!window && fromWebAddress(address) !== address) return serveFile(request)
     const { protocol, host } = new URL(address)
-    log.warn(`[Content] document refused address:${protocol}//${host}`)
+    log.warn('[Content] document refused', { address: `${protocol}//${host}` })
     return request.refuse()
   }
 

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import { type ServedPage, startServedPages } from '#tests/support/app/served-pages.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -87,7 +88,12 @@ const startPages = (uiFolder: string, userDataFolder?: string) => {
     ...(userDataFolder && { userDataFolder }),
     contentSecurityPolicy: "default-src 'self' vedovud-attachment:; script-src 'self'",
     schemes: { 'vedovud-attachment': serveAttachment },
-    log: { debug: ignore, info: ignore, warn: line => warnings.push(line), error: ignore },
+    log: {
+      debug: ignore,
+      info: ignore,
+      warn: (...words) => warnings.push(toLogLine(...words)),
+      error: ignore,
+    },
   })
 }
 

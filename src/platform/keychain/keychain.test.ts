@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { startSecretService } from '#tests/support/desktop/secret-service.ts'
@@ -12,7 +14,7 @@ const openWorld = async () => {
   const sessionBus = openMessageBus({ busAddress: address })
   afterUse(() => sessionBus.close())
   const lines: string[] = []
-  const note = (line: string) => lines.push(line)
+  const note: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const log = { debug: note, info: note, warn: note, error: note }
   const open = async (userDataFolder: string, patienceMs = 60_000) => {
     const keychain = openKeychain({ userDataFolder, sessionBus, log, patienceMs })

@@ -71,9 +71,9 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
   const takeAnswer = ({ printed, reason }: KeyAnswer): void => {
     const received = Buffer.from(printed, 'base64')
     if (received.length === KEY_BYTES) key = received
-    const elapsed = `elapsed_ms:${Math.round(performance.now() - start)}`
-    if (key) log.info(`[Keychain] Ready ${elapsed}`)
-    else log.warn(`[Keychain] No encryption available, secrets stay in memory ${elapsed} reason:${reason}`)
+    const elapsed = { elapsedMs: Math.round(performance.now() - start) }
+    if (key) log.info('[Keychain] Ready', elapsed)
+    else log.warn('[Keychain] No encryption available, secrets stay in memory', { ...elapsed, reason })
     if (!key && !end.signal.aborted) log.warn(NO_KEYCHAIN_ADVICE)
   }
   const readKey = async (): Promise<void> => {

@@ -3,6 +3,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -141,7 +143,7 @@ test('a link finds the registration whole while the application renews it at its
 
 test('takes only links of its schemes, keeps them for the listener, and tells nothing of those it refuses', () => {
   const lines: string[] = []
-  const warn = (line: string) => lines.push(line)
+  const warn: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const links = openLinks(SCHEMES, { debug: warn, info: warn, warn, error: warn })
   const received: Parameters<LinkListener>[] = []
   const isStart = { startedTheApplication: true }

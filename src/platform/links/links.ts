@@ -23,7 +23,9 @@ export const openLinks = (schemes: readonly string[], log: Log): Links => {
       for (const link of words.filter(word => isLink(word, schemes))) {
         // A link can hold the code of a sign-in, so the log tells its length only.
         if (link.length > MAXIMUM_LENGTH || /[\0-\x1f\x7f]/.test(link))
-          log.warn(`[Links] A link that is too long or holds line breaks was refused length:${link.length}`)
+          log.warn('[Links] A link that is too long or holds line breaks was refused', {
+            length: link.length,
+          })
         else deliver(link, origin)
       }
     },

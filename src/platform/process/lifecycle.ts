@@ -64,7 +64,7 @@ export const openLifecycle = (log: Log): Lifecycle => {
 
   for (const signal of QUIT_SIGNALS)
     process.on(signal, () => {
-      log.info(`[Lifecycle] Quit requested signal:${signal}`)
+      log.info('[Lifecycle] Quit requested', { signal })
       if (signal === 'SIGHUP') lifecycle.report('sessionEnding')
       void lifecycle.quit()
     })

@@ -56,7 +56,7 @@ export const createFileDialogs = ({
 
   const ask = (member: 'OpenFile' | 'SaveFile', title: string, parent: DialogParent, options: object) =>
     askPortal(sessionBus, member, [parent.desktopHandle, title, options]).catch((error: unknown) => {
-      log.info(`[FileDialogs] No path from the desktop's dialog reason:${error}`)
+      log.info("[FileDialogs] No path from the desktop's dialog", { reason: error })
       return undefined
     })
 

@@ -2,6 +2,8 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -27,7 +29,7 @@ const openWorld = (
     vi.stubEnv(name, value)
   afterUse(() => vi.unstubAllEnvs())
   const lines: string[] = []
-  const note = (line: string) => lines.push(line)
+  const note: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const sessionBus = openMessageBus({ busAddress })
   afterUse(() => sessionBus.close())
   const log = { debug: note, info: note, warn: note, error: note }

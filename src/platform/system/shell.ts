@@ -46,9 +46,7 @@ export const createShell = ({
       const isOneWord = address.length <= MAX_ADDRESS_LENGTH && !CONTROL_CHARACTER.test(address)
       const url = isOneWord ? URL.parse(address) : null
       if (!url || !SAFE_PROTOCOLS.includes(url.protocol)) {
-        log.warn(
-          `[Shell] Refused to open an address protocol:${url?.protocol ?? '-'} length:${address.length}`,
-        )
+        log.warn('[Shell] Refused to open an address', { protocol: url?.protocol, length: address.length })
         throw new Error('This kind of address is not opened')
       }
       const isMeeting = url.protocol === 'msteams:'

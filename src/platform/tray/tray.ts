@@ -63,7 +63,7 @@ export const openTray = (
     await sessionBus.call({ ...host, member: 'RegisterStatusNotifierItem', signature: 's', body })
     log.info('[Tray] The icon is in the tray')
   }
-  const noteFailure = (error: unknown) => log.info(`[Tray] The desktop has no tray reason:${error}`)
+  const noteFailure = (error: unknown) => log.info('[Tray] The desktop has no tray', { reason: error })
 
   const enter = async (): Promise<void> => {
     await sessionBus.offer(item, closed.signal)

@@ -97,7 +97,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
     // Installed by the user, or by another process of the application.
     const isOutdated = isVersionNewer(current, version)
     if (!isOutdated) makeCurrent(folder, version)
-    log.info(`Installed version:${isOutdated ? current : version}`)
+    log.info('Installed', { version: isOutdated ? current : version })
   }
 
   const updater: Updater = {

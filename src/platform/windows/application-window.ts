@@ -60,7 +60,7 @@ export const openApplicationWindow = async (
     try {
       await task
     } catch (error) {
-      log.debug(`[Window] not done id:${id} reason:${error}`)
+      log.debug('[Window] not done', { id, reason: error })
     }
   }
 

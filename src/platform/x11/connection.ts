@@ -39,7 +39,7 @@ export const connectX11 = async (log: Log): Promise<X11Connection> => {
     x11
       .createClient({ shm: false }, (error, display) => (error ? reject(error) : resolve(display)))
       // Mostly about a window that has closed meanwhile.
-      .on('error', error => log.debug(`[X11] request failed reason:${error.message}`))
+      .on('error', error => log.debug('[X11] request failed', { reason: error.message }))
   })
   const events = new EventEmitter<{ event: [XEvent] }>().setMaxListeners(0)
   client.on('event', event => events.emit('event', event))

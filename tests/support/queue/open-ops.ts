@@ -4,7 +4,9 @@ import type { OpsStartOptions } from '#main/mail/ops/ops-context.ts'
 import { createOpsService } from '#main/mail/ops/ops-service.ts'
 import { RETRY_DELAYS, type RetryDelays } from '#main/mail/ops/worker/retry-delays.ts'
 import { createMailTelemetry } from '#main/mail-api/mail-telemetry.ts'
+import { toLogLine } from '#shared/log-line.ts'
 import { accountEmailFromAccountId } from '#shared/mail/account-ids.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import type {
   EnqueueInput,
   OpStatus,
@@ -42,7 +44,7 @@ export const openOps = async ({ delays, clock, database: openDatabase, ...option
       },
   }) as OpQueueStorageProxy
   const logLines: string[] = []
-  const note = (line: string) => void logLines.push(line)
+  const note: LogWriter = (...words) => void logLines.push(toLogLine(...words))
   const logger = { debug: note, info: note, warn: note, error: note }
   const usageEvents: Readonly<Record<string, unknown>>[] = []
   const telemetry = createMailTelemetry(

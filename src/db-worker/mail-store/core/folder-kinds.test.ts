@@ -1,6 +1,7 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
-import type { Log } from '#shared/types/log.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import { SCHEMA_SQL } from '../file/schema.ts'
 import { _backfillFolderKinds, _flattenFolders, _syncFolderKindsForAccount } from './folder-kinds.ts'
 
@@ -37,7 +38,7 @@ test('notes trash and spam among the top folders that the account has now', () =
 test('derives them from the stored lists, whatever one of these holds', () => {
   const { connection, kinds } = openMemory()
   const lines: string[] = []
-  const log = { info: (line: string) => lines.push(line) } as unknown as Log
+  const log = { info: (...words: Parameters<LogWriter>) => lines.push(toLogLine(...words)) } as unknown as Log
   _backfillFolderKinds(connection, log)
   expect(lines).toEqual([])
 

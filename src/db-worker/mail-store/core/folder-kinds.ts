@@ -68,5 +68,5 @@ export const _backfillFolderKinds = (connection: DatabaseSync, log: Log): void =
       0,
     ),
   )
-  log.info(`[OfflineCache] folder_kinds backfill accounts:${accounts.length} folders:${written}`)
+  log.info('[OfflineCache] folder_kinds backfill', { accounts: accounts.length, folders: written })
 }

@@ -38,7 +38,7 @@ export const watchFreeSpace = (store: StoreContext, delayMs = CHECK_MS): void =>
       // Until then the file is as long as before.
       if (!hasMore && delayMs === PAUSE_MS) emptyJournal(store.connection)
     } catch (error) {
-      store.log.warn(`[OfflineCache] free space not returned reason:${serializeError(error).message}`)
+      store.log.warn('[OfflineCache] free space not returned', { reason: serializeError(error).message })
     }
     watchFreeSpace(store, hasMore ? PAUSE_MS : CHECK_MS)
   })

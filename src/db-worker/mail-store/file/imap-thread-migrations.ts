@@ -61,9 +61,11 @@ export const _migrateImapThreadIdsToV2 = (connection: DatabaseSync, log: Log): v
       values,
     )
   }
-  log.info(
-    `[OfflineCache] v46→v47 IMAP thread ids to v2 accounts:${counts.accounts} emails:${counts.emails} ops:${counts.ops}`,
-  )
+  log.info('[OfflineCache] v46→v47 IMAP thread ids to v2', {
+    accounts: counts.accounts,
+    emails: counts.emails,
+    ops: counts.ops,
+  })
 }
 
 type Headers = Readonly<{ references: readonly string[]; inReplyTo: string | null }>
@@ -103,7 +105,8 @@ export const _splitPlaceholderImapThreads = (connection: DatabaseSync, log: Log)
       if (ownId !== thread_id) moved += queries.run('UPDATE emails SET thread_id = ? WHERE id = ?', ownId, id)
     }
   }
-  log.info(
-    `[OfflineCache] v52→v53 split placeholder-rooted IMAP threads threads:${merged.length} rows:${moved}`,
-  )
+  log.info('[OfflineCache] v52→v53 split placeholder-rooted IMAP threads', {
+    threads: merged.length,
+    rows: moved,
+  })
 }

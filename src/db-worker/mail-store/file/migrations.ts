@@ -71,7 +71,7 @@ const adds =
     for (const column of columns) {
       tolerateSchemaRefusal(
         () => connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`),
-        reason => log.info(`[OfflineCache] ${versions} ALTER skipped reason:${reason}`),
+        reason => log.info(`[OfflineCache] ${versions} ALTER skipped`, { reason }),
       )
     }
   }
@@ -103,11 +103,12 @@ const deleteOutlookNames: Step['run'] = (connection, log, versions) => {
   tolerateSchemaRefusal(
     () => {
       const counts = [deleteFrom('email_folders'), deleteFrom('reconcile_segments')]
-      log.info(
-        `[OfflineCache] ${versions} outlook literal folder_id cleanup email_folders_deleted:${counts[0]} reconcile_segments_deleted:${counts[1]}`,
-      )
+      log.info(`[OfflineCache] ${versions} outlook literal folder_id cleanup`, {
+        emailFoldersDeleted: counts[0],
+        reconcileSegmentsDeleted: counts[1],
+      })
     },
-    reason => log.warn(`[OfflineCache] ${versions} cleanup skipped reason:${reason}`),
+    reason => log.warn(`[OfflineCache] ${versions} cleanup skipped`, { reason }),
   )
 }
 
@@ -115,7 +116,7 @@ const addAgentTimes: Step['run'] = (connection, log, versions) => {
   for (const column of ['last_ended_at', 'last_viewed_at']) {
     tolerateSchemaRefusal(
       () => connection.exec(`ALTER TABLE agent_recents ADD COLUMN ${column} INTEGER NOT NULL DEFAULT 0`),
-      reason => log.info(`[OfflineCache] ${versions} ALTER ${column} skipped reason:${reason}`),
+      reason => log.info(`[OfflineCache] ${versions} ALTER ${column} skipped`, { reason }),
     )
   }
   tolerateSchemaRefusal(
@@ -123,7 +124,7 @@ const addAgentTimes: Step['run'] = (connection, log, versions) => {
       connection.exec(`
         UPDATE agent_recents SET last_ended_at = 1
         WHERE unread = 1 AND last_ended_at = 0 AND last_viewed_at = 0`),
-    reason => log.info(`[OfflineCache] ${versions} unread backfill skipped reason:${reason}`),
+    reason => log.info(`[OfflineCache] ${versions} unread backfill skipped`, { reason }),
   )
 }
 
@@ -131,7 +132,7 @@ const clearPlainHtml: Step['run'] = (connection, log, versions) => {
   const clear =
     'UPDATE email_bodies SET html_body = NULL WHERE html_body IS NOT NULL AND html_body = text_body'
   const { changes } = connection.prepare(clear).run()
-  log.info(`[OfflineCache] ${versions} cleared plain-text html_body rows:${changes}`)
+  log.info(`[OfflineCache] ${versions} cleared plain-text html_body`, { rows: changes })
 }
 
 /** The rows come back as soon as the schema text has created the queue anew. */

@@ -108,7 +108,7 @@ const tidyOrWarn = (what: string, log: Log, tidy: () => void): void => {
     tidy()
   } catch (error) {
     if (isDamage(error)) throw error
-    log.warn(`[OfflineCache] open-time ${what} failed reason:${serializeError(error).message}`)
+    log.warn(`[OfflineCache] open-time ${what} failed`, { reason: serializeError(error).message })
   }
 }
 
@@ -119,7 +119,7 @@ const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolea
     checkPresentFile(connection, log)
     return false
   }
-  log.info(`[OfflineCache] Schema migration from:${storedVersion} to:${SCHEMA_VERSION} mode:additive`)
+  log.info('[OfflineCache] Schema migration', { from: storedVersion, to: SCHEMA_VERSION, mode: 'additive' })
   const hasFreeSpace = migrate(connection, storedVersion, log)
   completeSchema(connection, log)
   if (storedVersion === 0) rescueRows(connection, path, log)
@@ -178,7 +178,7 @@ const restoreStashedQueue = (connection: DatabaseSync, log: Log): void => {
   const stashed = connection.prepare(`SELECT count(*) AS rows FROM ${QUEUE_STASH}`).get()?.rows
   const copied = copyRows(connection, QUEUE_STASH, 'op_queue')
   connection.exec(`DROP TABLE ${QUEUE_STASH}`)
-  log.info(`[OfflineCache] v48→v49 op_queue rows restored copied:${copied} stashed:${stashed}`)
+  log.info('[OfflineCache] v48→v49 op_queue rows restored', { copied, stashed })
 }
 
 const addAccountColumns = (connection: DatabaseSync): void => {
@@ -200,15 +200,17 @@ const compact = (connection: DatabaseSync, log: Log): void => {
   const before = megabytes()
   connection.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
   const duration = Math.round(performance.now() - start)
-  log.info(
-    `[OfflineCache] v27 post-migration VACUUM size_before_mb:${before} size_after_mb:${megabytes()} duration_ms:${duration}`,
-  )
+  log.info('[OfflineCache] v27 post-migration VACUUM', {
+    sizeBeforeMb: before,
+    sizeAfterMb: megabytes(),
+    durationMs: duration,
+  })
 }
 
 const refreshFolderKinds = (connection: DatabaseSync, log: Log): void => {
   try {
     _backfillFolderKinds(connection, log)
   } catch (error) {
-    log.warn(`[OfflineCache] folder_kinds backfill failed reason:${serializeError(error).message}`)
+    log.warn('[OfflineCache] folder_kinds backfill failed', { reason: serializeError(error).message })
   }
 }

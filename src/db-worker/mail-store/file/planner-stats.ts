@@ -43,10 +43,11 @@ export const _applyBakedQueryStats = (connection: DatabaseSync, log: Log): void 
     })
     // Makes the connection read the figures anew.
     connection.exec('ANALYZE sqlite_schema')
-    log.info(
-      `[OfflineCache] Baked query stats applied rows:${BAKED_STAT1_ROWS.length} version:${BAKED_STAT1_VERSION}`,
-    )
+    log.info('[OfflineCache] Baked query stats applied', {
+      rows: BAKED_STAT1_ROWS.length,
+      version: BAKED_STAT1_VERSION,
+    })
   } catch (error) {
-    log.warn(`[OfflineCache] Baked query stats skipped reason:${serializeError(error).message}`)
+    log.warn('[OfflineCache] Baked query stats skipped', { reason: serializeError(error).message })
   }
 }

@@ -40,9 +40,7 @@ export const rescueRows = (connection: DatabaseSync, path: string, log: Log): vo
     rescue('email_folders', `email_id ${listed}`, rescued)
     connection.exec('UPDATE emails SET has_full_body = 0 WHERE id NOT IN (SELECT email_id FROM email_bodies)')
     fillTextIndex(connection)
-    log.warn(
-      `[OfflineCache] Damaged database put aside operations:${operations} drafts:${drafts} messages:${messages}`,
-    )
+    log.warn('[OfflineCache] Damaged database put aside', { operations, drafts, messages })
   } finally {
     damaged.close()
   }

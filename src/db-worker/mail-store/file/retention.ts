@@ -73,7 +73,7 @@ export const retention = (store: StoreContext) => ({
       return expired.length
     })
     if (deleted > 0) {
-      store.log.info(`[OfflineCache] Expired-email sweep deleted:${deleted} limit:${limit}`)
+      store.log.info('[OfflineCache] Expired-email sweep', { deleted, limit })
       _invalidateBaseCounts(store)
     }
     return { deleted, more: deleted > 0 && deleted === limit }
@@ -97,6 +97,6 @@ const clearTable = (store: StoreContext, table: string): void => {
   try {
     store.connection.exec(`DELETE FROM ${table}`)
   } catch (error) {
-    store.log.warn(`[OfflineCache] Failed to clear table:${table} reason:${serializeError(error).message}`)
+    store.log.warn('[OfflineCache] Failed to clear', { table, reason: serializeError(error).message })
   }
 }

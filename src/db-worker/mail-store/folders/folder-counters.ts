@@ -197,9 +197,13 @@ export const folderCounters = (store: StoreContext) => ({
       const actual = store.count(BASE_SQL[kind], values)
       if (known && known.count !== actual) {
         drifted = true
-        store.log.warn(
-          `[OfflineCache] folder counter drift kind:${kind} account_id:${shortHash(accountId)} folder_id:${folderId} cached:${known.count} actual:${actual}`,
-        )
+        store.log.warn('[OfflineCache] folder counter drift', {
+          kind,
+          accountId: shortHash(accountId),
+          folderId,
+          cached: known.count,
+          actual,
+        })
       }
       rememberBase(store, kind, values, actual)
     }

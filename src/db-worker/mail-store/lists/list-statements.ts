@@ -159,9 +159,7 @@ export const _clampStickyIds = (
 ): readonly string[] => {
   const list = listOf(ids)
   if (list.length <= MAX_STICKY_IDS) return list
-  store.log.warn(
-    `[OfflineCache] sticky ids clamped kind:${kind} received:${list.length} cap:${MAX_STICKY_IDS}`,
-  )
+  store.log.warn('[OfflineCache] sticky ids clamped', { kind, received: list.length, cap: MAX_STICKY_IDS })
   return list.slice(-MAX_STICKY_IDS)
 }
 

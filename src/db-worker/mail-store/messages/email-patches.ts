@@ -111,9 +111,14 @@ export const emailPatches = (store: StoreContext) => ({
     const returned: readonly Assignment[] = move.added.includes('DRAFT') ? [['is_draft', 1]] : []
     const columns = [...returned, ...columnsIn(patch)]
     const extras = Object.entries(patch).filter(([key]) => !COLUMNS.has(key) && !NOT_STORED.has(key))
-    store.log.debug(
-      `[OfflineCache] patchEmail email_id:${emailId} cols:${columns.length} extras:${extras.length} folder_move:${move.target ?? '-'} folder_delta:${move.isDelta ? `+${move.added.length}/-${move.removed.length}` : '-'} keys:[${keys.join(',')}]`,
-    )
+    store.log.debug('[OfflineCache] patchEmail', {
+      emailId,
+      cols: columns.length,
+      extras: extras.length,
+      folderMove: move.target,
+      folderDelta: move.isDelta ? `+${move.added.length}/-${move.removed.length}` : '-',
+      keys: `[${keys.join(',')}]`,
+    })
     countedWrite(store, [emailId], () => {
       writeColumns(store, emailId, columns)
       if (extras.length > 0) {

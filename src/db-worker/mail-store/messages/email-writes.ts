@@ -54,7 +54,7 @@ export const emailWrites = (store: StoreContext) => {
     const id = columnText(email?.id)
     if (!id || (!options.bypassPendingGuard && isFormerId(store, id))) return
     if (isSparedDraft(store, id, options) || (!options.bypassPendingGuard && isShielded(store, id, email))) {
-      store.log.info(`[OfflineCache] setEmail skip dirty_draft email_id:${id}`)
+      store.log.info('[OfflineCache] setEmail skip dirty_draft', { emailId: id })
       return
     }
     const places = resolveFoldersForWrite(email, folders)
@@ -66,7 +66,7 @@ export const emailWrites = (store: StoreContext) => {
       return joined
     })
     if (adoptedId) {
-      store.log.info(`[OfflineCache] adopted IMAP sent copy old_id:${adoptedId} new_id:${id}`)
+      store.log.info('[OfflineCache] adopted IMAP sent copy', { oldId: adoptedId, newId: id })
     }
   }
 
@@ -96,7 +96,7 @@ export const emailWrites = (store: StoreContext) => {
             isOlderThanSave(store, id, email)
           ) {
             counts.dirty++
-            store.log.debug(`[OfflineCache] setEmails skip dirty_draft email_id:${id}`)
+            store.log.debug('[OfflineCache] setEmails skip dirty_draft', { emailId: id })
             continue
           }
           const stored = storedEmailRow(store, id)
@@ -115,7 +115,8 @@ export const emailWrites = (store: StoreContext) => {
       })
       const named = [...accounts].slice(0, 4).map(shortHash).join(',') || '-'
       store.log.info(
-        `[OfflineCache] setEmails batch attempted:${counts.attempted} written:${counts.written} new:${newIds.length} adopted_imap_sent:${counts.adopted} skipped_dirty:${counts.dirty} skipped_unchanged:${counts.unchanged} accounts:[${named}${accounts.size > 4 ? ',...' : ''}] duration_ms:${Math.round(performance.now() - start)}`,
+        `[OfflineCache] setEmails batch attempted:${counts.attempted} written:${counts.written} new:${newIds.length} adopted_imap_sent:${counts.adopted} skipped_dirty:${counts.dirty} skipped_unchanged:${counts.unchanged} accounts:[${named}${accounts.size > 4 ? ',...' : ''}]`,
+        { durationMs: Math.round(performance.now() - start) },
       )
       return newIds
     },

@@ -170,9 +170,11 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
   const ownThread = canonicalImapRfcThreadId(email.threadId, accountId)
   const joined = isRfcThreadId(ownThread) ? findJoinedThread(store, email, ownThread) : null
   if (joined?.via)
-    store.log.info(
-      `[OfflineCache] Relinked IMAP reply email_id:${id} account_id:${shortHash(accountId)} via:${joined.via}`,
-    )
+    store.log.info('[OfflineCache] Relinked IMAP reply', {
+      emailId: id,
+      accountId: shortHash(accountId),
+      via: joined.via,
+    })
   const threadId = joined?.threadId ?? ownThread
   return threadId === email.threadId ? email : { ...email, threadId }
 }
@@ -296,9 +298,11 @@ export const _pullOrphanRepliesOntoImapSend = (
     if (!root || threadOfMessage(store, accountId, root)) continue
     const changes = store.run(MOVE_ANSWERS_SQL, { thread: threadId, account: accountId, begun: thread })
     if (changes === 0) continue
-    store.log.info(
-      `[OfflineCache] Relinked IMAP reply thread onto send email_id:${id} account_id:${shortHash(accountId)} rows:${changes}`,
-    )
+    store.log.info('[OfflineCache] Relinked IMAP reply thread onto send', {
+      emailId: id,
+      accountId: shortHash(accountId),
+      rows: changes,
+    })
   }
 }
 

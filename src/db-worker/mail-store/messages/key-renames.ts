@@ -89,7 +89,7 @@ export const keyRenames = (store: StoreContext) => ({
       return confirm(() => _renameEmailKeyDirect(store, oldId, newId))
     } catch (error) {
       if (!isUniqueConstraintError(error)) throw error
-      store.log.warn(`[OfflineCache] confirmDraftUpsert merge — sync raced ahead old:${oldId} new:${newId}`)
+      store.log.warn('[OfflineCache] confirmDraftUpsert merge — sync raced ahead', { old: oldId, new: newId })
       return confirm(() => _renameEmailKeyMerge(store, oldId, newId))
     }
   },

@@ -80,9 +80,12 @@ export const _ensureEmailInFolderSync = (
     )
     return false
   }
-  store.log.debug(
-    `[OfflineCache] ensureEmailInFolder inserted email_id:${emailId} folder_id:${folderId} account_id:${shortHash(accountId)} date_ts:${dateTs}`,
-  )
+  store.log.debug('[OfflineCache] ensureEmailInFolder inserted', {
+    emailId,
+    folderId,
+    accountId: shortHash(accountId),
+    dateTs,
+  })
   countedWrite(store, [emailId], () => placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
   return true
 }

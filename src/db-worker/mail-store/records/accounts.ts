@@ -134,9 +134,10 @@ export const accounts = (store: StoreContext) => ({
       deleteFrom('emails', HELD_BY_NOBODY)
       const changes = store.run(REHOME_SQL, accountId)
       if (changes) {
-        store.log.info(
-          `[OfflineCache] deleteAccount kept shared rows account_id:${shortHash(accountId)} rehomed:${changes}`,
-        )
+        store.log.info('[OfflineCache] deleteAccount kept shared rows', {
+          accountId: shortHash(accountId),
+          rehomed: changes,
+        })
       }
       for (const table of SYNC_TABLES) deleteFrom(table, 'account_id = ?')
       deleteFrom('calendar_events', OF_ITS_CALENDARS)

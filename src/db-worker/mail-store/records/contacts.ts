@@ -153,7 +153,7 @@ export const _evictContactsIfOverCap = (store: StoreContext): void => {
       SELECT email_lower FROM contacts ORDER BY frequency, last_seen_ms LIMIT ?)`,
     count - CONTACTS_EVICT_LOW,
   )
-  store.log.info(`[OfflineCache] contacts evicted count:${changes} kept:${CONTACTS_EVICT_LOW}`)
+  store.log.info('[OfflineCache] contacts evicted', { count: changes, kept: CONTACTS_EVICT_LOW })
 }
 
 /** Once for each file: learns the people of the mail that is there already. */
@@ -187,9 +187,7 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
   })
   _evictContactsIfOverCap(store)
   const duration = Math.round(performance.now() - start)
-  store.log.info(
-    `[OfflineCache] contacts backfill done emails:${emails} upserts:${mentions.length} ms:${duration}`,
-  )
+  store.log.info('[OfflineCache] contacts backfill done', { emails, upserts: mentions.length, ms: duration })
 }
 
 /** Null for anything but a text: an answer holds no number of any size. */

@@ -34,7 +34,7 @@ export const _ftsReplaceRow = (
 ): void => {
   const row = indexedRow(store, emailId)
   if (!row) {
-    store.log.warn(`[OfflineCache] _ftsReplaceRow no emails row id:${emailId}`)
+    store.log.warn('[OfflineCache] _ftsReplaceRow no emails row', { id: emailId })
     return
   }
   const texts = [subject, snippet, fromAddr, body, ftsRecipients(row.extras_json)]
@@ -201,7 +201,7 @@ export const _scheduleFtsRebuild = (store: StoreContext, delayMs = REBUILD_DELAY
       Object.assign(rebuildOf(store), { isRunning: false, hasOldIndex: false })
       store.log.info('[OfflineCache] recipient FTS rebuild complete')
     } catch (error) {
-      store.log.warn(`[OfflineCache] recipient FTS rebuild retry reason:${serializeError(error).message}`)
+      store.log.warn('[OfflineCache] recipient FTS rebuild retry', { reason: serializeError(error).message })
       _scheduleFtsRebuild(store, REBUILD_RETRY_DELAY_MS)
     }
   })

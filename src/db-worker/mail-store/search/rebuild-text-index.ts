@@ -45,10 +45,8 @@ export const rebuildTextIndex = (connection: DatabaseSync, log: Log): void => {
   const purged = purgeExpired(connection)
   connection.exec(`DROP TABLE IF EXISTS email_fts; ${EMAIL_FTS_DDL}`)
   const rebuilt = fillTextIndex(connection, rows => {
-    if (rows % PROGRESS_ROWS === 0) log.info(`[OfflineCache] v26→v27 FTS rebuild progress rows:${rows}`)
+    if (rows % PROGRESS_ROWS === 0) log.info('[OfflineCache] v26→v27 FTS rebuild progress', { rows })
   })
   const duration = Math.round(performance.now() - start)
-  log.info(
-    `[OfflineCache] v26→v27 FTS rowid rebuild purged:${purged} rebuilt:${rebuilt} duration_ms:${duration}`,
-  )
+  log.info('[OfflineCache] v26→v27 FTS rowid rebuild', { purged, rebuilt, durationMs: duration })
 }

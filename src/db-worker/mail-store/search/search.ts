@@ -112,7 +112,7 @@ const findOrWarn = (
     return find()
   } catch (error) {
     if (!store.isOpen) throw error
-    store.log.warn(`[OfflineCache] ${what} failed reason:${serializeError(error).message}`)
+    store.log.warn(`[OfflineCache] ${what} failed`, { reason: serializeError(error).message })
     return []
   }
 }

@@ -71,10 +71,10 @@ export const installAgentFileProxyHandler = (needs: SchemeNeeds) => {
     if (widget !== null) return widgetAnswer(widget)
     const reading = findReading(request.url, needs)
     if (reading) return readFile(needs, reading, request)
-    log.warn(`404 reason:bad_or_disallowed_url url:${redactUrlForLog(request.url).slice(0, 120)}`)
+    log.warn('404 reason:bad_or_disallowed_url', { url: redactUrlForLog(request.url).slice(0, 120) })
     return emptyAnswer(404)
   }
-  log.info(`handler installed scheme:${AGENT_FILE_SCHEME}`)
+  log.info('handler installed', { scheme: AGENT_FILE_SCHEME })
   return { [AGENT_FILE_SCHEME]: handler }
 }
 
@@ -139,7 +139,7 @@ const readFile = async (
       return emptyAnswer(415)
     }
     await body?.cancel()
-    log.warn(`${words.refused} status:${status}`)
+    log.warn(`${words.refused}`, { status })
     return emptyAnswer(status)
   } catch (error) {
     if (!signal.aborted) log.warn(words.failed, error)

@@ -3,7 +3,7 @@
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined, recordOf, wireList } from '#shared/read-fields.ts'
 import type { DeckSlideManifest, ProjectFileEntry, SavedProjectFile } from '#shared/types/agent-home.ts'
 import { checkAgentEnvelope } from '../api-envelope.ts'
@@ -22,7 +22,7 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
       const { files } = checkAgentEnvelope(await requests.getRecord(path))
       return wireList(files).flatMap(file => fileOf(file) ?? [])
     } catch (error) {
-      log.warn(`project files failed err:${messageOf(error)}`)
+      log.warn('project files failed', { err: error })
       throw error
     }
   },
@@ -37,9 +37,9 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
         deck: deckName || undefined,
       })
       if (status === 0) return slidesIn(data)
-      log.warn(`slide_data non-ok status:${JSON.stringify(status)}`)
+      log.warn('slide_data non-ok', { status: JSON.stringify(status) })
     } catch (error) {
-      log.warn(`slide_data failed err:${messageOf(error)}`)
+      log.warn('slide_data failed', { err: error })
     }
     return null
   },
@@ -81,7 +81,7 @@ const fetchFileText = async (url: string): Promise<string> => {
   await client.get(url)
   const { ok, status, data } = client
   if (ok) return data instanceof Uint8Array ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(data) : ''
-  log.warn(`fetchFileText non-2xx status:${status}`)
+  log.warn('fetchFileText non-2xx', { status })
   const code = 'HttpStatusError'
   throw new VURaziError(code, `fetchFileText failed (http ${status})`, { code, method: 'GET', status })
 }

@@ -1,6 +1,5 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { wireList, wireText } from '#shared/read-fields.ts'
 import type { AgentHomeIdentity } from '#shared/types/agent-home.ts'
 import type { HomeContext } from './home-context.ts'
@@ -16,7 +15,7 @@ export const identityOperations = ({ requests }: Pick<HomeContext, 'requests'>) 
       const { runs } = await requests.get(`${PERSONA}/runs`)
       return wireList(runs).length > 0
     } catch (error) {
-      log.warn(`persona/runs probe failed err:${messageOf(error)}`)
+      log.warn('persona/runs probe failed', { err: error })
       return false
     }
   }

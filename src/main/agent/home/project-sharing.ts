@@ -1,8 +1,9 @@
 import { redactText } from '#main/foundation/http/redact-url.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { filledText, recordOf, wireList, wireText } from '#shared/read-fields.ts'
 import type { AgentHomeIdentity, ProjectShareState, ProjectSharing } from '#shared/types/agent-home.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import type { HomeContext } from './home-context.ts'
 import { identityOperations } from './identity.ts'
 import { projectIn } from './project-history.ts'
@@ -19,7 +20,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
     try {
       return await getIdentity()
     } catch (error) {
-      log.warn(`share-state identity fetch failed err:${messageOf(error)}`)
+      log.warn('share-state identity fetch failed', { err: error })
       return undefined
     }
   }
@@ -31,7 +32,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
       const users = isRecord(answer.data) ? answer.data : answer
       return filledText(recordOf(users[ownerId]).name) ?? null
     } catch (error) {
-      log.warn(`share-state owner lookup failed owner:${ownerId} err:${messageOf(error)}`)
+      log.warn('share-state owner lookup failed', { owner: ownerId, err: error })
       return null
     }
   }
@@ -66,7 +67,10 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
       ownerDorovId,
       ownerDisplayName: isForeign ? await findOwnerName(projectId, ownerDorovId) : null,
     }
-    log.info(`share state loaded ${countsOf(state)} owner_named:${Number(state.ownerDisplayName !== null)}`)
+    log.info('share state loaded', {
+      ...countsOf(state),
+      ownerNamed: Number(state.ownerDisplayName !== null),
+    })
     return state
   }
 
@@ -93,17 +97,19 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
         const errorType = filledText(answer.error_type)
         const reason =
           filledText(answer.message) ?? errorType ?? `update failed (status:${JSON.stringify(status)})`
-        log.warn(
-          `share update rejected project_id:${projectId} status:${JSON.stringify(status)} reason:${redactText(reason)}`,
-        )
+        log.warn('share update rejected', {
+          projectId,
+          status: JSON.stringify(status),
+          reason: redactText(reason),
+        })
         throw Object.assign(new Error(reason), errorType && { errorType })
       }
-      log.info(`share updated ${countsOf(sharing)}`)
+      log.info('share updated', countsOf(sharing))
       try {
         return await getProjectShareState(projectId)
       } catch (error) {
         // It is saved all the same.
-        log.warn(`share update post-refetch failed project_id:${projectId} err:${messageOf(error)}`)
+        log.warn('share update post-refetch failed', { projectId, err: error })
         const identity = await findIdentity()
         return {
           ...describe(sharing, identity),
@@ -121,8 +127,12 @@ const requireProjectId = (given: string): string => {
   return projectId
 }
 
-const countsOf = ({ projectId, isPrivate, readPermissions, writePermissions }: ProjectSharing): string =>
-  `project_id:${projectId} is_private:${Number(isPrivate)} viewers:${readPermissions.length} editors:${writePermissions.length}`
+const countsOf = ({ projectId, isPrivate, readPermissions, writePermissions }: ProjectSharing): LogFacts => ({
+  projectId,
+  isPrivate: Number(isPrivate),
+  viewers: readPermissions.length,
+  editors: writePermissions.length,
+})
 
 /** Projects hold addresses as texts, as records, and now and then a null. */
 const addressesIn = (list: unknown): readonly string[] =>

@@ -60,7 +60,7 @@ const pageOf = (projects: readonly WireRecord[], offset: number): RecentsPage =>
     }
     if (isAutomationRun) automationRuns++
   }
-  if (automationRuns > 0) log.info(`recents hid automation runs count:${automationRuns} offset:${offset}`)
+  if (automationRuns > 0) log.info('recents hid automation runs', { count: automationRuns, offset })
   return {
     agentItems,
     pinnedItems,

@@ -3,7 +3,6 @@
 
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import {
   type AgentRecentsPage,
@@ -77,7 +76,7 @@ export const recentOperations = (home: HomeContext) => {
     })
     for (const { id, name } of restored)
       await saveName(id, name).catch((error: unknown) => {
-        log.warn(`recent not named again id:${id} err:${messageOf(error)}`)
+        log.warn('recent not named again', { id, err: error })
       })
     return agentItems.map(item => ({ ...item, ...restored.find(({ id }) => id === item.id) }))
   }
@@ -112,7 +111,7 @@ export const recentOperations = (home: HomeContext) => {
       let goesOn = true
       while (goesOn) goesOn = await readPinnedPage()
     } catch (error) {
-      log.info(`older pinned recents not read err:${messageOf(error)}`)
+      log.info('older pinned recents not read', { err: error })
     }
   }
 
@@ -131,7 +130,7 @@ export const recentOperations = (home: HomeContext) => {
       await note(store)
       tellWindows()
     } catch (error) {
-      log.warn(`recents note failed err:${messageOf(error)}`)
+      log.warn('recents note failed', { err: error })
     }
   }
 
@@ -146,7 +145,7 @@ export const recentOperations = (home: HomeContext) => {
         const page = await (user && agentRecentsStore(user.id)?.getAgentRecents(offset, limit, excludedIds))
         return page ? { ...page, deletedIds: [...deletedIds] } : NOTHING_CACHED
       } catch (error) {
-        log.warn(`recents cache read failed err:${messageOf(error)}`)
+        log.warn('recents cache read failed', { err: error })
         return NOTHING_CACHED
       }
     },
@@ -166,9 +165,7 @@ export const recentOperations = (home: HomeContext) => {
         tellWindows()
         const { serverHasMore } = frontier
         const fetched = agentItems.length
-        log.info(
-          `recents head synced fetched:${fetched} unpinned:${unpinned} server_has_more:${Number(serverHasMore)}`,
-        )
+        log.info('recents head synced', { fetched, unpinned, serverHasMore: Number(serverHasMore) })
         return { serverHasMore, fetched }
       }),
 
@@ -183,9 +180,11 @@ export const recentOperations = (home: HomeContext) => {
         frontier = { serverOffset, serverHasMore }
         tellWindows()
         const fetched = agentItems.length
-        log.info(
-          `recents backfilled fetched:${fetched} offset:${serverOffset} server_has_more:${Number(serverHasMore)}`,
-        )
+        log.info('recents backfilled', {
+          fetched,
+          offset: serverOffset,
+          serverHasMore: Number(serverHasMore),
+        })
         return { serverHasMore, fetched }
       }),
 
@@ -197,7 +196,7 @@ export const recentOperations = (home: HomeContext) => {
         await saveName(id, name)
         await agentRecentsStore(user.id)?.renameAgentRecent(id, name)
         tellWindows()
-        log.info(`recent renamed id:${id}`)
+        log.info('recent renamed', { id })
       })
     },
 
@@ -210,13 +209,13 @@ export const recentOperations = (home: HomeContext) => {
         const status = finiteNumber(answer.status) ?? 0
         const isDeletedBefore = isRepeated && status === NO_SUCH_PROJECT
         if (status !== 0 && !isDeletedBefore) {
-          log.warn(`recent delete rejected id:${id} status:${status}`)
+          log.warn('recent delete rejected', { id, status })
           throw new Error(filledText(answer.message) ?? `project delete failed status:${status}`)
         }
         await agentRecentsStore(user.id)?.deleteAgentRecents([id])
         deletedIds.add(id)
         tellWindows()
-        log.info(`recent deleted id:${id}`)
+        log.info('recent deleted', { id })
       })
     },
 

@@ -30,7 +30,7 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
     started.unref()
     // Its message could quote the mail.
     started.on('error', ({ name, code = name }: NodeJS.ErrnoException) =>
-      log.warn(`A mail could not be cleaned reason:${code}`),
+      log.warn('A mail could not be cleaned', { reason: code }),
     )
     return started
   }

@@ -2,7 +2,6 @@
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { TodoRefreshState, TodoSnapshot } from '#shared/types/agent-todo.ts'
 import { describeTodoCategoryDistribution } from './category-distribution.ts'
 import { fetchTaxonomy, storeTaxonomy } from './todo-categories.ts'
@@ -66,7 +65,7 @@ export class FeedLoop {
         this.#options.setRefreshState('unavailable')
         const status = error instanceof VURaziError ? error.status : undefined
         if (status === 401 || status === 403) return this.#options.refused(status)
-        log.warn(`todos poll error err:${messageOf(error)}`)
+        log.warn('todos poll error', { err: error })
         await this.#pause(errorWaitMs)
         errorWaitMs = Math.min(errorWaitMs * 2, ERROR_WAIT_MS.longest)
       }
@@ -119,14 +118,17 @@ export class FeedLoop {
 
     const isCommitted = await this.#commit(answer, request)
     if (user.over.aborted) {
-      log.info(`todos poll dropped, account rebound mid-fetch initial_get:${isInitial}`)
+      log.info('todos poll dropped, account rebound mid-fetch', { initialGet: isInitial })
       return 0
     }
     const { todoCount, source } = answer
     if (!this.#isLive) {
-      log.info(
-        `todos poll superseded after fetch, snapshot delivered committed:${Number(isCommitted)} todo_count:${todoCount} source:${source} initial_get:${isInitial}`,
-      )
+      log.info('todos poll superseded after fetch, snapshot delivered', {
+        committed: Number(isCommitted),
+        todoCount,
+        source,
+        initialGet: isInitial,
+      })
       return 0
     }
     if (!isCommitted) setRefreshState('unavailable')
@@ -165,9 +167,15 @@ export class FeedLoop {
     const consecutive = this.#answersWithoutProgress
     const { first, longest } = NO_PROGRESS_WAIT_MS
     const waitMs = Math.min(first * 2 ** (consecutive - 1), longest)
-    log.warn(
-      `todos poll cursor did not advance kind:${kind} consecutive:${consecutive} body_size:${bodySize} todo_count:${todoCount} source:${source} committed:${Number(isCommitted)} backoff_ms:${waitMs}`,
-    )
+    log.warn('todos poll cursor did not advance', {
+      kind,
+      consecutive,
+      bodySize,
+      todoCount,
+      source,
+      committed: Number(isCommitted),
+      backoffMs: waitMs,
+    })
     if (consecutive === 1)
       trackEvent('ai_home_todos_poll_no_progress', {
         kind,

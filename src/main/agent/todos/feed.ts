@@ -11,7 +11,7 @@ export class TodoFeed {
   readonly gate = new FeedGate({
     paused: reason => this.#pause(reason),
     resumed: reason => this.#resume(reason),
-    stillPaused: (reason, holding) => log.info(`todos poll still paused reason:${reason} holding:${holding}`),
+    stillPaused: (reason, holding) => log.info('todos poll still paused', { reason, holding }),
   })
   readonly #context: TodoContext
   #isOpen = false
@@ -65,7 +65,7 @@ export class TodoFeed {
   refreshNow(reason = 'cold_start_ready'): void {
     if (!this.#live) return
     const { loop, connection } = this.#live
-    log.info(`todos refresh forced reason:${reason}`)
+    log.info('todos refresh forced', { reason })
     loop.supersede()
     this.#fetchesAll = true
     this.#run(connection)
@@ -88,13 +88,13 @@ export class TodoFeed {
   }
 
   #pause(reason: string): void {
-    log.info(`todos poll pause reason:${reason}`)
+    log.info('todos poll pause', { reason })
     trackEvent('ai_home_todos_poll_visibility_paused', { reason, open_requested: Number(this.#isOpen) })
     this.#stop(`visibility:${reason}`)
   }
 
   #resume(reason: string): void {
-    log.info(`todos poll resume reason:${reason}`)
+    log.info('todos poll resume', { reason })
     trackEvent('ai_home_todos_poll_visibility_resumed', { reason, open_requested: Number(this.#isOpen) })
     this.#fetchesAll = true
     this.#start('visibility_resumed')
@@ -103,7 +103,7 @@ export class TodoFeed {
   #start(reason: string): void {
     const mayRun = this.#isOpen && !this.gate.isPaused && !this.#isRefused
     if (this.#live || !mayRun || !this.#context.user()) return
-    log.info(`todos poll start reason:${reason}`)
+    log.info('todos poll start', { reason })
     this.#run(new AbortController())
   }
 
@@ -132,7 +132,7 @@ export class TodoFeed {
   /** Ends the request under way, too. */
   #stop(reason: string): void {
     if (!this.#live) return
-    log.info(`todos poll stop reason:${reason}`)
+    log.info('todos poll stop', { reason })
     this.#live.connection.abort()
     this.#fetchesAll ||= this.#live.loop.isFetchingAll
     this.#live = undefined

@@ -19,9 +19,10 @@ export const sortSettingsOperations = ({ requests }: HomeContext) => {
       triage_disabled_accounts: triageDisabledAccounts,
     })
     const settings = _parseSortSettings(await requests.put(SETTINGS, body))
-    log.info(
-      `sort settings updated auto_sort:${settings.autoSortEnabled} disabled_accounts:${settings.triageDisabledAccounts.length}`,
-    )
+    log.info('sort settings updated', {
+      autoSort: settings.autoSortEnabled,
+      disabledAccounts: settings.triageDisabledAccounts.length,
+    })
     return settings
   }
 

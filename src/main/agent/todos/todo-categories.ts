@@ -1,7 +1,6 @@
 // The user's categories, by which a window groups the to-dos. No version of the to-dos tells of a change to them.
 
 import { isDeepStrictEqual } from 'node:util'
-import { messageOf } from '#shared/outside-values.ts'
 import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.ts'
 import { normalizeTaxonomy } from './todo-records.ts'
 
@@ -15,7 +14,7 @@ export const todoCategoryOperations = (context: TodoContext) => ({
     await fetchTaxonomy(context, user)
     if (user.over.aborted) return log.info('taxonomy refresh dropped, account rebound mid-fetch')
     if (await storeTaxonomy(context, user))
-      log.info(`taxonomy refreshed on_demand:1 categories:${user.taxonomy?.categories.length ?? 0}`)
+      log.info('taxonomy refreshed on_demand:1', { categories: user.taxonomy?.categories.length ?? 0 })
   },
 })
 
@@ -32,7 +31,7 @@ export const fetchTaxonomy = async (
     user.categoriesFrom = request
     user.taxonomy = taxonomy
   } catch (error) {
-    if (!signal?.aborted && !user.over.aborted) log.warn(`taxonomy fetch failed err:${messageOf(error)}`)
+    if (!signal?.aborted && !user.over.aborted) log.warn('taxonomy fetch failed', { err: error })
   }
 }
 

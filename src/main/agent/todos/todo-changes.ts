@@ -40,10 +40,10 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   const reopen = async (todoId: string): Promise<boolean> => {
     try {
       await updateTodo(todoId, 'active')
-      log.info(`todo reopened todo_id:${todoId} reason:mail_change_refused`)
+      log.info('todo reopened', { todoId, reason: 'mail_change_refused' })
       return true
     } catch (error) {
-      log.warn(`todo not reopened todo_id:${todoId}`, error)
+      log.warn('todo not reopened', { todoId }, error)
       return !isTransientError(error)
     }
   }
@@ -94,14 +94,14 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
         return changed > 0 ? { ...cached, todos: rekeyed.todos } : undefined
       })
       if (user.over.aborted) return
-      const counts = `moves:${newIds.size} local:${changed}`
+      const counts = { moves: newIds.size, local: changed }
       try {
         await context.requests.post('/api/velmora-agent/rekey-todo-messages', {
           moves: [...newIds].map(([oldId, newId]) => ({ old_message_id: oldId, new_message_id: newId })),
         })
-        log.info(`todos rekeyed for moved imap messages ${counts}`)
+        log.info('todos rekeyed for moved imap messages', counts)
       } catch (error) {
-        log.warn(`todos rekey post failed ${counts}`, error)
+        log.warn('todos rekey post failed', counts, error)
       }
     },
   }

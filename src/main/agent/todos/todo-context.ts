@@ -70,7 +70,7 @@ export const createTodoContext = (home: HomeContext) => {
         if (!changed) return false
         const { todos, patched } = user.statusIntents.applyTo(changed.todos)
         await cache.write({ ...changed, todos }, changed.fetchedAt ?? clock.now())
-        if (patched > 0) todoLog.info(`todos snapshot intent_patched count:${patched}`)
+        if (patched > 0) todoLog.info('todos snapshot intent_patched', { count: patched })
         if (!user.over.aborted) sendToAllWindows('nativeAgent', 'onTodosUpdated', null)
         return true
       }),

@@ -143,19 +143,19 @@ export class LiveTurns {
     const { reqId, projectId } = turn
     if (this.#detached.has(turn)) return
     if (turn.askEnded || !(isGenerating(turn) || listUnheard(turn).length > 0)) {
-      log.info(`[NativeAgent] detach on idle turn → teardown reqId:${reqId}`)
+      log.info('[NativeAgent] detach on idle turn → teardown', { reqId })
       this.tearDown(turn)
       return
     }
     this.#detached.add(turn)
     turn.orphanTimer.arm(ORPHAN_TTL_MS, () => {
-      log.info(`[NativeAgent] orphan TTL reap reqId:${reqId} project_id:${projectId}`)
+      log.info('[NativeAgent] orphan TTL reap', { reqId, projectId })
       this.tearDown(turn)
     })
-    log.info(`[NativeAgent] detached keep-alive reqId:${reqId} project_id:${projectId}`)
+    log.info('[NativeAgent] detached keep-alive', { reqId, projectId })
     const [oldest] = this.#detached
     if (!oldest || this.#detached.size <= MAXIMUM_DETACHED) return
-    log.info(`[NativeAgent] background cap exceeded, reaping oldest reqId:${oldest.reqId}`)
+    log.info('[NativeAgent] background cap exceeded, reaping oldest', { reqId: oldest.reqId })
     this.tearDown(oldest)
   }
 
@@ -177,7 +177,7 @@ export class LiveTurns {
       .abortAndClose('cancel', isTurnExpected)
       .finally(() => this.#stopping.delete(session))
     this.#stopping.set(session, { projectId, stopped })
-    log.info(`[NativeAgent] cancelled reqId:${turn.reqId}`)
+    log.info('[NativeAgent] cancelled', { reqId: turn.reqId })
   }
 
   /** Settles when what the agent has not heard is stored. */
@@ -188,7 +188,7 @@ export class LiveTurns {
     for (const turn of turns) {
       this.#forget(turn)
       turn.session.close('cancel_all')
-      log.info(`[NativeAgent] cancelAll reqId:${turn.reqId}`)
+      log.info('[NativeAgent] cancelAll', { reqId: turn.reqId })
     }
     for (const session of this.#stopping.keys()) session.close('cancel_all')
     return stored
@@ -236,7 +236,7 @@ export class LiveTurns {
 
   /** A conversation has one connection. */
   #reap(turn: AgentTurn, successor: AgentTurn): void {
-    log.info(`[NativeAgent] reap prior project turn reqId:${turn.reqId} project_id:${turn.projectId}`)
+    log.info('[NativeAgent] reap prior project turn', { reqId: turn.reqId, projectId: turn.projectId })
     const isShown = !this.#detached.has(turn)
     // Its view no longer offers to send anything again then.
     const isTakenOver = successor.said.length === 0

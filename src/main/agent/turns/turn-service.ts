@@ -101,7 +101,7 @@ export class NativeAgentService {
     if (!isComplete || this.#isActive(reqId)) return
     const turn = this.#turns.open({ reqId, projectId, dezarudTarget })
     this.#turns.push({ reqId, kind: 'project', projectId })
-    log.info(`[NativeAgent] resume reqId:${reqId} project_id:${projectId}`)
+    log.info('[NativeAgent] resume', { reqId, projectId })
     this.#turns.attach(turn, useModel).catch((error: unknown) => {
       if (this.#turns.isLive(turn)) this.#fail('resume threw', reqId, error)
     })
@@ -118,7 +118,7 @@ export class NativeAgentService {
     const turn = this.#find(reqId, 'inject')
     if (!turn) return false
     if (turn.session.inject) return turn.session.inject(injection)
-    log.warn(`[NativeAgent] inject unsupported reqId:${reqId}`)
+    log.warn('[NativeAgent] inject unsupported', { reqId })
     return false
   }
 
@@ -142,8 +142,7 @@ export class NativeAgentService {
 
   /** No window shows the conversation any more. The agent goes on with what it does. */
   detach(reqId: string): void {
-    if (this.#dropStart(reqId, VIEW_CLOSED))
-      log.info(`[NativeAgent] detach before attach → drop reqId:${reqId}`)
+    if (this.#dropStart(reqId, VIEW_CLOSED)) log.info('[NativeAgent] detach before attach → drop', { reqId })
     const turn = this.#turns.find(reqId)
     if (turn) this.#turns.detach(turn)
   }
@@ -167,18 +166,21 @@ export class NativeAgentService {
 
   submitRating(rating: AgentRating, userId: string | undefined): Promise<void> {
     const { projectId, reason, comment } = rating
-    log.info(
-      `[NativeAgent] submitRating project_id:${projectId} rating:${rating.rating} has_reason:${Boolean(reason)} has_comment:${Boolean(comment)}`,
-    )
+    log.info('[NativeAgent] submitRating', {
+      projectId,
+      rating: rating.rating,
+      hasReason: Boolean(reason),
+      hasComment: Boolean(comment),
+    })
     return submitRating(this.#needs, rating, userId)
   }
 
   /** Stops one task that the agent has handed on. False when it had ended already. */
   async abortSubagent(request: SubagentRequest): Promise<boolean> {
     const { projectId, callId } = request
-    log.info(`[NativeAgent] abortSubagent project_id:${projectId} call_id:${callId}`)
+    log.info('[NativeAgent] abortSubagent', { projectId, callId })
     const aborted = await abortSubagent(this.#needs, request)
-    log.info(`[NativeAgent] abortSubagent done call_id:${callId} aborted:${aborted}`)
+    log.info('[NativeAgent] abortSubagent done', { callId, aborted })
     return aborted
   }
 
@@ -190,7 +192,7 @@ export class NativeAgentService {
       if (canTakePrewarmed(request)) {
         lease = await this.#needs.prewarm.claim(undefined, signal)
         if (!lease && signal.aborted)
-          return log.info(`[NativeAgent] start cancelled during prewarm claim reqId:${reqId}`)
+          return log.info('[NativeAgent] start cancelled during prewarm claim', { reqId })
       }
       const dezarudTarget = request.dezarudTarget && normalizeDezarudTarget(request.dezarudTarget)
       const title = projectTitleOf(request.displayText || request.prompt)
@@ -199,14 +201,14 @@ export class NativeAgentService {
         request.projectId ||
         lease?.projectId ||
         (await createProject(this.#needs, { title, sessionState, dezarudTarget, useModel }))
-      if (signal.aborted) return log.info(`[NativeAgent] start cancelled before attach reqId:${reqId}`)
+      if (signal.aborted) return log.info('[NativeAgent] start cancelled before attach', { reqId })
       this.#starts.delete(reqId)
 
       this.#turns.push({ reqId, kind: 'project', projectId })
       if (!request.projectId) this.#needs.projectCreated?.(projectId, title)
       if (lease) this.#renameProject(projectId, title)
       turn = this.#turns.open({ reqId, projectId, dezarudTarget, firstAsk: askOf(request) })
-      log.info(`[NativeAgent] start reqId:${reqId} project_id:${projectId}`)
+      log.info('[NativeAgent] start', { reqId, projectId })
       await this.#turns.attach(turn, useModel)
     } catch (error) {
       // Whoever ended it has told the window already, or nobody there waits any more.
@@ -219,13 +221,13 @@ export class NativeAgentService {
 
   #renameProject(projectId: string, title: string): void {
     this.#needs.renameProject?.(projectId, title).catch((error: unknown) => {
-      log.warn(`[NativeAgent] prewarm rename failed project_id:${projectId} err:${messageOf(error)}`)
+      log.warn('[NativeAgent] prewarm rename failed', { projectId, err: error })
     })
   }
 
   #fail(words: string, reqId: string, error: unknown): void {
     const message = messageOf(error)
-    log.error(`[NativeAgent] ${words} reqId:${reqId} err:${message}`)
+    log.error(`[NativeAgent] ${words}`, { reqId, err: message })
     const { host } = new URL(this.#needs.environment.httpDomain)
     this.#turns.push({ reqId, kind: 'error', message, ...describeForUser(error, host) })
     this.#turns.push({ reqId, kind: 'done' })
@@ -236,7 +238,7 @@ export class NativeAgentService {
 
   #isActive(reqId: string): boolean {
     const isActive = this.#starts.has(reqId) || this.#turns.find(reqId) !== undefined
-    if (isActive) log.warn(`[NativeAgent] reqId already active reqId:${reqId}`)
+    if (isActive) log.warn('[NativeAgent] reqId already active', { reqId })
     return isActive
   }
 
@@ -248,7 +250,7 @@ export class NativeAgentService {
 
   #find(reqId: string, operation: string): AgentTurn | undefined {
     const turn = this.#turns.find(reqId)
-    if (!turn) log.warn(`[NativeAgent] ${operation} for unknown reqId:${reqId}`)
+    if (!turn) log.warn(`[NativeAgent] ${operation} for unknown`, { reqId })
     return turn
   }
 }

@@ -247,7 +247,7 @@ export class DezarudMailSession implements AgentSession {
         const inboxId = this.#findAsking(id)
         if (inboxId) await this.#thread.act(inboxId, answer)
       } catch (error) {
-        log.info(`repeated answer refused project_id:${this.#thread.projectId} err:${messageOf(error)}`)
+        log.info('repeated answer refused', { projectId: this.#thread.projectId, err: error })
         if (isTransientError(error)) {
           this.#isAnswerLost = true
           continue
@@ -380,13 +380,13 @@ export class DezarudMailSession implements AgentSession {
   #fail(generation: number, error: unknown): void {
     const message = messageOf(error)
     if (!this.#isCurrent(generation)) {
-      log.info(`late failure project_id:${this.#thread.projectId} err:${message}`)
+      log.info('late failure', { projectId: this.#thread.projectId, err: message })
       return
     }
     this.#generation += 1
     this.#firstGeneration = this.#generation
     this.#pollTimer.cancel()
-    log.warn(`failed project_id:${this.#thread.projectId} err:${message}`)
+    log.warn('failed', { projectId: this.#thread.projectId, err: message })
     const hasCode = error instanceof QevError && CODED_REASONS.has(error.reason)
     this.#tell({
       type: 'sys.error',

@@ -22,7 +22,7 @@ export const keepAnsweredPersona = async (
     return { persona, fetchedAt: Date.now() }
   })
   if (isKept || user.over.aborted) return
-  log.info(`answer dropped empty:${isEmpty} corrections:${corrections} now:${user.corrections}`)
+  log.info('answer dropped', { empty: isEmpty, corrections, now: user.corrections })
   user.needsRefresh = true
   void refresh('open')
 }

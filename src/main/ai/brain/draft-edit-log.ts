@@ -84,7 +84,7 @@ export class AiDraftEditLog {
         if (!isSame(entry.evidence, evidence)) return entry
         const attempts = entry.attempts + 1
         if (attempts < MAX_ATTEMPTS) return { ...entry, attempts, lastAttemptAt }
-        log.warn(`${TAG} dropping entry attempts:${attempts} occurred_at:${evidence.occurredAt}`)
+        log.warn(`${TAG} dropping entry`, { attempts, occurredAt: evidence.occurredAt })
         return []
       })
     })

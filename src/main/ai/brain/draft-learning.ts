@@ -6,7 +6,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { composerModeToWire } from '#shared/mail/write-mode.ts'
-import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
+import { recordOf, textOf } from '#shared/outside-values.ts'
 import { type WireRecord, wholeNumber } from '#shared/read-fields.ts'
 import type { AiDraftEdit, EmailBrainDraftEditLearn } from '#shared/types/email-brain.ts'
 import { keepAnsweredPersona } from './answered-persona.ts'
@@ -33,9 +33,9 @@ export const draftLearningOperations = (context: BrainContext) => {
       } catch (error) {
         const attempt = index + 1
         const next = attempt < noteWaitsMs.length ? 'retrying' : 'giving up'
-        log.warn(
-          `ai-draft-edit ${what} failed attempt:${attempt}/${noteWaitsMs.length} ${next} err:${messageOf(error)}`,
-        )
+        log.warn(`ai-draft-edit ${what} failed attempt:${attempt}/${noteWaitsMs.length} ${next}`, {
+          err: error,
+        })
       }
     }
   }
@@ -67,10 +67,10 @@ export const draftLearningOperations = (context: BrainContext) => {
         status === 401
           ? 'auth failure (session expired or not signed in)'
           : 'endpoint unavailable (likely not deployed here)'
-      log.info(`ai-draft-edit upload deferred status:${status} reason:${reason}`)
+      log.info('ai-draft-edit upload deferred', { status, reason })
       return
     }
-    log.warn(`ai-draft-edit upload failed, will retry err:${messageOf(error)}`)
+    log.warn('ai-draft-edit upload failed, will retry', { err: error })
     await note('attempt count', () => (user.over.aborted ? undefined : draftEdits.markAttempted(queued)))
   }
 
@@ -104,9 +104,14 @@ export const draftLearningOperations = (context: BrainContext) => {
       const evidence = readEvidence(recordOf(edit))
       const { mode, aiOriginalHtml, finalHtml, toCount, ccCount, bccCount } = evidence
       const lengths = { ai_length: aiOriginalHtml.length, sent_length: finalHtml.length }
-      log.info(
-        `recordAiDraftEdit received mode:${mode} ai_len:${lengths.ai_length} sent_len:${lengths.sent_length} to:${toCount} cc:${ccCount} bcc:${bccCount}`,
-      )
+      log.info('recordAiDraftEdit received', {
+        mode,
+        aiLen: lengths.ai_length,
+        sentLen: lengths.sent_length,
+        to: toCount,
+        cc: ccCount,
+        bcc: bccCount,
+      })
       if (aiOriginalHtml === finalHtml) {
         log.info('recordAiDraftEdit skipped reason:no_diff')
         trackEvent('emailbrain_ai_draft_edit_skipped_no_diff')
@@ -116,7 +121,7 @@ export const draftLearningOperations = (context: BrainContext) => {
         await draftEdits.enqueue(evidence)
       } catch (error) {
         // It is not sent either: a failed upload would leave nothing to send again.
-        log.warn(`recordAiDraftEdit not stored err:${messageOf(error)}`)
+        log.warn('recordAiDraftEdit not stored', { err: error })
         return
       }
       trackEvent('emailbrain_ai_draft_edit_recorded', { mode, ...lengths })

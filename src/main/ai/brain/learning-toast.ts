@@ -2,7 +2,6 @@
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailBrainDraftEditLearn } from '#shared/types/email-brain.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 
@@ -16,7 +15,7 @@ export const learningToastOperations = ({ requireUser }: BrainContext) => ({
     try {
       await user.api.setLearningToastSilenced(silenced)
     } catch (error) {
-      log.info(`learning-toast preference not stored silenced:${silenced} err:${messageOf(error)}`)
+      log.info('learning-toast preference not stored', { silenced, err: error })
     }
   },
 })
@@ -40,7 +39,7 @@ export const showLearningToast = async (
   const { summaryMd: summary, whatChanged, sectionUpdatesApplied } = verdict
   const obstacle = obstacleOf(user, summary)
   if (!summary || obstacle) {
-    log.info(`learning-toast suppressed reason:${obstacle}`)
+    log.info('learning-toast suppressed', { reason: obstacle })
     return
   }
   user.toasts.record()

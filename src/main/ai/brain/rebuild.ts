@@ -50,7 +50,7 @@ export const rebuildOperations = ({ user: signedInUser, events, timing, refreshA
       return ending
     } catch (error) {
       if (!user.over.aborted) {
-        log.warn(`rebuild failed err:${messageOf(error)}`)
+        log.warn('rebuild failed', { err: error })
         trackEvent('emailbrain_rebuild_failed', { duration_ms: durationMs() })
       }
       return { phase: 'failed', error: messageOf(error) }

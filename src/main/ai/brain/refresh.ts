@@ -73,8 +73,7 @@ export const refreshOperations = (context: BrainContext) => {
     )
     if (user.over.aborted) return null
     const httpStatus = failure instanceof VURaziError ? failure.status : undefined
-    if (!hasNone)
-      log.warn(`refresh failed source:${source} status:${httpStatus ?? 'none'} keeping_cache:true`)
+    if (!hasNone) log.warn('refresh failed', { source, status: httpStatus ?? 'none', keepingCache: true })
     trackEvent('emailbrain_refresh_failed', {
       source,
       duration_ms: elapsedSince(startMs),

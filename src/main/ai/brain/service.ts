@@ -117,7 +117,7 @@ export const createEmailBrainService = ({ auth, environment, userDataPath, timin
     over.addEventListener('abort', () => clearInterval(timer))
     current = { user, end: () => ending.abort() }
     void loadToastPreference(user)
-    log.info(`started interval_ms:${timing.refreshIntervalMs}`)
+    log.info('started', { intervalMs: timing.refreshIntervalMs })
   }
 
   return { ...operations, events, startForUser, stop }

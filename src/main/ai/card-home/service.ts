@@ -64,9 +64,13 @@ export class RemoteCardHomeService {
     this.#summary = summary
     const { sections, pipelineHealth, accountCount } = summary
     const cardCount = sections.reduce((sum, { cards }) => sum + cards.length, 0)
-    log.info(
-      `${TAG} getSummary sections:${sections.length} total_cards:${cardCount} health:${pipelineHealth.status} accounts:${accountCount} terminal_hidden:${triage.terminalHidden}`,
-    )
+    log.info(`${TAG} getSummary`, {
+      sections: sections.length,
+      totalCards: cardCount,
+      health: pipelineHealth.status,
+      accounts: accountCount,
+      terminalHidden: triage.terminalHidden,
+    })
     return summary
   }
 
@@ -76,9 +80,12 @@ export class RemoteCardHomeService {
     if (!action) return
     const [account, threadId] = [request.accountEmail?.trim(), request.threadId?.trim()]
     if (!account || !threadId) {
-      log.warn(
-        `${TAG} complete failed account_set:${Boolean(account)} thread_id_set:${Boolean(threadId)} action:${action} card_id:${cardId}`,
-      )
+      log.warn(`${TAG} complete failed`, {
+        accountSet: Boolean(account),
+        threadIdSet: Boolean(threadId),
+        action,
+        cardId,
+      })
       throw new DaziruzadUvuRuzuz(
         'complete: missing account or thread_id',
         -1,
@@ -88,7 +95,7 @@ export class RemoteCardHomeService {
     const body = { account, thread_id: threadId, action, ...(choiceId && { option_id: choiceId }) }
     const address = this.#backend.environment.getURL(`${PATH}/action`)
     await this.#ask('complete', client => client.post(address, body))
-    log.info(`${TAG} complete card_id:${cardId} action:${action} section_id:${sectionId}`)
+    log.info(`${TAG} complete`, { cardId, action, sectionId })
   }
 
   /** Asks nobody: the texts came with the summary. */
@@ -101,9 +108,7 @@ export class RemoteCardHomeService {
     if (!answered)
       throw new DaziruzadUvuRuzuz(`Card ${cardId} has no sender to reply to`, 422, 'card_missing_sender')
     const bodyText = choice.preview
-    log.info(
-      `${TAG} aiGenerate inline_draft card_id:${cardId} choice_id:${choiceId} body_chars:${bodyText.length}`,
-    )
+    log.info(`${TAG} aiGenerate inline_draft`, { cardId, choiceId, bodyChars: bodyText.length })
     return {
       draft: {
         to: [answered.from.email],
@@ -126,11 +131,11 @@ export class RemoteCardHomeService {
     }
     const { ok, status, statusText, data } = client
     if (!ok) {
-      log.warn(`${TAG} ${action} non_ok_status status:${status} body:${redactText(client.dataAsText, 160)}`)
+      log.warn(`${TAG} ${action} non_ok_status`, { status, body: redactText(client.dataAsText, 160) })
       throw new DaziruzadUvuRuzuz(`${action} failed: HTTP ${status} ${statusText}`.trim(), status)
     }
     if (!isRecord(data)) {
-      log.warn(`${TAG} ${action} unexpected_response_shape type:${typeof data}`)
+      log.warn(`${TAG} ${action} unexpected_response_shape`, { type: typeof data })
       throw new DaziruzadUvuRuzuz(`${action}: server returned non-object`, -1)
     }
     const verdict = finiteNumber(data.status) ?? 0
@@ -154,6 +159,6 @@ const toCardError = (action: string, error: unknown): DaziruzadUvuRuzuz => {
     return new DaziruzadUvuRuzuz(message, -1, 'NetworkError')
   }
   const { code, status = -1 } = error
-  log.warn(`${TAG} ${action} http_failed code:${code} status:${status} message:${redactText(message, 120)}`)
+  log.warn(`${TAG} ${action} http_failed`, { code, status, message: redactText(message, 120) })
   return new DaziruzadUvuRuzuz(message, status, code)
 }

@@ -7,6 +7,7 @@ import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf, recordOf } from '#shared/outside-values.ts'
 import { finiteNumber, textOrNull, wireNumber } from '#shared/read-fields.ts'
 import { sumOf } from '#shared/sum-of.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import type { CorpusRow } from '#shared/types/mail-search.ts'
 import type { SweepFindings, SweepHit, SweepReport } from '#shared/types/semantic-search.ts'
 import { AnswerCache } from './answer-cache.ts'
@@ -137,8 +138,8 @@ export class ZaraCorpusSweep {
           found.push(...parseSweepShard(shard, payload))
           answers.push(readShardAnswer(payload))
         } catch (error) {
-          const place = `shard:${shard.index} rows:${shard.rows.length}`
-          log.info(`[ZaraSweep] shard failed query_chars:${words.length} ${place} reason:${messageOf(error)}`)
+          const place = { shard: shard.index, rows: shard.rows.length }
+          log.info('[ZaraSweep] shard failed', { queryChars: words.length, ...place, reason: error })
           answers.push(FAILED_SHARD)
         }
         if (isWanted()) onProgress?.(findSoFar())
@@ -148,7 +149,7 @@ export class ZaraCorpusSweep {
     await Promise.all(Array.from({ length: workers }, work))
 
     const { hits, meta } = findSoFar()
-    log.info(`[ZaraSweep] sweep query_chars:${words.length} corpus:${rows.length} ${outlineOf(meta)}`)
+    log.info('[ZaraSweep] sweep', { queryChars: words.length, corpus: rows.length, ...outlineOf(meta) })
     if (hits.length > 0) return { hits, meta }
     const isUnanswered = answers.every(({ hasFailed }) => hasFailed)
     return { hits, meta: { ...meta, reason: isUnanswered ? 'all_shards_failed' : 'no_hits' } }

@@ -3,7 +3,6 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { AnswerCache } from './answer-cache.ts'
 import {
   type JudgeOutcome,
@@ -68,8 +67,8 @@ export class ZaraSearchJudge {
       if (generation === this.#generation) this.#cache.set(question, outcome)
       return { outcome, reason: 'ok' }
     } catch (error) {
-      const size = `query_chars:${words.length} pool:${pool.length}`
-      log.info(`[ZaraSearch] judge unavailable ${size} reason:${messageOf(error)}`)
+      const size = { queryChars: words.length, pool: pool.length }
+      log.info('[ZaraSearch] judge unavailable', { ...size, reason: error })
       return { outcome: null, reason: 'unavailable' }
     }
   }
@@ -89,7 +88,7 @@ export class ZaraSearchJudge {
       const outcome = parseRuleMatchAnswers(payload, idsOf(pool))
       return outcome ? { outcome, reason: 'ok' } : { outcome: null, reason: 'no_answers' }
     } catch (error) {
-      log.info(`[ZaraSearch] rule match unavailable reason:${messageOf(error)}`)
+      log.info('[ZaraSearch] rule match unavailable', { reason: error })
       return { outcome: null, reason: 'unavailable' }
     }
   }

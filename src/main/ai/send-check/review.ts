@@ -42,9 +42,7 @@ const askUntilAnswered: typeof reviewMessage = async (session, message, { signal
     if (attempt === REVIEW_MAX_RETRIES || !isBusyStatus(status))
       throw new SendCheckError(sendCheckReasonOfStatus(status), { status, requestId })
     const waitMs = reviewRetryDelayMs(retryAfterMs)
-    log.info(
-      `[SendCheck] retrying status:${status} attempt:${attempt + 1}/${REVIEW_MAX_RETRIES} wait_ms:${waitMs}`,
-    )
+    log.info('[SendCheck] retrying', { status, attempt: `${attempt + 1}/${REVIEW_MAX_RETRIES}`, waitMs })
     await wait(waitMs, signal)
   }
 }
@@ -52,7 +50,7 @@ const askUntilAnswered: typeof reviewMessage = async (session, message, { signal
 const readResult = (body: unknown): SendCheckResult => {
   const result = parseSendCheckResult(body)
   const { model, findings, durationMs } = result
-  log.info(`[SendCheck] completed model:${model} findings:${findings.length} duration_ms:${durationMs}`)
+  log.info('[SendCheck] completed', { model, findings: findings.length, durationMs })
   return result
 }
 

@@ -8,7 +8,6 @@ import type {
   TidyPlan,
   TidySelection,
 } from '#shared/mail/tidy.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import { isNewFolderId } from './destinations.ts'
 import { ensureFolder, ReservedFolderNameError } from './ensure-folder.ts'
@@ -74,9 +73,7 @@ export const applyTidyPlan = async (
     created_folder_bucket: bucketCount(createdFolders),
     duration_ms: Math.round(performance.now() - startMs),
   })
-  log.info(
-    `apply plan_id:${planId} moved:${moved} failed:${failed.length} pending:${pending} created_folders:${createdFolders}`,
-  )
+  log.info('apply', { planId, moved, failed: failed.length, pending, createdFolders })
   const destinations = filed
     .map(({ destination, folderId, ...outcome }) => ({
       folderName: destination.name,
@@ -122,7 +119,7 @@ const fileEmails = async (
       target = await ensureFolder(moving, stored, destination)
     } catch (error) {
       const isReserved = error instanceof ReservedFolderNameError
-      moving.log.warn(`create folder failed plan_id:${planId} reserved:${isReserved} msg:${messageOf(error)}`)
+      moving.log.warn('create folder failed', { planId, reserved: isReserved, msg: error })
       return failAll('', isReserved ? 'reserved_folder_name' : 'create_folder_failed')
     }
   }
@@ -144,7 +141,7 @@ const fileEmails = async (
       hasCreated: target.isCreated,
     }
   } catch (error) {
-    moving.log.warn(`apply batch failed plan_id:${planId} msg:${messageOf(error)}`)
+    moving.log.warn('apply batch failed', { planId, msg: error })
     return failAll(folderId, 'enqueue_failed', target.isCreated)
   }
 }

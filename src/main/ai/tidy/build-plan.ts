@@ -63,7 +63,7 @@ export const buildTidyPlan = async (planning: Planning): Promise<TidyPlan> => {
     onProgress,
   })
   if ('blocked' in answer) {
-    log.warn(`plan blocked account_id:${accountId} reason:${answer.blocked}`)
+    log.warn('plan blocked', { accountId, reason: answer.blocked })
     return { ...empty, blocked: answer.blocked }
   }
   onProgress(total)

@@ -10,7 +10,7 @@ import {
   type TidyPlanEmail,
   type TidyPlanGroup,
 } from '#shared/mail/tidy.ts'
-import { messageOf, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import { finiteNumber, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -84,7 +84,7 @@ const classifyBatch = async (classification: Classification, batch: readonly Ema
     return await askForVerdicts(classification, batch)
   } catch (error) {
     if (classification.isCancelled()) throw error
-    classification.log.warn(`classify batch retry size:${batch.length} msg:${messageOf(error)}`)
+    classification.log.warn('classify batch retry', { size: batch.length, msg: error })
     return askForVerdicts(classification, batch)
   }
 }
@@ -110,7 +110,7 @@ const askForVerdicts = async (
   const client = await askBackend(backend, TIDY_CLASSIFY_PATH, request, { timeout: CLASSIFY_TIMEOUT_MS })
   if (!client.ok) {
     const status = client.status || 'unknown'
-    log.warn(`classify http_status:${status}`)
+    log.warn('classify', { httpStatus: status })
     if (status === 401 || status === 403) return { blocked: 'access' }
     throw new Error(`classify HTTP ${status}`)
   }

@@ -39,7 +39,7 @@ export const ensureFolder = async (
 
   if (!canCreateFolder(account)) throw new Error('create_folder_unsupported')
   const folder = await createFolder({ accountId, folderName: name })
-  log.info(`created folder account_id:${accountId} folder_id:${folder.id}`)
+  log.info('created folder', { accountId, folderId: folder.id })
   created.set(placeholderId, folder)
   return { id: folder.id, isCreated: true }
 }

@@ -15,7 +15,6 @@ import {
   type TidyProgressEvent,
   type TidyUndoResult,
 } from '#shared/mail/tidy.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
@@ -85,7 +84,7 @@ export class OneClickTidyService {
     })
     const counts = countByScope(emails, capped, now)
     const words = counts.map(({ scope, count }) => `${scope}:${count}`).join(' ')
-    log.info(`counts account_id:${accountId} ${words} capped:${capped} folders:${candidates.length}`)
+    log.info(`counts account_id:${accountId} ${words}`, { capped, folders: candidates.length })
     return { counts, candidateFolderCount: candidates.length }
   }
 
@@ -193,7 +192,7 @@ export class OneClickTidyService {
     try {
       this.#options.onProgress(event)
     } catch (error) {
-      log.warn(`onProgress threw msg:${messageOf(error)}`)
+      log.warn('onProgress threw', { msg: error })
     }
   }
 }
@@ -220,9 +219,18 @@ const reportPlan = (plan: TidyPlan, startMs: number): void => {
   })
   const batchCount = plan.destinationFolders?.length ? Math.ceil(classified / TIDY_MAX_EMAILS_PER_REQUEST) : 0
   const rejectedCount = plan.rejectedFolderNames?.length ?? 0
-  log.info(
-    `plan ready plan_id:${planId} account_id:${accountId} scope:${scope} classified:${classified} batches:${batchCount} groups:${groups.length} new_groups:${newGroupCount} rejected_names:${rejectedCount} unsure:${unsure.length} capped:${hasMore}`,
-  )
+  log.info('plan ready', {
+    planId,
+    accountId,
+    scope,
+    classified,
+    batches: batchCount,
+    groups: groups.length,
+    newGroups: newGroupCount,
+    rejectedNames: rejectedCount,
+    unsure: unsure.length,
+    capped: hasMore,
+  })
 }
 
 const msSince = (startMs: number): number => Math.round(performance.now() - startMs)

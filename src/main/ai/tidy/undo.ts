@@ -1,7 +1,6 @@
 // Brings the mail of a plan back to the folder that it came from. Folders that were made for it stay.
 
 import type { TidyUndoResult } from '#shared/mail/tidy.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import { moveTidied, type StoredTidyPlan, type TidyMoving } from './stored-plan.ts'
 
@@ -28,7 +27,7 @@ export const undoTidyPlan = async (moving: TidyMoving, stored: StoredTidyPlan): 
       pending += outcome.pending.length
       kept = outcome.failed.map(({ emailId }) => emailId)
     } catch (error) {
-      log.warn(`undo batch failed plan_id:${planId} msg:${messageOf(error)}`)
+      log.warn('undo batch failed', { planId, msg: error })
     }
     failed += kept.length
     if (kept.length > 0) applied.set(folderId, kept)
@@ -41,6 +40,6 @@ export const undoTidyPlan = async (moving: TidyMoving, stored: StoredTidyPlan): 
     failed_bucket: bucketCount(failed),
     pending_bucket: bucketCount(pending),
   })
-  log.info(`undo plan_id:${planId} restored:${restored} failed:${failed} pending:${pending}`)
+  log.info('undo', { planId, restored, failed, pending })
   return { planId, restored, failed, pending }
 }

@@ -10,6 +10,7 @@ import type {
   ReplySuggestionRequest,
   ReplySuggestions,
 } from '#shared/types/ai-write.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import { AnswerStreams } from '../answer-streams.ts'
 import { ProposalTurn } from './proposal-turn.ts'
 import { createTextTurn, readText } from './text-turn.ts'
@@ -39,7 +40,7 @@ export class AiDraftWriteService {
 
   /** Answers in place of the server that there is no proposal to be had. */
   refuseV2(reqId: string, reason: string): void {
-    log.info(`[AiDraftWrite] v2 refused reqId:${reqId} reason:${reason}`)
+    log.info('[AiDraftWrite] v2 refused', { reqId, reason })
     new ProposalTurn(reqId, this.#push).fail(reason)
   }
 
@@ -55,12 +56,12 @@ export class AiDraftWriteService {
   /** Short wishes for a reply, of which the user can pick one. */
   async fetchReplySuggestions(request: ReplySuggestionRequest): Promise<ReplySuggestions> {
     const { email, metadata } = request
-    log.info(`[AiDraftWrite] Suggestions mode:${metadata.mode} platform:${email.platform || '-'}`)
+    log.info('[AiDraftWrite] Suggestions', { mode: metadata.mode, platform: email.platform || '-' })
     const { data } = await askBackend(this.#backend, '/api/vu-zodar/email/reply-suggestions', request)
     const suggestions = wireList(recordOf(data).suggestions)
       .map(entry => (typeof entry === 'string' ? entry : textOf(recordOf(entry).title)).trim())
       .filter(text => text !== '')
-    log.info(`[AiDraftWrite] Suggestions count:${suggestions.length}`)
+    log.info('[AiDraftWrite] Suggestions', { count: suggestions.length })
     return { suggestions }
   }
 
@@ -71,9 +72,12 @@ export class AiDraftWriteService {
       return
     }
     const { user_selection_text, text_before_cursor, text_after_cursor, existing_draft_content } = body
-    log.info(
-      `[AiDraftWrite] Start ${outlineOf(reqId, body)} selection:${textOf(user_selection_text).length} cursor:${yesOrNo(text_before_cursor || text_after_cursor)} draft:${yesOrNo(existing_draft_content)}`,
-    )
+    log.info('[AiDraftWrite] Start', {
+      ...outlineOf(reqId, body),
+      selection: textOf(user_selection_text).length,
+      cursor: yesOrNo(text_before_cursor || text_after_cursor),
+      draft: yesOrNo(existing_draft_content),
+    })
     this.#streams.start(reqId, { path: '/api/gmail/draft', body, accept: 'text/html', read: readText }, turn)
   }
 
@@ -85,9 +89,14 @@ export class AiDraftWriteService {
     }
     const operations = stringsIn(recordOf(body.client_capabilities).operations)
     const countOf = (name: string) => wireList(body[name]).length
-    log.info(
-      `[AiDraftWrite] v2 start ${outlineOf(reqId, body)} revision:${textOf(body.editor_revision) || '-'} segments:${countOf('editor_segments')} anchors:${countOf('editor_anchors')} selections:${countOf('editor_selections')} operations:${operations.length}`,
-    )
+    log.info('[AiDraftWrite] v2 start', {
+      ...outlineOf(reqId, body),
+      revision: textOf(body.editor_revision) || '-',
+      segments: countOf('editor_segments'),
+      anchors: countOf('editor_anchors'),
+      selections: countOf('editor_selections'),
+      operations: operations.length,
+    })
     if (operations.length === 0) {
       this.refuseV2(reqId, 'client_capabilities_required')
       return
@@ -103,7 +112,11 @@ const isComplete = ({ user_prompt, chat_history }: WireRecord): boolean =>
   typeof user_prompt === 'string' && Array.isArray(chat_history)
 
 /** Lengths and counts only: the texts are somebody's mail. */
-const outlineOf = (reqId: string, { mode, user_prompt, chat_history }: WireRecord): string =>
-  `reqId:${reqId} mode:${textOf(mode)} prompt:${textOf(user_prompt).length} history:${wireList(chat_history).length}`
+const outlineOf = (reqId: string, { mode, user_prompt, chat_history }: WireRecord): LogFacts => ({
+  reqId,
+  mode: textOf(mode),
+  prompt: textOf(user_prompt).length,
+  history: wireList(chat_history).length,
+})
 
 const yesOrNo = (value: unknown): string => (value ? 'yes' : 'no')

@@ -48,12 +48,13 @@ export class ProposalTurn implements StreamListener<Frame> {
 
   end(): void {
     if (this.#isDone) {
-      log.info(`[AiDraftWrite] v2 done reqId:${this.#reqId} mutation:${this.#hasProposal}`)
+      log.info('[AiDraftWrite] v2 done', { reqId: this.#reqId, mutation: this.#hasProposal })
       return
     }
-    log.warn(
-      `[AiDraftWrite] v2 stream ended early reqId:${this.#reqId} pending:${this.#reader.pendingLength}`,
-    )
+    log.warn('[AiDraftWrite] v2 stream ended early', {
+      reqId: this.#reqId,
+      pending: this.#reader.pendingLength,
+    })
     this.fail('stream_incomplete')
   }
 
@@ -78,14 +79,14 @@ export class ProposalTurn implements StreamListener<Frame> {
         return this.#rejectionOf(fields)
       case 'error': {
         const message = wireText(fields.message, 'ai_write_v2_failed')
-        log.warn(`[AiDraftWrite] v2 error frame reqId:${reqId} message:${message}`)
+        log.warn('[AiDraftWrite] v2 error frame', { reqId, message })
         return { reqId, type: 'v2-error', message, fallback: fallbackOf(fields) }
       }
       case 'done':
         this.#isDone = true
         return { reqId, type: 'done' }
       default:
-        log.info(`[AiDraftWrite] v2 unknown frame reqId:${reqId} name:${name}`)
+        log.info('[AiDraftWrite] v2 unknown frame', { reqId, name })
         return undefined
     }
   }
@@ -105,12 +106,12 @@ export class ProposalTurn implements StreamListener<Frame> {
     const parsed = parseMutation(data)
     if ('rejection' in parsed) {
       const { rejection } = parsed
-      log.warn(`[AiDraftWrite] v2 malformed mutation reqId:${reqId} detail:${rejection.detail}`)
+      log.warn('[AiDraftWrite] v2 malformed mutation', { reqId, detail: rejection.detail })
       return { reqId, type: 'v2-rejected', rejections: [rejection], fallback: FALLBACK }
     }
     const { mutation } = parsed
     const types = mutation.operations.map(({ type }) => type).join('+')
-    log.info(`[AiDraftWrite] v2 mutation reqId:${reqId} base:${mutation.base_revision} operations:${types}`)
+    log.info('[AiDraftWrite] v2 mutation', { reqId, base: mutation.base_revision, operations: types })
     return { reqId, type: 'v2-mutation', mutation }
   }
 
@@ -120,7 +121,7 @@ export class ProposalTurn implements StreamListener<Frame> {
       .map(recordOf)
       .map(({ code, detail }) => ({ code: wireText(code, 'malformed_proposal'), detail: wireText(detail) }))
     const codes = rejections.map(({ code }) => code).join('+')
-    log.warn(`[AiDraftWrite] v2 rejected reqId:${reqId} codes:${codes || '-'}`)
+    log.warn('[AiDraftWrite] v2 rejected', { reqId, codes: codes || '-' })
     return { reqId, type: 'v2-rejected', rejections, fallback: fallbackOf(fields) }
   }
 }

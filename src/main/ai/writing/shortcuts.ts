@@ -5,7 +5,7 @@ import { checkHttpStatus } from '#main/agent/http-status.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
-import { messageOf, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireBoolean, wireList, wireNumber } from '#shared/read-fields.ts'
 import type { AiShortcut, AiShortcutPatch, NewAiShortcut } from '#shared/types/ai-write.ts'
 
@@ -45,7 +45,7 @@ export class AiShortcutsService {
     try {
       return await this.list()
     } catch (error) {
-      log.warn(`list not read after a change err:${messageOf(error)}`)
+      log.warn('list not read after a change', { err: error })
       return null
     }
   }

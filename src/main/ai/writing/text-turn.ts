@@ -42,7 +42,7 @@ export const createTextTurn = (
     },
     end() {
       push({ reqId, type: 'done' })
-      log.info(`[AiDraftWrite] Done reqId:${reqId} length:${length} chunks:${pieces}`)
+      log.info('[AiDraftWrite] Done', { reqId, length, chunks: pieces })
     },
     fail: message => push({ reqId, type: 'error', message }),
   }

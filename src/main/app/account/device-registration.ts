@@ -30,11 +30,11 @@ export class DeviceRegistrationService {
   async register(reason: RegistrationReason): Promise<void> {
     const sessionId = this.#collaborators.auth.getSessionId()
     if (!sessionId) {
-      log.info(`[DeviceRegistration] skipped reason:${reason} cause:not_logged_in`)
+      log.info('[DeviceRegistration] skipped', { reason, cause: 'not_logged_in' })
       return
     }
     if (this.#inFlight?.sessionId === sessionId) {
-      log.info(`[DeviceRegistration] coalesced reason:${reason}`)
+      log.info('[DeviceRegistration] coalesced', { reason })
       return this.#inFlight.done
     }
     const request = { sessionId, done: this.#send(reason) }
@@ -49,7 +49,7 @@ export class DeviceRegistrationService {
     const { appVersion } = environment
     const start = performance.now()
     const duration = () => Math.round(performance.now() - start)
-    log.info(`[DeviceRegistration] POST reason:${reason} device_id:${deviceId} app_version:${appVersion}`)
+    log.info('[DeviceRegistration] POST', { reason, deviceId, appVersion })
     trackEvent('device_registration_started', { reason })
     try {
       const client = new VURaziClient({ withAuth: true }, auth)
@@ -62,14 +62,14 @@ export class DeviceRegistrationService {
       })
       const { ok, status } = client
       const duration_ms = duration()
-      const outcome = `reason:${reason} status:${status} duration_ms:${duration_ms}`
-      if (ok) log.info(`[DeviceRegistration] POST succeeded ${outcome}`)
-      else log.warn(`[DeviceRegistration] POST non_ok ${outcome}`)
+      const outcome = { reason, status, durationMs: duration_ms }
+      if (ok) log.info('[DeviceRegistration] POST succeeded', outcome)
+      else log.warn('[DeviceRegistration] POST non_ok', outcome)
       trackEvent(`device_registration_${ok ? 'succeeded' : 'failed'}`, { reason, status, duration_ms })
     } catch (failure) {
       const duration_ms = duration()
       const error = redactText(messageOf(failure), 200)
-      log.warn(`[DeviceRegistration] POST failed reason:${reason} duration_ms:${duration_ms} error:${error}`)
+      log.warn('[DeviceRegistration] POST failed', { reason, durationMs: duration_ms, error })
       trackEvent('device_registration_failed', { reason, duration_ms, error })
     }
   }

@@ -49,7 +49,7 @@ export const openGrantPage = async (
       },
     )
   } catch (error) {
-    log.warn(`${logTag} ${action} failed reason:${safeMessageOf(error)}`)
+    log.warn(`${logTag} ${action} failed`, { reason: safeMessageOf(error) })
     throw error
   }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import { launchIncrementalOauth } from './incremental-oauth.ts'
 
 test('the browser opens with the user named, or not at all', async () => {
@@ -9,7 +10,10 @@ test('the browser opens with the user named, or not at all', async () => {
       {
         emailApi: { getEncryptedDorovId },
         openExternal: async address => void opened.push(address),
-        logger: { info: line => void lines.push(line), warn: line => void lines.push(line) },
+        logger: {
+          info: (...words) => void lines.push(toLogLine(...words)),
+          warn: (...words) => void lines.push(toLogLine(...words)),
+        },
       },
       {
         baseUrl: 'https://www.viriroro.example/api/oauth/google/incremental',

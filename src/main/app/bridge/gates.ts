@@ -16,7 +16,7 @@ export const isDogfoodUser = async (
     const info = (await userInfo.getUserCenterInfo()) ?? (await userInfo.refresh())
     return info?.isDogfood ?? false
   } catch (error) {
-    log.warn(`[Gates] dogfood gate lookup failed reason:${safeMessageOf(error)}`)
+    log.warn('[Gates] dogfood gate lookup failed', { reason: safeMessageOf(error) })
     return false
   }
 }

@@ -39,7 +39,7 @@ export const answerPageCalls = (
   for (const [namespace, operations] of Object.entries(handlers)) {
     for (const [name, handler] of Object.entries(operations)) handle(channelOf(namespace, name), handler)
   }
-  log.info(`[Bridge] Handlers registered count_handlers:${listeners.size}`)
+  log.info('[Bridge] Handlers registered', { countHandlers: listeners.size })
 
   const receiverOf = new Map(Object.entries(receivers))
   return {

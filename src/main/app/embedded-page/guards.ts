@@ -39,7 +39,7 @@ export const guardEmbeddedPage = ({
   /** It is brought back once: a page that leaves again at once would load for ever. */
   let hasLeft = false
   const warn = (event: string, address: string) =>
-    log.warn(`${event} url:${redactUrlForLog(address).slice(0, 120)}`)
+    log.warn(`${event}`, { url: redactUrlForLog(address).slice(0, 120) })
 
   return {
     allowsNavigation(address) {

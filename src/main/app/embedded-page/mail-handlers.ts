@@ -68,9 +68,11 @@ export const agentPageHandlers = ({
           details = ` reason:${safeMessageOf(error)}`
         },
         onAliasResolved: (requested, resolved, emailId) =>
-          log.info(
-            `${event} cross_account_resolved requested_account_id:${requested.id} resolved_account_id:${resolved.id} email_id:${emailId}`,
-          ),
+          log.info(`${event} cross_account_resolved`, {
+            requestedAccountId: requested.id,
+            resolvedAccountId: resolved.id,
+            emailId,
+          }),
       })
       const outcome = outcomeOf(request, result)
       const isExpected = result.ok || outcome === 'not_found'

@@ -13,7 +13,6 @@ import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Power } from '#platform/system/power.ts'
 import { normalizeDezarudTarget } from '#shared/agent/dezarud-target.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarServices } from '../bridge/calendar/calendar-handlers.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
@@ -66,7 +65,7 @@ export const createAgent = (
   const syncRecents = () =>
     nativeAgentHomeService
       .syncRecentsHead()
-      .catch((error: unknown) => log.info(`Past conversations not read err:${messageOf(error)}`))
+      .catch((error: unknown) => log.info('Past conversations not read', { err: error }))
   const readRecents = () => {
     // A window that asked before the mailbox was open got an empty list.
     sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
@@ -95,7 +94,7 @@ export const createAgent = (
       dezarudService.startForUser(userId)
       // Where earlier versions kept what the user had typed and not sent. Nothing else would delete it.
       rm(join(environment.userDataPath, 'agent-unsent'), { recursive: true, force: true }).catch(
-        (error: unknown) => log.warn(`Unsent words not deleted err:${messageOf(error)}`),
+        (error: unknown) => log.warn('Unsent words not deleted', { err: error }),
       )
     },
     signOut: [

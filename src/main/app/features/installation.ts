@@ -1,7 +1,6 @@
 import { appLocation } from '#main/foundation/app-location.ts'
 import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Core } from './core.ts'
 
 const log = getLogger('main')
@@ -15,7 +14,7 @@ export const createInstallation = ({ appWindows, device, lifecycle }: Core) => {
   appWindows.events.once('mainFirstShown', window => {
     appLocation
       .offerMoveToApplications(appWindows.showMessageBox, window)
-      .catch(error => log.warn(`[App] move-to-Applications offer threw reason:${messageOf(error)}`))
+      .catch(error => log.warn('[App] move-to-Applications offer threw', { reason: error }))
   })
   return {
     start: [

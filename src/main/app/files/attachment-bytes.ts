@@ -47,9 +47,12 @@ export const readThroughCache = async (
 ): Promise<Uint8Array> => {
   const { accountId, messageId, attachmentId, filename } = file
   const report = (bytes: Uint8Array, outcome: 'hit' | 'miss') =>
-    log.info(
-      `[Attachment] attachment bytes source:${purpose} ext:${fileExtension(filename) || 'none'} size_bytes:${bytes.byteLength} cache:${outcome}`,
-    )
+    log.info('[Attachment] attachment bytes', {
+      source: purpose,
+      ext: fileExtension(filename) || 'none',
+      sizeBytes: bytes.byteLength,
+      cache: outcome,
+    })
 
   const cached = await attachmentCache.get(accountId, messageId, attachmentId)
   if (cached) {

@@ -3,6 +3,8 @@ import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { VURaziClient } from '#main/foundation/http/client.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { createImageConverter } from './image-conversion.ts'
 
@@ -15,7 +17,7 @@ const openConverter = async (
 ) => {
   const backend = await startBackend({ messagesPerMailbox: 0 })
   const lines: string[] = []
-  const note = (line: string) => void lines.push(line)
+  const note: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const converter = createImageConverter({
     platform,
     programs: {

@@ -7,7 +7,6 @@ import type { VURaziClient } from '#main/foundation/http/client.ts'
 import type { ClientOptions } from '#main/foundation/http/client-options.ts'
 import { fileExtension } from '#main/foundation/safe-file-name.ts'
 import type { ProgramRunner } from '#platform/system/run-program.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
 type ConverterNeeds = Readonly<{
@@ -35,7 +34,7 @@ export const createImageConverter = (needs: ConverterNeeds): ImageConverter => (
   async convert(bytes, filename, mimeType) {
     const { platform, log } = needs
     if (bytes.byteLength === 0 || bytes.byteLength > LARGEST_PICTURE_BYTES) {
-      log.warn(`${TAG} skipped size:${bytes.byteLength}`)
+      log.warn(`${TAG} skipped`, { size: bytes.byteLength })
       return null
     }
     const start = performance.now()
@@ -44,9 +43,9 @@ export const createImageConverter = (needs: ConverterNeeds): ImageConverter => (
     const jpeg = ofSystem ?? (isHeic ? await convertOnServer(needs, bytes, filename) : null)
 
     const route = ofSystem ? 'sips' : isHeic ? 'server' : 'none'
-    const outcome = `ok:${jpeg ? 1 : 0} in:${bytes.byteLength} out:${jpeg?.byteLength ?? 0}`
+    const outcome = { ok: jpeg ? 1 : 0, in: bytes.byteLength, out: jpeg?.byteLength ?? 0 }
     const elapsedMs = Math.round(performance.now() - start)
-    log.info(`${TAG} convert route:${route} mime:${mimeType || '-'} ${outcome} elapsed_ms:${elapsedMs}`)
+    log.info(`${TAG} convert`, { route, mime: mimeType || '-', ...outcome, elapsedMs })
     return jpeg
   },
 })
@@ -64,7 +63,7 @@ const convertWithSystem = async (
     await programs.run('sips', [...options, input, '--out', output], { timeoutMs: TIMEOUT_MS })
     return jpegOrNull(await readFile(output))
   } catch (error) {
-    log.warn(`${TAG} sips failed reason:${messageOf(error)}`)
+    log.warn(`${TAG} sips failed`, { reason: error })
     return null
   } finally {
     if (folder) await rm(folder, { recursive: true, force: true }).catch(() => undefined)
@@ -82,9 +81,9 @@ const convertOnServer = async (
     form.append('file', new File([new Uint8Array(bytes)], filename || 'image.heic', { type: 'image/heic' }))
     await client.post(`${getBaseAddress()}/convert-heic`, form)
     if (client.ok && client.data instanceof Uint8Array) return jpegOrNull(client.data)
-    log.warn(`${TAG} server convert failed status:${client.status}`)
+    log.warn(`${TAG} server convert failed`, { status: client.status })
   } catch (error) {
-    log.warn(`${TAG} server convert failed reason:${messageOf(error)}`)
+    log.warn(`${TAG} server convert failed`, { reason: error })
   }
   return null
 }

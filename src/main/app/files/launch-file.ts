@@ -28,16 +28,16 @@ export const launchFile = async (
   path: string,
 ): Promise<void> => {
   const extension = fileExtension(path)
-  const kind = `ext:${extension || 'none'}`
+  const kind = { ext: extension || 'none' }
   const plan = resolveLaunchPlan(platform, config.getOpenWithAppForExtension(extension), existsSync)
   if (plan.via === 'remembered') {
     await launchWithApp(platform, plan.app.path, path, programs)
-    return log.info(`[Attachment] attachment launched ${kind} via:remembered app:${plan.app.name}`)
+    return log.info('[Attachment] attachment launched', { ...kind, via: 'remembered', app: plan.app.name })
   }
   if (plan.staleApp) {
-    log.warn(`[Attachment] openWith app missing, falling back to OS default ${kind} app:${plan.staleApp}`)
+    log.warn('[Attachment] openWith app missing, falling back to OS default', { ...kind, app: plan.staleApp })
     config.forgetOpenWithApp(plan.staleApp)
   }
   await shell.openFile(path)
-  log.info(`[Attachment] attachment launched ${kind} via:system_default`)
+  log.info('[Attachment] attachment launched', { ...kind, via: 'system_default' })
 }

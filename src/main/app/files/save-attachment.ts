@@ -43,12 +43,15 @@ export const saveAttachment = async (
   // Who saves a stranger's program has not asked to run it.
   const opens = wantsOpening && !isStartable(path)
   const isUsualFolder = dirname(path) === fileDialogs.downloadsFolder()
-  log.info(
-    `[Attachment] attachment downloaded ext:${fileExtension(filename) || 'none'} size_bytes:${bytes.byteLength} default_dir:${Number(isUsualFolder)} open_after:${Number(opens)}`,
-  )
+  log.info('[Attachment] attachment downloaded', {
+    ext: fileExtension(filename) || 'none',
+    sizeBytes: bytes.byteLength,
+    defaultDir: Number(isUsualFolder),
+    openAfter: Number(opens),
+  })
   if (opens)
     launchFile(needs, path).catch((error: unknown) =>
-      log.warn(`[Attachment] post-download open failed message_id:${messageId}`, error),
+      log.warn('[Attachment] post-download open failed', { messageId }, error),
     )
   return path
 }

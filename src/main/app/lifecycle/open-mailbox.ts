@@ -38,4 +38,4 @@ export const openMailboxForSession = ({ session, mailbox, account, isStillSigned
 }
 
 const reportFailure = (userId: string) => (step: string, error: unknown) =>
-  log.error(`[App] openMailbox failed user_id:${userId} step:${step}`, error)
+  log.error('[App] openMailbox failed', { userId, step }, error)

@@ -37,5 +37,5 @@ export const finishTracking = async (
 
 export const finishForQuit = async (steps: readonly Step[]): Promise<void> => {
   log.info('[App] Shutting down')
-  await finishInTurn(steps, (step, error) => log.error(`[App] Quit step failed step:${step}`, error))
+  await finishInTurn(steps, (step, error) => log.error('[App] Quit step failed', { step }, error))
 }

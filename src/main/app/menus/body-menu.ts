@@ -156,9 +156,9 @@ const copyLinkText = async (window: PlatformWindow, { kind, text }: LinkTarget):
   try {
     await window.writeClipboard({ text })
   } catch (error) {
-    return log.warn(`${TAG} link copy failed kind:${kind}`, error)
+    return log.warn(`${TAG} link copy failed`, { kind }, error)
   }
-  log.info(`${TAG} link copied kind:${kind}`)
+  log.info(`${TAG} link copied`, { kind })
   trackEvent('mail_body_link_copied', { kind })
 }
 

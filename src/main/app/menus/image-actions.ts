@@ -53,14 +53,14 @@ export const saveBodyImage = async (
   try {
     const found = await resolveImageBytes(address, sources).catch(() => null)
     const image = found ?? (await readShownImage(request))
-    if (!image) return log.warn(`${TAG} save skipped reason:unresolved scheme:${scheme}`)
+    if (!image) return log.warn(`${TAG} save skipped reason:unresolved`, { scheme })
     const dialog = { title: t('main.contextMenu.saveImage'), fileName: `image${image.ext}` }
     const path = await sources.fileDialogs.chooseSavePath(dialog, window)
     if (!path) return
     await writeWholeFile(path, image.bytes)
     trackEvent('mail_body_image_saved', { scheme: image.scheme })
   } catch (error) {
-    log.warn(`${TAG} save failed scheme:${scheme}`, error)
+    log.warn(`${TAG} save failed`, { scheme }, error)
   }
 }
 
@@ -72,14 +72,14 @@ export const copyBodyImage = async (
 ): Promise<void> => {
   const scheme = schemeOf(address)
   const copied = await copyBytes(window, address, sources).catch((error: unknown) => {
-    log.warn(`${TAG} copy via bytes failed scheme:${scheme}`, error)
+    log.warn(`${TAG} copy via bytes failed`, { scheme }, error)
     return false
   })
   try {
     if (!copied) await window.writeClipboard(await request.readPicture())
     trackEvent('mail_body_image_copied', { scheme })
   } catch (error) {
-    log.warn(`${TAG} copy failed scheme:${scheme}`, error)
+    log.warn(`${TAG} copy failed`, { scheme }, error)
   }
 }
 

@@ -48,7 +48,7 @@ export class InboxActions {
   resume(): void {
     this.#isListening = true
     const count = this.#waiting.length
-    if (this.#deliver() && count > 0) log.info(`[App] Flushed pending inbox actions count:${count}`)
+    if (this.#deliver() && count > 0) log.info('[App] Flushed pending inbox actions', { count })
     this.#followStartLink()
   }
 

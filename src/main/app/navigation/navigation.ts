@@ -51,7 +51,7 @@ export const createNavigation = ({ showWindow, dispatch, oauthReturns }: Navigat
   }
 
   const navigate = (route: DeepLinkRoute): void => {
-    log.info(`[App] Deep-link navigate name:${route.name}`)
+    log.info('[App] Deep-link navigate', { name: route.name })
     switch (route.name) {
       case 'oauthCompleted':
         oauthReturns.settle(readOauthReturn(route.params))

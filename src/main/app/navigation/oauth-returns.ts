@@ -46,14 +46,14 @@ export class OauthReturns {
     try {
       this.land(await this.#collaborators.attempts.completeBindFlow(answer))
     } catch (error) {
-      log.warn(`[App] oauthBind settle failed reason:${safeMessageOf(error)}`)
+      log.warn('[App] oauthBind settle failed', { reason: safeMessageOf(error) })
     }
   }
 
   /** An outcome may belong to an attempt that another one has replaced. */
   land({ stale, provider, ...outcome }: BindOutcome): void {
     if (stale) {
-      log.info(`[App] oauthBind stale return ignored attempt:${outcome.attemptId ?? 'unknown'}`)
+      log.info('[App] oauthBind stale return ignored', { attempt: outcome.attemptId ?? 'unknown' })
       return
     }
     this.settle({ ...outcome, flow: 'mail_bind', leg: 'bind', ...(provider && { provider }) })
@@ -62,7 +62,7 @@ export class OauthReturns {
   settle(back: SettledReturn): void {
     const { send, deviceRegistration, attempts } = this.#collaborators
     if (attempts.wasAddAccountAbandoned(back.attemptId)) {
-      log.info(`[App] oauth return of a closed mailbox ignored attempt:${back.attemptId}`)
+      log.info('[App] oauth return of a closed mailbox ignored', { attempt: back.attemptId })
       return
     }
     send('mail', 'onOauthReturn', toWindowPayload(back))
@@ -72,7 +72,7 @@ export class OauthReturns {
     if (back.ok)
       attempts
         .registerBoundAccountsAndRefresh(back.bound, isBind ? 'oauth-bind' : 'oauth-grant')
-        .catch(error => log.warn(`[App] addAccount register failed reason:${safeMessageOf(error)}`))
+        .catch(error => log.warn('[App] addAccount register failed', { reason: safeMessageOf(error) }))
     send('mail', 'onAccountsChanged', undefined)
     send('nativeAgent', 'onConnectorsChanged', undefined)
     void deviceRegistration.register('accounts_changed')
@@ -97,7 +97,7 @@ const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => 
   if (wasLive) trackEvent('account_add_callback_received', { provider, leg, ok })
   if (!ok) {
     const reason = checkedCode(errorCode) ?? (cancelled ? 'cancelled' : 'unknown')
-    log.warn(`[App] addAccount oauth_failed provider:${provider} reason:${reason} cancelled:${cancelled}`)
+    log.warn('[App] addAccount oauth_failed', { provider, reason, cancelled })
   }
   if (terminal) {
     const mergedIntoExisting = Boolean(back.mergedInto)

@@ -46,9 +46,9 @@ export class PreparedPrints {
     // A PDF without a title would be called "about:blank".
     const document = { html, title: title.trim() || fileName, paper } as const
     const era = this.#era
-    log.info(`[Print] canonical PDF load start html_bytes:${Buffer.byteLength(html)} page_size:${paper}`)
+    log.info('[Print] canonical PDF load start', { htmlBytes: Buffer.byteLength(html), pageSize: paper })
     const pdf = await this.#renderPdf(document)
-    log.info(`[Print] canonical PDF ready bytes:${pdf.byteLength}`)
+    log.info('[Print] canonical PDF ready', { bytes: pdf.byteLength })
     if (owner.isClosed() || era !== this.#era) throw new Error('The print is no longer wanted')
 
     const artifactId = randomUUID()

@@ -55,10 +55,10 @@ export const installInlineAttachmentHandler = (needs: SchemeNeeds) => {
     if (preview) return answerPreview(needs, preview)
     const inline = parseInlineAttachmentUrl(url)
     if (inline) return answerInline(needs, inline)
-    log.warn(`${TAG} 404 reason:bad_url url:${url.slice(0, 200)}`)
+    log.warn(`${TAG} 404 reason:bad_url`, { url: url.slice(0, 200) })
     return NOT_FOUND
   }
-  log.info(`${TAG} handler installed scheme:${ATTACHMENT_SCHEME}`)
+  log.info(`${TAG} handler installed`, { scheme: ATTACHMENT_SCHEME })
   return { [ATTACHMENT_SCHEME]: handler }
 }
 
@@ -86,7 +86,7 @@ const answerPreview = async (
 ): Promise<ContentAnswer> => {
   const platform = needs.getAccountPlatform(address.accountId)
   if (!platform) {
-    log.warn(`${TAG} 404 reason:unknown_account_preview account_id:${address.accountId}`)
+    log.warn(`${TAG} 404 reason:unknown_account_preview`, { accountId: address.accountId })
     return previewErrorResponse()
   }
   const group = await needs.findGroupPost(address.messageId, address.attachmentId)
@@ -97,7 +97,7 @@ const answerPreview = async (
   if (!content) return previewErrorResponse()
   if (!content.isPdf) {
     // The viewer would show a failure of its own, without a way to save the file.
-    log.warn(`${TAG} preview refused reason:no_pdf att_id:${address.attachmentId.slice(0, 24)}`)
+    log.warn(`${TAG} preview refused reason:no_pdf`, { attId: address.attachmentId.slice(0, 24) })
     if (content.body instanceof ReadableStream) await content.body.cancel()
     return previewErrorResponse()
   }
@@ -114,7 +114,7 @@ const answerInline = async (
 ): Promise<ContentAnswer> => {
   const platform = needs.getAccountPlatform(ids.accountId)
   if (!platform) {
-    log.warn(`${TAG} 404 reason:unknown_account account_id:${ids.accountId}`)
+    log.warn(`${TAG} 404 reason:unknown_account`, { accountId: ids.accountId })
     return NOT_FOUND
   }
   const part = { ...ids, ...group, platform, filename: 'inline' }
@@ -137,7 +137,7 @@ const streamCached = async (
   const path = await attachmentCache.entryPathIfExists(accountId, messageId, attachmentId)
   if (!path) return null
   return openAsStream(path).catch((error: unknown) => {
-    log.warn(`${TAG} ${failureWords} path:${path}`, error)
+    log.warn(`${TAG} ${failureWords}`, { path }, error)
     return null
   })
 }
@@ -166,10 +166,7 @@ const download = async (needs: SchemeNeeds, part: Part, failureReason: string): 
       void needs.attachmentCache.put(accountId, messageId, attachmentId, bytes)
     return { body: bytes, size: bytes.byteLength, isPdf: startsPdf(bytes) }
   } catch (error) {
-    log.warn(
-      `${TAG} 404 reason:${failureReason} account_id:${accountId} att_id:${attachmentId.slice(0, 24)}`,
-      error,
-    )
+    log.warn(`${TAG} 404`, { reason: failureReason, accountId, attId: attachmentId.slice(0, 24) }, error)
     return null
   }
 }

@@ -22,7 +22,7 @@ export const fetchRemotePicture = async (address: string): Promise<Picture | und
     const body = await readBodyWithCap(answer, MAXIMUM_BYTES)
     return body.ok ? { type, bytes: body.bytes } : undefined
   } catch (error) {
-    getLogger('main').debug(`[RemotePictures] Picture not loaded reason:${safeMessageOf(error)}`)
+    getLogger('main').debug('[RemotePictures] Picture not loaded', { reason: safeMessageOf(error) })
     return undefined
   }
 }

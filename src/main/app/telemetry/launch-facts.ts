@@ -14,16 +14,17 @@ export const logLaunchFacts = (facts: Pick<AppFacts, 'arguments' | 'homeFolder'>
   try {
     log.info(provenanceOf(facts.arguments))
   } catch (error) {
-    log.warn(`[Boot] Launch provenance probe failed reason:${safeMessageOf(error)}`)
+    log.warn('[Boot] Launch provenance probe failed', { reason: safeMessageOf(error) })
   }
   try {
     const plists = launchPlists(facts.homeFolder).join(',') || 'none'
     const service = process.env.XPC_SERVICE_NAME ?? '-'
-    log.info(
-      `[Boot] Launch environment openAtLogin:- wasOpenedAtLogin:- xpc_service:${service} launchd_plists:${plists}`,
-    )
+    log.info('[Boot] Launch environment openAtLogin:- wasOpenedAtLogin:-', {
+      xpcService: service,
+      launchdPlists: plists,
+    })
   } catch (error) {
-    log.warn(`[Boot] Launch environment probe failed reason:${safeMessageOf(error)}`)
+    log.warn('[Boot] Launch environment probe failed', { reason: safeMessageOf(error) })
   }
 }
 

@@ -37,23 +37,25 @@ export const installBootVisibilityGuards = (
 
   const fallback = setTimeout(() => {
     if (!showForBoot()) return
-    log.warn(`[BootGuard] Fallback show fired — ready-to-show missing waited_ms:${waitedMs()}`)
+    log.warn('[BootGuard] Fallback show fired — ready-to-show missing', { waitedMs: waitedMs() })
     BootTelemetry.fallbackShow(waitedMs())
   }, FALLBACK_SHOW_DELAY_MS)
 
   const checkLoad = () => {
     if (reloads === LOAD_WATCHDOG_MAX_RELOADS) {
-      log.error(
-        `[BootGuard] Load watchdog exhausted — boot navigation still not finished waited_ms:${waitedMs()} reloads:${reloads}`,
-      )
+      log.error('[BootGuard] Load watchdog exhausted — boot navigation still not finished', {
+        waitedMs: waitedMs(),
+        reloads,
+      })
       BootTelemetry.loadWatchdogExhausted(waitedMs())
       clearInterval(watchdog)
       return
     }
     reloads += 1
-    log.warn(
-      `[BootGuard] Load watchdog fired — did-finish-load missing, reloading waited_ms:${waitedMs()} attempt:${reloads}`,
-    )
+    log.warn('[BootGuard] Load watchdog fired — did-finish-load missing, reloading', {
+      waitedMs: waitedMs(),
+      attempt: reloads,
+    })
     BootTelemetry.loadWatchdogReload(waitedMs(), reloads)
     void window.reload()
   }

@@ -32,23 +32,28 @@ export const installRendererCrashRecovery = (window: PlatformWindow): void => {
     const atMs = Date.now()
     const gapMs = atMs - lastCrashAt
     if (reload) {
-      log.warn(`[CrashRecovery] renderer_gone_echo reason:${reason} gap_ms:${gapMs}`)
+      log.warn('[CrashRecovery] renderer_gone_echo', { reason, gapMs })
       return
     }
     crashCount = gapMs < STABLE_MS ? crashCount + 1 : 1
     lastCrashAt = atMs
     const action = CLEAN_ENDS.includes(reason) ? 'none' : 'reload'
     const uptimeSeconds = Math.round((atMs - installedAt) / 1000)
-    log.error(
-      `[CrashRecovery] renderer_gone reason:${reason} exit_code:${exitCode} crash_count:${crashCount} action:${action} visible:${isPageVisible(window)} uptime_s:${uptimeSeconds}`,
-    )
+    log.error('[CrashRecovery] renderer_gone', {
+      reason,
+      exitCode,
+      crashCount,
+      action,
+      visible: isPageVisible(window),
+      uptimeS: uptimeSeconds,
+    })
     const crash = { reason, exit_code: exitCode, crash_count: crashCount, action }
     trackEvent('error_renderer_process_gone', crash)
     if (action === 'none' || window.isClosed()) return
 
     notices.set(window, { reason, exitCode, crashCount, atMs })
     const delayMs = RELOAD_DELAYS_MS[crashCount - 1] ?? RELOAD_DELAYS_MS.at(-1)
-    log.info(`[CrashRecovery] recovery_reload crash_count:${crashCount} delay_ms:${delayMs}`)
+    log.info('[CrashRecovery] recovery_reload', { crashCount, delayMs })
     reload = setTimeout(() => {
       reload = undefined
       void window.reload()

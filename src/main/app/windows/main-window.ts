@@ -35,9 +35,7 @@ export const openMainWindow = async (services: MainWindowServices): Promise<Plat
   keepWithinScreens(window, displays)
   setCloseRule(window, mainWindowCloseRule(window, services))
   window.on('maximizeChanged', maximized => pushEvent([window], 'window', 'onMaximizeChanged', maximized))
-  window.on('loadFailed', reason =>
-    getLogger('main').error(`[MainWindow] The UI did not load reason:${reason}`),
-  )
+  window.on('loadFailed', reason => getLogger('main').error('[MainWindow] The UI did not load', { reason }))
   installBootVisibilityGuards(window, { onShown: () => services.onFirstShow(window) })
   return window
 }

@@ -47,7 +47,7 @@ export const openRuntime = async ({
   appFacts.noteBrowserVersion(runtime.browserVersion)
   runtime.onProcessEnded(end => lifecycle.report('childProcessEnded', end))
   runtime.onLost(reason => {
-    log.error(`[App] The browser that draws the windows has ended reason:${reason}`)
+    log.error('[App] The browser that draws the windows has ended', { reason })
     process.exitCode = 1
     void lifecycle.quit()
   })

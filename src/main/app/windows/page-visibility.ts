@@ -10,7 +10,7 @@ const shownAtMs = new WeakMap<PlatformWindow, number>()
 
 export const notePageVisibility = (window: PlatformWindow, isVisible: boolean): void => {
   if (reports.get(window)?.isVisible !== isVisible)
-    getLogger('main').info(`[PageVisibility] renderer_page_visibility wc:${window.id} visible:${isVisible}`)
+    getLogger('main').info('[PageVisibility] renderer_page_visibility', { wc: window.id, visible: isVisible })
   reports.set(window, { isVisible, atMs: Date.now() })
 }
 

@@ -68,9 +68,10 @@ export class PreviewWindows {
       start: { attachmentPreviewInit: init },
     })
     bindPreviewToOpener(preview, opener)
-    getLogger('main').info(
-      `[App] Attachment preview window opened attachments:${init.attachments.length} parented:${opener.desktopHandle !== ''}`,
-    )
+    getLogger('main').info('[App] Attachment preview window opened', {
+      attachments: init.attachments.length,
+      parented: opener.desktopHandle !== '',
+    })
     return preview
   }
 }

@@ -130,7 +130,7 @@ export class ReaderWindows {
     void window.show()
     void this.#showMessage(window, init)
     trackEvent('mail_detail_window_opened', { source, reused: true })
-    log.info(`[App] Email detail window focused account_id:${init.accountId} source:${source}`)
+    log.info('[App] Email detail window focused', { accountId: init.accountId, source })
     return window
   }
 
@@ -165,12 +165,14 @@ export class ReaderWindows {
     window.on('closed', () => {
       const reason = this.#registry.release(window)
       trackEvent('mail_detail_window_closed', { reason })
-      log.info(`[App] Email detail window closed reason:${reason}`)
+      log.info('[App] Email detail window closed', { reason })
     })
     trackEvent('mail_detail_window_opened', { source, reused: false })
-    log.info(
-      `[App] Email detail window opened account_id:${init.accountId} source:${source} open_windows:${this.#registry.size}`,
-    )
+    log.info('[App] Email detail window opened', {
+      accountId: init.accountId,
+      source,
+      openWindows: this.#registry.size,
+    })
     // Both may have happened while it opened.
     if (era !== this.#era) this.#registry.closeWhere('logout', entry => entry.window === window)
     else this.closeUnknownAccounts()

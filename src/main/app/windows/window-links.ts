@@ -12,6 +12,6 @@ export const openRequestedWindow = async (
   try {
     await openAddress(address)
   } catch (error) {
-    getLogger('main').warn(`[WindowLinks] The system opened no browser reason:${safeMessageOf(error)}`)
+    getLogger('main').warn('[WindowLinks] The system opened no browser', { reason: safeMessageOf(error) })
   }
 }

@@ -56,7 +56,7 @@ export class MeetingNotesApiService {
       ([key, rows]) => [key, wireList(rows).flatMap(row => this.#readNote(row) ?? [])] as const,
     )
     const count = notes.reduce((sum, [, ofEvent]) => sum + ofEvent.length, 0)
-    log.info(`${TAG} ${action} events:${events.length} keys:${notes.length} notes:${count}`)
+    log.info(`${TAG} ${action}`, { events: events.length, keys: notes.length, notes: count })
     return Object.fromEntries(notes)
   }
 
@@ -71,7 +71,7 @@ export class MeetingNotesApiService {
       actionItems: wireList(data.action_items).flatMap(item => parseMeetingNoteActionItem(item) ?? []),
     }
     const { markdown, actionItems } = content
-    log.info(`${TAG} ${action} markdown_len:${markdown.length} action_items:${actionItems.length}`)
+    log.info(`${TAG} ${action}`, { markdownLen: markdown.length, actionItems: actionItems.length })
     return content
   }
 
@@ -96,7 +96,7 @@ const failedRequest = (action: string, error: unknown): MeetingNotesApiError => 
   if (error instanceof VURaziError) {
     const { code, status } = error
     const shownMessage = message.slice(0, LOGGED_MESSAGE_LENGTH)
-    log.warn(`${TAG} ${action} http_failed code:${code} status:${status ?? -1} message:${shownMessage}`)
+    log.warn(`${TAG} ${action} http_failed`, { code, status: status ?? -1, message: shownMessage })
     return new MeetingNotesApiError(message, status, code, error)
   }
   log.error(`${TAG} ${action} unexpected_error`, error)
@@ -105,7 +105,9 @@ const failedRequest = (action: string, error: unknown): MeetingNotesApiError => 
 
 const readEnvelope = (action: string, body: unknown): WireRecord => {
   if (!isRecord(body)) {
-    log.warn(`${TAG} ${action} unexpected_response_shape type:${Array.isArray(body) ? 'list' : typeof body}`)
+    log.warn(`${TAG} ${action} unexpected_response_shape`, {
+      type: Array.isArray(body) ? 'list' : typeof body,
+    })
     throw new MeetingNotesApiError(`${action}: server returned non-object`)
   }
   const { status, message, data } = body

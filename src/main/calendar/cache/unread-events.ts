@@ -2,7 +2,6 @@
 // answer, because the window shows nothing else, and so in the cache.
 
 import { dedupeEventCopies, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type {
   CalendarEvent,
   CalendarEventList,
@@ -51,7 +50,7 @@ export const _preserveUnreadEvents = async (
   try {
     cached = await readCachedEvents()
   } catch (error) {
-    log.warn(`partial refresh cache unavailable:${messageOf(error)}`)
+    log.warn('partial refresh cache', { unavailable: error })
     return { answer, isUpsertOnly: true }
   }
   const retained = cached.filter(
@@ -59,7 +58,7 @@ export const _preserveUnreadEvents = async (
   )
   if (retained.length > 0) {
     const accounts = accountIds.size + mailboxIds.size
-    log.info(`partial refresh retained:${retained.length} accounts:${accounts} calendars:${calendars.length}`)
+    log.info('partial refresh', { retained: retained.length, accounts, calendars: calendars.length })
   }
   const events = dedupeEventCopies([...answer.events, ...retained])
   return { answer: { ...answer, events }, isUpsertOnly }

@@ -3,7 +3,6 @@
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEventListParams, CalendarScope } from '#shared/types/calendar-event.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -51,7 +50,7 @@ export class BackgroundRoster {
       calendars = chooseCalendars(entries)
       if (generation === this.#generation) await onListed(selectListedNow(entries))
     } catch (error) {
-      log.warn(`bg_roster_fetch_failed reason:${messageOf(error)}`)
+      log.warn('bg_roster_fetch_failed', { reason: error })
     }
     if (generation === this.#generation) this.#latest = { calendars, takenAt }
     return calendars

@@ -69,22 +69,22 @@ export class CalendarFetchQueue {
     const active = this.#active
     // An aborted fetch keeps its place until it has ended, but has no answer to share.
     if (active?.key === key && !active.abortion.signal.aborted) {
-      this.#log.info(`joined_active priority:${active.priority} label:${label}`)
+      this.#log.info('joined_active', { priority: active.priority, label })
       return active
     }
     if (this.#next?.key !== key) return undefined
-    this.#log.info(`joined_pending label:${label}`)
+    this.#log.info('joined_pending', { label })
     return this.#next
   }
 
   #putFirst(task: Task): void {
     if (this.#next) {
-      this.#log.info(`superseded_pending label:${this.#next.label}`)
+      this.#log.info('superseded_pending', { label: this.#next.label })
       this.#next.reject(new CalendarFetchSupersededError())
     }
     this.#next = task
     if (!this.#active) return
-    this.#log.info(`preempt_active priority:${this.#active.priority} label:${task.label}`)
+    this.#log.info('preempt_active', { priority: this.#active.priority, label: task.label })
     this.#active.abortion.abort()
   }
 
@@ -98,7 +98,7 @@ export class CalendarFetchQueue {
   }
 
   async #run({ priority, label, run, abortion, resolve, reject }: Task): Promise<void> {
-    this.#log.info(`run priority:${priority} label:${label}`)
+    this.#log.info('run', { priority, label })
     try {
       resolve(await run(abortion.signal))
     } catch (error) {

@@ -2,7 +2,6 @@
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { CalendarService } from '../calendar-service.ts'
 import {
@@ -112,7 +111,7 @@ export class CalendarSyncScheduler {
       return true
     } catch (error) {
       run.lastProbeAt = null
-      this.#log.warn(`connection_probe_failed reason:${messageOf(error)}`)
+      this.#log.warn('connection_probe_failed', { reason: error })
       return false
     }
   }
@@ -140,16 +139,20 @@ export class CalendarSyncScheduler {
       if (run !== this.#run) return
       if (isAbortError(error)) {
         queue(run, item)
-        this.#log.info(`band_fetch_preempted band:${band.name} start:${start}`)
+        this.#log.info('band_fetch_preempted', { band: band.name, start })
         return
       }
       band.failCount++
       const doublings = Math.min(band.failCount, LONGEST_BACKOFF_DOUBLINGS)
       const backoffMs = Math.min(band.intervalMs, RETRY_BASE_MS * 2 ** doublings)
       band.nextDueMs = Math.min(band.nextDueMs, this.#clock.now() + backoffMs)
-      this.#log.warn(
-        `band_fetch_failed band:${band.name} fails:${band.failCount} backoff_ms:${backoffMs} start:${start} reason:${messageOf(error)}`,
-      )
+      this.#log.warn('band_fetch_failed', {
+        band: band.name,
+        fails: band.failCount,
+        backoffMs,
+        start,
+        reason: error,
+      })
     }
   }
 }

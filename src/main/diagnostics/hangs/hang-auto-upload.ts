@@ -2,8 +2,7 @@
 // main loop has been quiet for a while, so that the work does not pile onto the trouble that it reports.
 
 import { setTimeout as delay } from 'node:timers/promises'
-import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { RateLimiter } from '../rate-limiter.ts'
 
 export type HangContext = 'main' | 'renderer'
@@ -35,8 +34,7 @@ const QUIET_MAX_WAIT_MS = 120_000
 const AUTO_UPLOAD_MAX_PER_WINDOW = 2
 const AUTO_UPLOAD_WINDOW_MS = 30 * 60_000
 
-const log = getLogger('main')
-const say = (words: string): void => log.info(`[AnrAutoUpload] anr_auto_upload ${words}`)
+const log = taggedLog('[AnrAutoUpload] anr_auto_upload')
 
 export class AnrAutoUploadGate {
   readonly #limiter: RateLimiter
@@ -85,32 +83,32 @@ export const createAnrAutoUpload = ({
     if (context !== 'main' || inFlight?.context !== 'renderer' || inFlight.phase !== 'quiet_wait')
       return false
     inFlight.context = 'main'
-    say('upgraded from:renderer to:main phase:quiet_wait')
+    log.info('upgraded from:renderer to:main phase:quiet_wait')
     return true
   }
 
   const attemptUpload = async (context: HangContext): Promise<void> => {
-    if (!isDogfood) return say(`skipped ctx:${context} reason:not_configured`)
+    if (!isDogfood) return log.info('skipped', { ctx: context, reason: 'not_configured' })
     const verdict = gate.decide(await isDogfood(), Date.now())
     if (verdict === 'rate_limited' && joinWaiting(context)) return
-    if (verdict !== 'ok') return say(`skipped ctx:${context} reason:${verdict}`)
+    if (verdict !== 'ok') return log.info('skipped', { ctx: context, reason: verdict })
 
     const attempt: AutoUploadAttempt = { context, phase: 'quiet_wait' }
     inFlight = attempt
     try {
       const { outcome, waitedMs } = await waitForQuietWindow({ msSinceLastStall, sleep })
       attempt.phase = 'uploading'
-      say(`quiet_wait ctx:${attempt.context} outcome:${outcome} waited_ms:${waitedMs}`)
+      log.info('quiet_wait', { ctx: attempt.context, outcome, waitedMs })
       // Somebody else may have signed in while this waited.
       if (!(await isDogfood())) {
         gate.refund()
-        return say(`skipped ctx:${attempt.context} reason:not_dogfood`)
+        return log.info('skipped', { ctx: attempt.context, reason: 'not_dogfood' })
       }
-      say(`start ctx:${attempt.context}`)
+      log.info('start', { ctx: attempt.context })
       const { status } = await uploadLogs(undefined, { trigger: 'anr_auto' })
       // A failure keeps its slot: without a network every hang would build a bundle anew.
       if (status === 'already_in_progress') gate.refund()
-      say(`done ctx:${attempt.context} status:${status}`)
+      log.info('done', { ctx: attempt.context, status })
     } finally {
       if (inFlight === attempt) inFlight = undefined
     }
@@ -123,9 +121,7 @@ export const createAnrAutoUpload = ({
     /** Returns at once, and no failure reaches the caller. */
     requestAnrAutoUpload(context: HangContext): void {
       if (joinWaiting(context)) return
-      attemptUpload(context).catch((error: unknown) =>
-        log.warn(`[AnrAutoUpload] anr_auto_upload failed ctx:${context} reason:${messageOf(error)}`),
-      )
+      attemptUpload(context).catch((error: unknown) => log.warn('failed', { ctx: context, reason: error }))
     },
   }
 }

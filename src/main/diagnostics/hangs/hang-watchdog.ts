@@ -2,17 +2,15 @@
 // does, and tells afterwards how long that was and where.
 
 import { Worker } from 'node:worker_threads'
-import { getLogger } from '#main/foundation/logger.ts'
 import {
   assessPressure,
   type PressureAssessment,
   pressureClassification,
 } from '#main/foundation/pressure-monitor.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import { variablesWithCompileCache } from '#platform/process/compile-cache.ts'
 import { threadCheckIns } from '#platform/thread-stacks.ts'
-import { messageOf } from '#shared/outside-values.ts'
-import { toLogWords } from '../log-words.ts'
 import type { PerfWatch } from '../performance-watch.ts'
 import { hourlyBudget } from '../rate-limiter.ts'
 import type { RequestAnrAutoUpload } from './hang-auto-upload.ts'
@@ -32,9 +30,7 @@ const POLL_INTERVAL_MS = 500
 const TOP_FRAMES = 5
 const WORKER_FILE = new URL('anr-watchdog-worker.ts', import.meta.url)
 
-const log = getLogger('main')
-const say = (words: string): void => log.info(`[AnrWatchdog] ${words}`)
-const warn = (words: string): void => log.warn(`[AnrWatchdog] ${words}`)
+const log = taggedLog('[AnrWatchdog]')
 
 export class AnrWatchdog {
   readonly #needs: AnrWatchdogNeeds
@@ -57,14 +53,14 @@ export class AnrWatchdog {
     try {
       this.#worker = new Worker(WORKER_FILE, { name: 'anr-watchdog', env: variablesWithCompileCache() })
     } catch (error) {
-      warn(`anr_watchdog worker spawn failed reason:${messageOf(error)}`)
+      log.warn('anr_watchdog worker spawn failed', { reason: error })
       this.stop()
       return
     }
     this.#worker.unref()
     this.#worker.on('message', (report: AnrReport) => this._onReport(report))
-    this.#worker.on('error', error => warn(`anr_watchdog worker error msg:${messageOf(error)}`))
-    say(`anr_watchdog started poll_ms:${POLL_INTERVAL_MS}`)
+    this.#worker.on('error', error => log.warn('anr_watchdog worker error', { msg: error }))
+    log.info('anr_watchdog started', { pollMs: POLL_INTERVAL_MS })
   }
 
   stop(): void {
@@ -101,11 +97,11 @@ export class AnrWatchdog {
     if (verdict === 'drop_grace') {
       const { cpu_duty_pct } = load
       const wake = { duration_ms, cpu_duty_pct, since_resume_s, screen_locked: isLocked ? 1 : 0 }
-      say(`anr ctx:main dropped reason:drop_grace ${toLogWords({ ...wake, ...load, stack })}`)
+      log.info('anr ctx:main dropped reason:drop_grace', { ...wake, ...load, stack })
       return
     }
     if (verdict === 'not_scheduled') {
-      say(`anr ctx:main dropped reason:not_scheduled ${toLogWords({ duration_ms, ...load, stack })}`)
+      log.info('anr ctx:main dropped reason:not_scheduled', { duration_ms, ...load, stack })
       if (this.#notScheduledLimiter.tryAcquire(now))
         track('perf_symptom', { kind: 'anr_not_scheduled', ...symptom })
       return
@@ -115,8 +111,8 @@ export class AnrWatchdog {
     const isFocused = focus_state === 'focused'
     const classification = pressureClassification(assessment)
     const words = { duration_ms, classification, ...load }
-    if (isFocused) warn(`anr ctx:main ${toLogWords({ ...words, focus_state, stack })}`)
-    else say(`anr ctx:main gated action:track_only ${toLogWords({ focus_state, ...words, stack })}`)
+    if (isFocused) log.warn('anr ctx:main', { ...words, focus_state, stack })
+    else log.info('anr ctx:main gated action:track_only', { focus_state, ...words, stack })
     const limiter = isFocused ? this.#symptomLimiter : this.#gatedLimiter
     if (limiter.tryAcquire(now)) {
       const top_frames = report.frames.slice(0, TOP_FRAMES).map(toFrameWord).join('|')
@@ -148,9 +144,9 @@ export class AnrWatchdog {
           workerDriftMaxMs,
         },
       })
-      say(`anr report written file:${file}`)
+      log.info('anr report written', { file })
     } catch (error) {
-      warn(`anr report write failed reason:${messageOf(error)}`)
+      log.warn('anr report write failed', { reason: error })
     }
     requestAnrAutoUpload('main')
   }

@@ -22,7 +22,7 @@ const FAIL_OPEN_VISIBILITY: VisibilitySnapshot = {
 
 /** Judges the frames that pages themselves report as too long. What the machine caused is only counted. */
 export const createLongFrameHandler = (evidence: PageHangEvidence) => {
-  const { perfWatch, say, warn, requestUpload } = evidence
+  const { perfWatch, log, requestUpload } = evidence
   const gatedSymptomLimiter = hourlyBudget()
   const reportLimiter = hourlyBudget()
 
@@ -36,11 +36,9 @@ export const createLongFrameHandler = (evidence: PageHangEvidence) => {
     if (report.durationMs < ANR_THRESHOLD_MS) return
     const durationMs = Math.round(report.durationMs)
     const blockingMs = Math.round(report.blockingMs)
-    if (evidence.isMachineWaking())
-      return say(`long_frame dropped reason:resume_grace duration_ms:${durationMs}`)
+    if (evidence.isMachineWaking()) return log.info('long_frame dropped reason:resume_grace', { durationMs })
     const focusTier = classifyFocusTier(visibility)
-    if (focusTier === 'hidden')
-      return say(`long_frame dropped reason:not_user_visible duration_ms:${durationMs}`)
+    if (focusTier === 'hidden') return log.info('long_frame dropped reason:not_user_visible', { durationMs })
 
     const offset = (value: unknown, latest: number): number =>
       typeof value === 'number' && value >= 0 && value <= latest ? Math.round(value) : -1
@@ -56,10 +54,15 @@ export const createLongFrameHandler = (evidence: PageHangEvidence) => {
       mainStallOverlaps: perfWatch.recentStallOverlaps(now - durationMs, now, MULTI_CTX_OVERLAP_SLACK_MS),
     })
     const isEligible = focusTier === 'focused' && noise === 'none'
-    const judged = `focus_state:${focusTier} noise_class:${noise}`
-    warn(
-      `anr_detect ctx:renderer kind:long_frame duration_ms:${durationMs} blocking_ms:${blockingMs} render_start_ms:${renderStartMs} style_layout_start_ms:${styleLayoutStartMs} ${judged} attribution:${blamed}`,
-    )
+    const judged = { focusState: focusTier, noiseClass: noise }
+    log.warn('anr_detect ctx:renderer kind:long_frame', {
+      durationMs,
+      blockingMs,
+      renderStartMs,
+      styleLayoutStartMs,
+      ...judged,
+      attribution: blamed,
+    })
     const symptom = {
       kind,
       duration_ms: durationMs,
@@ -72,7 +75,7 @@ export const createLongFrameHandler = (evidence: PageHangEvidence) => {
     }
     if (!isEligible) {
       evidence.trackSymptom(symptom, gatedSymptomLimiter)
-      return say(`long_frame gated action:track_only ${judged} duration_ms:${durationMs}`)
+      return log.info('long_frame gated action:track_only', { ...judged, durationMs })
     }
 
     evidence.trackSymptom(symptom)

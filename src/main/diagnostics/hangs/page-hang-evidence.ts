@@ -1,9 +1,8 @@
 // What a hang of a page leaves behind, however it was noticed: an event, and a report with the state of the machine.
 
-import { getLogger } from '#main/foundation/logger.ts'
 import { assessPressure, pressureClassification } from '#main/foundation/pressure-monitor.ts'
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { PerfWatch } from '../performance-watch.ts'
 import { hourlyBudget } from '../rate-limiter.ts'
 import type { RequestAnrAutoUpload } from './hang-auto-upload.ts'
@@ -30,15 +29,12 @@ export type PageHangNeeds = Readonly<{
 /** Taken when the hang is noticed: they may change while its stack is read. */
 export type HangFacts = Required<Pick<AnrReportInput, 'power' | 'pressure'>>
 
-const log = getLogger('main')
-const say = (words: string): void => log.info(`[RendererHang] ${words}`)
-const warn = (words: string): void => log.warn(`[RendererHang] ${words}`)
+const log = taggedLog('[RendererHang]')
 
 export class PageHangEvidence {
   readonly perfWatch: PageHangNeeds['perfWatch']
   readonly requestUpload: () => void
-  readonly say = say
-  readonly warn = warn
+  readonly log = log
   readonly #track: PageHangNeeds['track']
   readonly #symptomLimiter = hourlyBudget()
 
@@ -83,9 +79,9 @@ export class PageHangEvidence {
 
   async writeReport(input: Omit<AnrReportInput, 'ctx'>): Promise<void> {
     try {
-      say(`anr report written file:${await writeAnrReport({ ctx: 'renderer', ...input })}`)
+      log.info('anr report written', { file: await writeAnrReport({ ctx: 'renderer', ...input }) })
     } catch (error) {
-      warn(`anr report write failed reason:${messageOf(error)}`)
+      log.warn('anr report write failed', { reason: error })
     }
   }
 }

@@ -28,7 +28,7 @@ export const installRendererAnrWatch = (
   window: PlatformWindow,
   { evidence, readVisibility }: RendererWatchNeeds,
 ): RendererHangWatch => {
-  const { perfWatch, say, warn } = evidence
+  const { perfWatch, log } = evidence
   const pingReportLimiter = hourlyBudget()
   let pingSequence = 0
   let isAlive = true
@@ -62,15 +62,13 @@ export const installRendererAnrWatch = (
 
   const reportSilence = async (waitedMs: number, waitedActiveMs: number): Promise<void> => {
     hangStartMs = lastPong.atMs
-    warn(
-      `anr_detect ctx:renderer state:ping_timeout waited_ms:${waitedMs} waited_active_ms:${waitedActiveMs}`,
-    )
+    log.warn('anr_detect ctx:renderer state:ping_timeout', { waitedMs, waitedActiveMs })
     const facts = evidence.readFacts(readVisibility(window))
     const stack = await _captureStack(window)
     if (evidence.isMachineWaking()) {
       hangStartMs = undefined
       noteAnswer()
-      return say(`anr ctx:renderer dropped reason:freeze_or_resume_grace waited_ms:${waitedMs}`)
+      return log.info('anr ctx:renderer dropped reason:freeze_or_resume_grace', { waitedMs })
     }
     logStack('detect:ping duration_ms:-1', stack)
     if (pingReportLimiter.tryAcquire(Date.now()))
@@ -90,16 +88,16 @@ export const installRendererAnrWatch = (
   /** The runtime asks the page in its own way, and more patiently. */
   const reportUnresponsive = async (): Promise<void> => {
     const state = 'anr_detect ctx:renderer state:unresponsive'
-    if (hangStartMs !== undefined) return warn(`${state} dup:true`)
+    if (hangStartMs !== undefined) return log.warn(`${state} dup:true`)
     if (evidence.isMachineWaking() || !isUserVisible(readVisibility(window)))
-      return say(`${state} dropped reason:not_user_visible`)
+      return log.info(`${state} dropped reason:not_user_visible`)
     const sinceMs = Date.now()
     unresponsiveSinceMs = sinceMs
     const facts = evidence.readFacts(readVisibility(window))
-    warn(state)
+    log.warn(state)
     const stack = await _captureStack(window)
     if (evidence.isMachineWaking())
-      return say('anr ctx:renderer detect:unresponsive dropped reason:freeze_or_resume_grace')
+      return log.info('anr ctx:renderer detect:unresponsive dropped reason:freeze_or_resume_grace')
     logStack(`duration_ms:-1 elapsed_ms:${Date.now() - sinceMs}`, stack)
     await evidence.writeReport({ ...ongoingHang(stack), ...facts })
     evidence.trackSymptom({
@@ -112,8 +110,8 @@ export const installRendererAnrWatch = (
   }
 
   const logStack = (words: string, stack: string | undefined): void => {
-    warn(`anr ctx:renderer ${words} stack_head:${headOf(stack).replace(/\s+/g, '_')}`)
-    if (stack) warn(`anr renderer stack:\n${stack}`)
+    log.warn(`anr ctx:renderer ${words}`, { stackHead: headOf(stack).replace(/\s+/g, '_') })
+    if (stack) log.warn('anr renderer', { stack: `\n${stack}` })
   }
 
   const forgetPage = (): void => {
@@ -134,7 +132,7 @@ export const installRendererAnrWatch = (
   window.on('unresponsive', () => void reportUnresponsive())
   window.on('responsive', () => {
     if (unresponsiveSinceMs === undefined) return
-    say(`anr_recovered ctx:renderer duration_ms:${Date.now() - unresponsiveSinceMs}`)
+    log.info('anr_recovered ctx:renderer', { durationMs: Date.now() - unresponsiveSinceMs })
     unresponsiveSinceMs = undefined
   })
 
@@ -142,7 +140,7 @@ export const installRendererAnrWatch = (
     hearPong(from) {
       if (from !== window) return
       if (hangStartMs !== undefined)
-        say(`anr_recovered ctx:renderer detect:ping duration_ms:${Date.now() - hangStartMs}`)
+        log.info('anr_recovered ctx:renderer detect:ping', { durationMs: Date.now() - hangStartMs })
       hangStartMs = undefined
       hasPonged = true
       noteAnswer()

@@ -5,8 +5,7 @@ import { join } from 'node:path'
 import { userFolderName } from '#shared/config/user-files.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import type { Log } from '#shared/types/log.ts'
-import { toLogWords } from '../log-words.ts'
+import type { Log, LogFacts } from '#shared/types/log.ts'
 import type { BundleEntry } from './bundle-records.ts'
 
 export type DatedEntry = BundleEntry & Readonly<{ mtimeMs: number }>
@@ -49,9 +48,9 @@ export const collectCacheDbFiles = async (
   log: Log,
   { activeUserId, uploadId }: DatabaseChoice,
 ): Promise<readonly BundleEntry[]> => {
-  const say = (level: 'info' | 'warn', event: string, words: Parameters<typeof toLogWords>[0]): void =>
-    log[level](`[BundleDatabase] ${event} ${toLogWords({ upload_id: uploadId, ...words })}`)
-  const give = (event: string, words: Parameters<typeof toLogWords>[0]): readonly BundleEntry[] => {
+  const say = (level: 'info' | 'warn', event: string, words: LogFacts): void =>
+    log[level](`[BundleDatabase] ${event}`, { upload_id: uploadId, ...words })
+  const give = (event: string, words: LogFacts): readonly BundleEntry[] => {
     say('warn', event, words)
     return []
   }
@@ -86,7 +85,7 @@ export const collectCacheDbFiles = async (
   }
 
   const groupBytes = sumBytes(group)
-  const skip = (reason: string, words: Parameters<typeof toLogWords>[0]): readonly BundleEntry[] =>
+  const skip = (reason: string, words: LogFacts): readonly BundleEntry[] =>
     give('skip db group', { group: DATABASE_FILE, reason, ...words })
   const tooLarge = group.find(({ bytes }) => bytes > MAX_CACHE_DB_FILE_BYTES)
   if (group.length > 0 && !group.some(({ archiveName }) => archiveName === archivePrefix + DATABASE_FILE))

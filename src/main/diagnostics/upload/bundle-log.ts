@@ -1,10 +1,8 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import { toLogWords } from '../log-words.ts'
-
-type Words = Parameters<typeof toLogWords>[0]
+import type { LogFacts } from '#shared/types/log.ts'
 
 /** Writes the lines of one upload, which all carry its id. */
-export type BundleSay = (level: 'info' | 'warn' | 'error', event: string, words?: Words) => void
+export type BundleSay = (level: 'info' | 'warn' | 'error', event: string, words?: LogFacts) => void
 
 const log = getLogger('main')
 
@@ -12,7 +10,7 @@ const sayAs =
   (tag: string) =>
   (uploadId: string): BundleSay =>
   (level, event, words) =>
-    log[level](`[${tag}] ${event} ${toLogWords({ upload_id: uploadId, ...words })}`)
+    log[level](`[${tag}] ${event}`, { upload_id: uploadId, ...words })
 
 export const sayInBundle = sayAs('DiagnosticBundle')
 export const sayInUpload = sayAs('LogUpload')

@@ -12,7 +12,7 @@ import { extractJsonBody } from '#main/session/json-answer.ts'
 import { errorNameOf, messageOf, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, idText } from '#shared/read-fields.ts'
 import type { FeedbackResult, FeedbackSubmission } from '#shared/types/feedback.ts'
-import { toLogWords } from '../log-words.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import { uploadToBlob } from './blob-upload.ts'
 import { cleanupTempFile } from './bundle-archive.ts'
 import type { BundleOptions, DiagnosticBundle } from './bundle-records.ts'
@@ -38,8 +38,8 @@ const TIMEOUT_MS = 15_000
 const REPORTED_ERROR_LENGTH = 200
 
 const log = getLogger('main')
-const say = (level: 'info' | 'warn' | 'error', event: string, words: Parameters<typeof toLogWords>[0]) =>
-  log[level](`[Feedback] ${event} ${toLogWords(words)}`)
+const say = (level: 'info' | 'warn' | 'error', event: string, words: LogFacts) =>
+  log[level](`[Feedback] ${event}`, words)
 
 /** Never fails: every failure is a result. Without the logs that were asked for, the text goes out all the same. */
 export const submitFeedback = async (

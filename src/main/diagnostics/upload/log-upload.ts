@@ -113,9 +113,7 @@ export class LogUploadService {
 
   cancelUpload(): void {
     const upload = this.#running
-    log.info(
-      `[LogUpload] cancelUpload called upload_id:${upload?.id ?? '-'} in_progress:${upload !== undefined}`,
-    )
+    log.info('[LogUpload] cancelUpload called', { uploadId: upload?.id, inProgress: upload !== undefined })
     if (!upload) return
     trackEvent('feedback_logs_upload_cancelled')
     upload.stopping.abort()
@@ -240,9 +238,10 @@ const createUpload = (
 
 const turnAway = (running: Upload): LogUploadResult => {
   running.turnedAwayCount++
-  log.warn(
-    `[LogUpload] Upload already in progress upload_id_existing:${running.id} dropped_request_no:${running.turnedAwayCount}`,
-  )
+  log.warn('[LogUpload] Upload already in progress', {
+    uploadIdExisting: running.id,
+    droppedRequestNo: running.turnedAwayCount,
+  })
   return { status: 'already_in_progress', uploadId: running.id }
 }
 

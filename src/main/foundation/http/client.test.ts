@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeAll, expect, test } from 'vitest'
 import type { LocalBackend } from '#local-backend/server.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
+import { toLogLine } from '#shared/log-line.ts'
 import type { Log } from '#shared/types/log.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
@@ -26,9 +27,9 @@ let server: LocalBackend
 let heard: unknown[][] = []
 
 const log: Log = {
-  debug: line => void heard.push(['log', line]),
-  info: line => void heard.push(['log', line]),
-  warn: line => void heard.push(['log', line]),
+  debug: (...words) => void heard.push(['log', toLogLine(...words)]),
+  info: (...words) => void heard.push(['log', toLogLine(...words)]),
+  warn: (...words) => void heard.push(['log', toLogLine(...words)]),
   error: (line, error) => void heard.push(['log', line, String(error)]),
 }
 

@@ -47,6 +47,6 @@ const notifySafely = (name: string, notify: () => void): void => {
   try {
     notify()
   } catch (error) {
-    getLogger('main').warn(`[HTTP] observer failed observer:${name}`, error)
+    getLogger('main').warn('[HTTP] observer failed', { observer: name }, error)
   }
 }

@@ -76,15 +76,16 @@ export class TrackingService {
       this.#buffer.recover(recovered)
       this.#enforceCapacity()
       this.#scheduleSpool()
-      this.#log.info(`[Tracking] Recovered spooled events count:${recovered.length}`)
+      this.#log.info('[Tracking] Recovered spooled events', { count: recovered.length })
     }
     this.#flushTimer = setInterval(() => {
       if (this.#buffer.size > 0 && !this.#runningFlush) void this.#flush()
     }, FLUSH_INTERVAL_MS).unref()
     setVURaziTrackingDelegate(this)
-    this.#log.info(
-      `[Tracking] Initialized flush_interval:${FLUSH_INTERVAL_MS}ms threshold:${FLUSH_THRESHOLD}`,
-    )
+    this.#log.info('[Tracking] Initialized', {
+      flushInterval: `${FLUSH_INTERVAL_MS}ms`,
+      threshold: FLUSH_THRESHOLD,
+    })
   }
 
   track(eventName: string, properties: Readonly<Record<string, unknown>> = {}): void {
@@ -122,7 +123,7 @@ export class TrackingService {
   }
 
   async shutdown(): Promise<void> {
-    this.#log.info(`[Tracking] Shutting down buffer_size:${this.#buffer.size}`)
+    this.#log.info('[Tracking] Shutting down', { bufferSize: this.#buffer.size })
     clearInterval(this.#flushTimer)
     let budgetTimer: NodeJS.Timeout | undefined
     const budget = new Promise<void>(resolve => {
@@ -135,7 +136,7 @@ export class TrackingService {
     }
     clearTimeout(budgetTimer)
     this.persistNow()
-    this.#log.info(`[Tracking] Shutdown complete buffer_remaining:${this.#buffer.size}`)
+    this.#log.info('[Tracking] Shutdown complete', { bufferRemaining: this.#buffer.size })
   }
 
   #describeDevice(): Readonly<Record<string, unknown>> {
@@ -161,7 +162,7 @@ export class TrackingService {
     const sessionId = this.#tokenProvider?.getSessionId() ?? undefined
     if (sessionId) await this.#drainBatches(sessionId, timeoutMs)
     else {
-      this.#log.debug(`[Tracking] Skipping flush no_session:true buffer_size:${this.#buffer.size}`)
+      this.#log.debug('[Tracking] Skipping flush no_session:true', { bufferSize: this.#buffer.size })
       await this.#drainAnonymous(timeoutMs)
     }
     this.#scheduleSpool()
@@ -193,7 +194,7 @@ export class TrackingService {
     }
     this.#buffer.keep(batch)
     const half = Math.floor(batch.length / 2)
-    this.#log.warn(`[Tracking] Batch too large, splitting batch_size:${half}`)
+    this.#log.warn('[Tracking] Batch too large, splitting', { batchSize: half })
     return half
   }
 
@@ -204,15 +205,17 @@ export class TrackingService {
     this.#buffer.remove(settled)
     this.#buffer.keep(kept)
     if (outcome === 'retry' && this.#buffer.rotateIfStuck(batch)) {
-      this.#log.warn(`[Tracking] Rotated stuck head batch to tail batch_size:${batch.length}`)
+      this.#log.warn('[Tracking] Rotated stuck head batch to tail', { batchSize: batch.length })
     }
     this.#enforceCapacity()
     if (outcome === 'anon-partial') {
-      this.#log.warn(`[Tracking] Flush stale-session partial settled:${settled.length} kept:${kept.length}`)
+      this.#log.warn('[Tracking] Flush stale-session partial', { settled: settled.length, kept: kept.length })
     } else {
-      this.#log.info(
-        `[Tracking] Flush deferred outcome:${outcome} batch_size:${batch.length} buffer_size:${this.#buffer.size}`,
-      )
+      this.#log.info('[Tracking] Flush deferred', {
+        outcome,
+        batchSize: batch.length,
+        bufferSize: this.#buffer.size,
+      })
     }
   }
 
@@ -226,16 +229,17 @@ export class TrackingService {
       outcome === 'delivered' || outcome === 'discarded' || (outcome === 'split' && batch.length === 1)
     if (isSettled) {
       this.#buffer.remove(batch)
-      this.#log.info(`[Tracking] Anonymous drain settled batch_size:${batch.length} outcome:${outcome}`)
+      this.#log.info('[Tracking] Anonymous drain settled', { batchSize: batch.length, outcome })
       return
     }
     this.#buffer.keep(batch)
     this.#waitsForTimer = true
     if (outcome !== 'auth') return
     this.#anonymousRetryNotBeforeMs = this.#now() + RATE_LIMIT_BACKOFF_MS
-    this.#log.warn(
-      `[Tracking] Anonymous drain deferred batch_size:${batch.length} backoff_ms:${RATE_LIMIT_BACKOFF_MS}`,
-    )
+    this.#log.warn('[Tracking] Anonymous drain deferred', {
+      batchSize: batch.length,
+      backoffMs: RATE_LIMIT_BACKOFF_MS,
+    })
   }
 
   async #upload(
@@ -247,19 +251,21 @@ export class TrackingService {
     try {
       answer = await this.#surroundings.send(batch, { sessionId, timeoutMs })
     } catch (error) {
-      this.#log.error(`[Tracking] Flush request failed error:${error} batch_size:${batch.length}`)
+      this.#log.error('[Tracking] Flush request failed', { error, batchSize: batch.length })
       return 'retry'
     }
     if (answer.status === 429) {
       this.#retryNotBeforeMs = this.#now() + RATE_LIMIT_BACKOFF_MS
-      this.#log.warn(`[Tracking] Flush rate limited status:429 backoff_ms:${RATE_LIMIT_BACKOFF_MS}`)
+      this.#log.warn('[Tracking] Flush rate limited status:429', { backoffMs: RATE_LIMIT_BACKOFF_MS })
     }
     const outcome = classifyAnswer(answer, batch, this.#log)
     if (outcome === 'delivered') {
       const { accepted, dropped } = settledCounts(answer.body, batch)
-      this.#log.debug(
-        `[Tracking] Flushed accepted:${accepted} dropped:${dropped} buffer_remaining:${this.#buffer.size - batch.length}`,
-      )
+      this.#log.debug('[Tracking] Flushed', {
+        accepted,
+        dropped,
+        bufferRemaining: this.#buffer.size - batch.length,
+      })
     }
     return outcome
   }
@@ -267,7 +273,7 @@ export class TrackingService {
   #enforceCapacity(): void {
     const dropped = this.#buffer.shedOverflow()
     if (dropped > 0) {
-      this.#log.warn(`[Tracking] Buffer overflow dropped:${dropped} buffer_size:${this.#buffer.size}`)
+      this.#log.warn('[Tracking] Buffer overflow', { dropped, bufferSize: this.#buffer.size })
     }
   }
 

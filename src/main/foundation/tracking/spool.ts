@@ -30,7 +30,7 @@ export const readSpool = (path: string, log: Log): readonly TrackingEvent[] => {
     }
     return events
   } catch (error) {
-    log.warn(`[TrackingSpool] Spool unreadable, discarding reason:${error}`)
+    log.warn('[TrackingSpool] Spool unreadable, discarding', { reason: error })
     return []
   }
 }

@@ -18,19 +18,19 @@ export const classifyAnswer = (
   batch: readonly TrackingEvent[],
   log: Log,
 ): UploadOutcome => {
-  const size = `batch_size:${batch.length}`
+  const size = { batchSize: batch.length }
   if (status >= 200 && status < 300) return classifyCounts(body, batch, log)
   if (status === 401 || status === 403) {
-    log.warn(`[Tracking] Flush unauthorized status:${status} ${size} keeping_events:true`)
+    log.warn('[Tracking] Flush unauthorized', { status, ...size, keepingEvents: true })
     return 'auth'
   }
   if (status === 413) return 'split'
   if (status === 408 || status === 429) return 'retry'
   if (status >= 400 && status < 500) {
-    log.warn(`[Tracking] Batch discarded status:${status} ${size}`)
+    log.warn('[Tracking] Batch discarded', { status, ...size })
     return 'discarded'
   }
-  log.error(`[Tracking] Flush HTTP error status:${status} ${size}`)
+  log.error('[Tracking] Flush HTTP error', { status, ...size })
   return 'retry'
 }
 
@@ -39,20 +39,16 @@ const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log
   const { accepted, dropped } = settledCounts(body, batch)
   if (dropped <= 0) return 'delivered'
   if (accepted === 0) {
-    log.warn(`[Tracking] Flush all-dropped batch_size:${batch.length} keeping_events:true`)
+    log.warn('[Tracking] Flush all-dropped', { batchSize: batch.length, keepingEvents: true })
     return 'auth'
   }
   const anonymous = batch.filter(isAnonymousOk).length
   if (anonymous === batch.length) {
-    log.warn(
-      `[Tracking] Flush anonymous batch partially dropped accepted:${accepted} dropped:${dropped} keeping_events:true`,
-    )
+    log.warn('[Tracking] Flush anonymous batch partially dropped', { accepted, dropped, keepingEvents: true })
     return 'auth'
   }
   if (accepted === anonymous) return 'anon-partial'
-  log.warn(
-    `[Tracking] Flush unidentifiable partial drop accepted:${accepted} dropped:${dropped} treating_as_delivered:true`,
-  )
+  log.warn('[Tracking] Flush unidentifiable partial drop', { accepted, dropped, treatingAsDelivered: true })
   return 'delivered'
 }
 

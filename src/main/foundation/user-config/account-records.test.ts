@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import { SIDEBAR_ROOT_SCOPE } from '#shared/mail/folder-ids.ts'
 import type { Log } from '#shared/types/log.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
@@ -15,7 +16,12 @@ let folder: string
 let lines: string[]
 let store: UserConfigStore
 
-const log: Log = { debug() {}, info: line => void lines.push(line), warn() {}, error() {} }
+const log: Log = {
+  debug() {},
+  info: (...words) => void lines.push(toLogLine(...words)),
+  warn() {},
+  error() {},
+}
 
 const open = (): UserConfigStore => createUserConfigStore(() => folder, log)
 

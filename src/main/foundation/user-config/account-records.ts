@@ -41,16 +41,18 @@ const sidebarOrders = (file: ConfigFile) => ({
       { sidebarFolderOrder: { ...stored, [accountId]: scopes } },
       'sidebarFolderOrder',
     )
-    file.info(
-      `sidebarFolderOrder updated account_id:${shortHash(accountId)} scope_root:${isRoot ? 1 : 0} count:${kept.length}`,
-    )
+    file.info('sidebarFolderOrder updated', {
+      accountId: shortHash(accountId),
+      scopeRoot: isRoot ? 1 : 0,
+      count: kept.length,
+    })
     return outcome
   },
   clearSidebarFolderOrderForAccount(accountId: string): void {
     const stored = file.current.sidebarFolderOrder
     if (ownValue(stored, accountId) === undefined) return
     void file.commit({ sidebarFolderOrder: without(stored, accountId) }, 'sidebarFolderOrder')
-    file.info(`sidebarFolderOrder cleared account_id:${shortHash(accountId)}`)
+    file.info('sidebarFolderOrder cleared', { accountId: shortHash(accountId) })
   },
 
   getCalendarSidebarOrder: () => file.getCopy('calendarSidebarOrder'),
@@ -59,9 +61,10 @@ const sidebarOrders = (file: ConfigFile) => ({
     const kept = nonEmptyStringsOf(ids)
     const calendarSidebarOrder = { ...file.current.calendarSidebarOrder, [section]: kept }
     const outcome = file.commit({ calendarSidebarOrder }, 'calendarSidebarOrder')
-    file.info(
-      `calendarSidebarOrder updated section_kind:${calendarSectionKind(section)} count:${kept.length}`,
-    )
+    file.info('calendarSidebarOrder updated', {
+      sectionKind: calendarSectionKind(section),
+      count: kept.length,
+    })
     return outcome
   },
   clearCalendarSidebarOrderForAccount(accountId: string): void {
@@ -69,7 +72,7 @@ const sidebarOrders = (file: ConfigFile) => ({
     const section = calendarAccountOrderKey(accountId)
     if (ownValue(stored, section) === undefined) return
     void file.commit({ calendarSidebarOrder: without(stored, section) }, 'calendarSidebarOrder')
-    file.info(`calendarSidebarOrder cleared account_id:${shortHash(accountId)}`)
+    file.info('calendarSidebarOrder cleared', { accountId: shortHash(accountId) })
   },
 })
 
@@ -103,7 +106,7 @@ const guestPermissionDefaults = (file: ConfigFile) => ({
       { calendarGuestPermissionDefaults: Object.fromEntries(kept) },
       'calendarGuestPermissionDefaults',
     )
-    file.info(`calendarGuestPermissionDefaults cleared scopes:${stored.length - kept.length}`)
+    file.info('calendarGuestPermissionDefaults cleared', { scopes: stored.length - kept.length })
   },
 })
 
@@ -132,14 +135,14 @@ const openWithRecords = (file: ConfigFile) => ({
       ...openWithApps.filter(other => other.path !== app.path),
     ].filter(({ path }, index) => index < OPEN_WITH_MRU_MAX || stillNamed.has(path))
     void file.commit({ openWithApps: apps, openWithByExtension: handlers }, 'openWithApps')
-    file.info(`openWith app remembered ext:${key || 'none'} app:${app.name ?? ''}`)
+    file.info('openWith app remembered', { ext: key || 'none', app: app.name ?? '' })
   },
   clearOpenWithForExtension(extension: string): void {
     const key = extension.toLowerCase()
     const stored = file.current.openWithByExtension
     if (!key || ownValue(stored, key) === undefined) return
     void file.commit({ openWithByExtension: without(stored, key) }, 'openWithByExtension')
-    file.info(`openWith override cleared ext:${key}`)
+    file.info('openWith override cleared', { ext: key })
   },
   forgetOpenWithApp(path: string): void {
     const { openWithApps, openWithByExtension } = file.current
@@ -152,7 +155,7 @@ const openWithRecords = (file: ConfigFile) => ({
       { openWithApps: apps, openWithByExtension: Object.fromEntries(handlers) },
       'openWithApps',
     )
-    file.info(`openWith app forgotten app:${path}`)
+    file.info('openWith app forgotten', { app: path })
   },
 })
 

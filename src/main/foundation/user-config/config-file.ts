@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, linkSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import type { Log } from '#shared/types/log.ts'
+import type { Log, LogFacts } from '#shared/types/log.ts'
 import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.ts'
 import { scheduleDeferredJsonWriteSettled, toJsonText, writeJsonTextSync } from '../deferred-json.ts'
 import { defaultConfig, repairConfig, unknownFieldsOf } from './record.ts'
@@ -44,17 +44,18 @@ export class ConfigFile {
     key: Key,
     value: UserConfig[Key],
     line?: string,
+    facts: LogFacts = {},
   ): Promise<ConfigWriteOutcome> {
     if (isDeepStrictEqual(this.current[key], value))
       // The first press can still be on its way to the disk, which may refuse it.
       return this.#onDisk === this.current ? Promise.resolve(WRITE_OK) : this.#persist(this.current, key)
     const outcome = this.commit({ [key]: value }, key)
-    if (line) this.info(line)
+    if (line) this.info(line, facts)
     return outcome
   }
 
-  info(line: string): void {
-    this.#log.info(`[UserConfig] ${line}`)
+  info(line: string, facts: LogFacts = {}): void {
+    this.#log.info(`[UserConfig] ${line}`, facts)
   }
 
   async #persist(record: UserConfig, field: keyof UserConfig): Promise<ConfigWriteOutcome> {
@@ -66,7 +67,7 @@ export class ConfigFile {
     } catch (error) {
       const errorClass = writeErrorClass(error)
       if (this.#current === record && this.#onDisk) this.#current = this.#onDisk
-      this.#log.error(`[UserConfig] persist failed field:${field} error_class:${errorClass}`)
+      this.#log.error('[UserConfig] persist failed', { field, errorClass })
       return { ok: false, errorClass }
     }
   }
@@ -76,7 +77,7 @@ export class ConfigFile {
     if (!existsSync(this.#path)) {
       const config = { ...defaultConfig(), installPending: true, firstRunPending: true }
       this.#writeSync(config)
-      this.info(`Created new user-config client_id:${config.clientId}`)
+      this.info('Created new user-config', { clientId: config.clientId })
       return config
     }
     try {
@@ -120,7 +121,7 @@ export class ConfigFile {
       writeJsonTextSync(this.#path, toJsonText({ ...this.#unknownFields, ...config }))
       this.#onDisk = config
     } catch (error) {
-      this.#log.error(`[UserConfig] persist failed field:version error_class:${writeErrorClass(error)}`)
+      this.#log.error('[UserConfig] persist failed field:version', { errorClass: writeErrorClass(error) })
     }
   }
 }

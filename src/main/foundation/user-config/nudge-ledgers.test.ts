@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import { IMAP_AWARENESS_MAX_SHOWS, IMAP_AWARENESS_MIN_INTERVAL_MS } from '#shared/mail/imap-awareness.ts'
 import { MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT } from '#shared/mail/mailbox-hints.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -16,7 +17,12 @@ let folder: string
 let lines: string[]
 let store: UserConfigStore
 
-const log: Log = { debug() {}, info: line => void lines.push(line), warn() {}, error() {} }
+const log: Log = {
+  debug() {},
+  info: (...words) => void lines.push(toLogLine(...words)),
+  warn() {},
+  error() {},
+}
 
 const restart = (): void => {
   flushDeferredJsonWritesSync()

@@ -116,7 +116,7 @@ const mailboxHintLedger = (file: ConfigFile) => {
         { mailboxHintLedger: isLast ? without(ledger, userId) : { ...ledger, [userId]: entries } },
         'mailboxHintLedger',
       )
-      file.info(`mailboxHint cleared account_id:${shortHash(accountId)}`)
+      file.info('mailboxHint cleared', { accountId: shortHash(accountId) })
     },
   }
 }
@@ -147,7 +147,7 @@ const imapAwarenessLedger = (file: ConfigFile) => {
         lastShownAt: nowMs,
       } as const
       write(userId, profile, entry)
-      file.info(`imapAwareness shown profile:${profile} shown_count:${entry.shownCount}`)
+      file.info('imapAwareness shown', { profile, shownCount: entry.shownCount })
       return { ...entry }
     },
 
@@ -162,7 +162,7 @@ const imapAwarenessLedger = (file: ConfigFile) => {
         shownCount: stored?.shownCount ?? 0,
         lastShownAt: stored?.lastShownAt ?? null,
       })
-      file.info(`imapAwareness verdict recorded profile:${profile} verdict:${verdict}`)
+      file.info('imapAwareness verdict recorded', { profile, verdict })
       return true
     },
   }

@@ -25,7 +25,7 @@ export const preferences = (file: ConfigFile) => {
       file.getCopy(key)
 
   const switchSetter = (key: SwitchKey) => (value: boolean) =>
-    file.set(key, value, `${key} updated value:${value}`)
+    file.set(key, value, `${key} updated`, { value })
 
   return {
     isInstallPending: getter('installPending'),
@@ -34,12 +34,12 @@ export const preferences = (file: ConfigFile) => {
     clearFirstRunPending: () => file.set('firstRunPending', false),
 
     getLocale: getter('locale'),
-    setLocale: (locale: string | null) => file.set('locale', locale, `Locale updated locale:${locale}`),
+    setLocale: (locale: string | null) => file.set('locale', locale, 'Locale updated', { locale }),
     getTheme: getter('theme'),
-    setTheme: (theme: ThemeChoice) => file.set('theme', theme, `Theme updated theme:${theme}`),
+    setTheme: (theme: ThemeChoice) => file.set('theme', theme, 'Theme updated', { theme }),
     getAccent: getter('accent'),
     setAccent: (accent: AccentId) =>
-      isAccentId(accent) ? file.set('accent', accent, `Accent updated accent:${accent}`) : skipWrite(),
+      isAccentId(accent) ? file.set('accent', accent, 'Accent updated', { accent }) : skipWrite(),
 
     getWindowBounds: getter('windowBounds'),
     setWindowBounds: (bounds: unknown): void => void file.set('windowBounds', repairBounds(bounds)),
@@ -53,17 +53,15 @@ export const preferences = (file: ConfigFile) => {
       const keybindings = { ...file.current.keybindings, [commandId]: repairKeybinding(combo) }
       const outcome = file.commit({ keybindings }, 'keybindings')
       const words = Array.isArray(combo) ? combo.join('+') : (combo ?? 'unbound')
-      file.info(`Keybinding set command_id:${commandId} combo:${words}`)
+      file.info('Keybinding set', { commandId, combo: words })
       return outcome
     },
     clearKeybinding: (commandId: string) =>
       ownValue(file.current.keybindings, commandId) === undefined
         ? skipWrite()
-        : file.set(
-            'keybindings',
-            without(file.current.keybindings, commandId),
-            `Keybinding cleared command_id:${commandId}`,
-          ),
+        : file.set('keybindings', without(file.current.keybindings, commandId), 'Keybinding cleared', {
+            commandId,
+          }),
     clearAllKeybindings: () => file.set('keybindings', {}, 'Keybindings reset to defaults'),
 
     ...forEachSwitch('get', getter),
@@ -72,12 +70,12 @@ export const preferences = (file: ConfigFile) => {
     setHasNewMail: switchSetter('hasNewMail'),
     getMailNotificationMode: getter('mailNotificationMode'),
     setMailNotificationMode: (mode: MailNotificationMode) =>
-      file.set('mailNotificationMode', mode, `mailNotificationMode updated value:${mode}`),
+      file.set('mailNotificationMode', mode, 'mailNotificationMode updated', { value: mode }),
 
     getUndoSendDelaySeconds: getter('undoSendDelaySeconds'),
     setUndoSendDelaySeconds(value: unknown): Promise<ConfigWriteOutcome> {
       const seconds = coerceUndoSendDelaySeconds(value)
-      return file.set('undoSendDelaySeconds', seconds, `undoSendDelaySeconds updated value:${seconds}`)
+      return file.set('undoSendDelaySeconds', seconds, 'undoSendDelaySeconds updated', { value: seconds })
     },
 
     getAiWriteSpaceTrigger: getter('aiWriteSpaceTrigger'),
@@ -89,7 +87,7 @@ export const preferences = (file: ConfigFile) => {
       if (value === aiWriteSpaceTrigger && retired === aiWriteSpaceOptoutRetired) return skipWrite()
       const change = { aiWriteSpaceTrigger: value, aiWriteSpaceOptoutRetired: retired }
       const outcome = file.commit(change, 'aiWriteSpaceTrigger')
-      file.info(`aiWriteSpaceTrigger updated value:${value} optout_retired:${retired}`)
+      file.info('aiWriteSpaceTrigger updated', { value, optoutRetired: retired })
       return outcome
     },
     getAiWriteAgenticEnabled: getter('aiWriteAgenticEnabled'),
@@ -101,13 +99,13 @@ export const preferences = (file: ConfigFile) => {
         return Promise.resolve({ ok: false, errorClass: 'invalid_input' })
       }
       const dogfoodPrefs = { ...file.current.dogfoodPrefs, [key]: value }
-      return file.set('dogfoodPrefs', dogfoodPrefs, `dogfoodPrefs updated key:${key} value:${value}`)
+      return file.set('dogfoodPrefs', dogfoodPrefs, 'dogfoodPrefs updated', { key, value })
     },
 
     getLoginEndpoint: getter('loginEndpoint'),
     setLoginEndpoint(endpointId: string | null): Promise<ConfigWriteOutcome> {
       const chosen = !endpointId || endpointId === 'default' ? null : endpointId
-      return file.set('loginEndpoint', chosen, `loginEndpoint updated value:${chosen ?? 'default'}`)
+      return file.set('loginEndpoint', chosen, 'loginEndpoint updated', { value: chosen ?? 'default' })
     },
     getLoginEntrySelect: (environmentName: string): boolean =>
       ownValue(file.current.loginEntrySelectByEnv, environmentName) === true,
@@ -118,13 +116,13 @@ export const preferences = (file: ConfigFile) => {
         { loginEntrySelectByEnv: { ...stored, [environmentName]: value } },
         'loginEntrySelectByEnv',
       )
-      file.info(`loginEntrySelect updated env:${environmentName} value:${value}`)
+      file.info('loginEntrySelect updated', { env: environmentName, value })
     },
 
     getUpdateChannel: getter('updateChannel'),
     setUpdateChannel(channel: unknown): Promise<ConfigWriteOutcome> {
       const chosen = channel === 'beta' ? 'beta' : null
-      return file.set('updateChannel', chosen, `updateChannel updated channel:${chosen ?? 'default'}`)
+      return file.set('updateChannel', chosen, 'updateChannel updated', { channel: chosen ?? 'default' })
     },
 
     getLastAppActiveReportedAt: getter('lastAppActiveReportedAt'),

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
 import type { Log } from '#shared/types/log.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { flushDeferredJsonWritesSync } from '../deferred-json.ts'
@@ -16,7 +17,12 @@ beforeEach(() => {
   errors = []
 })
 
-const log: Log = { debug() {}, info() {}, warn() {}, error: line => void errors.push(line) }
+const log: Log = {
+  debug() {},
+  info() {},
+  warn() {},
+  error: (...words) => void errors.push(toLogLine(...words)),
+}
 const open = (): UserConfigStore => createUserConfigStore(() => folder, log)
 const path = () => join(folder, 'user-config.json')
 const stored = () => JSON.parse(readFileSync(path(), 'utf8'))

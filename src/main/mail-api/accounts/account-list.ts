@@ -3,7 +3,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { type WireRecord, wireText } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { Account, AccountFolders, MailboxStats } from '#shared/types/account.ts'
@@ -71,9 +71,12 @@ const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWi
   const accounts = completed.filter(account => account !== null)
   if (accounts.length < entries.length) return _listAccounts(api, { ...listing, includeServerImap: true })
   const imapCount = accounts.filter(account => account.platform === 'imap').length
-  log.info(
-    `[MailApi] ${ACTION} returned count:${accounts.length} imap:${imapCount} include_folders:${includeFolders} include_mailbox_stats:${includeMailboxStats}`,
-  )
+  log.info(`[MailApi] ${ACTION} returned`, {
+    count: accounts.length,
+    imap: imapCount,
+    includeFolders,
+    includeMailboxStats,
+  })
   const stats = includeMailboxStats
     ? entries.map(({ entry, account }) => [account.id, _parseMailboxStats(entry)])
     : []
@@ -127,7 +130,7 @@ const readEntries = async (
   const read = entries.flatMap(entry => pair(entry, parseEntry(entry) ?? known.get(wireText(entry.id))))
   const ids = new Set(read.map(({ account }) => account.id))
   if (!readKnown || ids.size === 0 || !ids.isSupersetOf(known)) throw invalidAccountResponse(ACTION)
-  log.warn(`[MailApi] ${ACTION} could not read every entry count:${entries.length - parsed.length}`)
+  log.warn(`[MailApi] ${ACTION} could not read every entry`, { count: entries.length - parsed.length })
   return read
 }
 
@@ -176,7 +179,7 @@ const withDeviceFolders = async (
     return served && { ...account, folders: projectFolders(served.value) }
   } catch (error) {
     const code = error instanceof MailApiError ? error.code : 'network'
-    log.warn(`[MailApi] Native folder hydration unavailable account_id:${shortHash(account.id)} code:${code}`)
+    log.warn('[MailApi] Native folder hydration unavailable', { accountId: shortHash(account.id), code })
     const { folders, ...rest } = account
     return {
       ...rest,
@@ -196,7 +199,7 @@ const listNeededFolders = async (imap: NativeImap): Promise<readonly ImapFolder[
   for (const role of missing)
     await imap
       .destination(role)
-      .catch(error => log.warn(`[MailApi] IMAP folder not made role:${role} reason:${messageOf(error)}`))
+      .catch(error => log.warn('[MailApi] IMAP folder not made', { role, reason: error }))
   return imap.folders()
 }
 

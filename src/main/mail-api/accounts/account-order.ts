@@ -25,7 +25,7 @@ export const accountOrder = ({ transport }: MailApi) => {
       const action = 'reorderAccounts'
       const body = { account_order: accountIds }
       unwrapAnswer(await transport.put(action, `${SETTINGS_PATH}/accounts/order`, body), action)
-      log.info(`[MailApi] ${action} succeeded count:${accountIds.length}`)
+      log.info(`[MailApi] ${action} succeeded`, { count: accountIds.length })
     },
 
     /** `renew` asks the backend again: another device may have changed the order. Without an answer the held one stays. */

@@ -45,7 +45,7 @@ export const accountRemoval = ({ transport, direct }: MailApi) => {
       const action = 'removeAccount'
       const path = `${ACCOUNTS_PATH}/${encodeURIComponent(email)}`
       unwrapAccountAnswer(await transport.delete(action, path, { platform }), action)
-      log.info(`[MailApi] ${action} succeeded email:${email} platform:${platform}`)
+      log.info(`[MailApi] ${action} succeeded`, { email, platform })
     },
   }
 }

@@ -36,17 +36,20 @@ export const _verifyImapRecovery = async (
   if (verdict.kind === 'verified') return true
   if (getImapVerifyHold(accountId) !== claim) return false
 
-  const account = `account_id:${shortHash(accountId)}`
+  const account = { accountId: shortHash(accountId) }
   if (verdict.kind === 'refused') {
     setImapVerifyHold(accountId, { parked: true, failures: 0, notBefore: 0, validatedAt })
-    log.warn(`[MailApi] IMAP recovery parked ${account} reason:${verdict.reason}`)
+    log.warn('[MailApi] IMAP recovery parked', { ...account, reason: verdict.reason })
     return false
   }
   const backoffMs = Math.min(BACKOFF_BASE_MS * 2 ** failures, BACKOFF_CAP_MS)
   setImapVerifyHold(accountId, { ...claim, failures: failures + 1, notBefore: Date.now() + backoffMs })
-  log.warn(
-    `[MailApi] IMAP recovery verification unavailable ${account} status:${verdict.outcome} attempt:${failures + 1} backoff_ms:${backoffMs}`,
-  )
+  log.warn('[MailApi] IMAP recovery verification unavailable', {
+    ...account,
+    status: verdict.outcome,
+    attempt: failures + 1,
+    backoffMs,
+  })
   return false
 }
 

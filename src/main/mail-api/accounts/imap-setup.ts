@@ -45,9 +45,7 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       const answer = await post(action, 'discover', { email }, DISCOVERY_TIMEOUT_MS)
       const discovery = parseImapSmtpDiscovery(answer.discovery)
       const { kind, imap, smtp } = discovery
-      log.info(
-        `[MailApi] ${action} kind:${kind} imap_source:${imap?.source ?? '-'} smtp_source:${smtp?.source ?? '-'}`,
-      )
+      log.info(`[MailApi] ${action}`, { kind, imapSource: imap?.source, smtpSource: smtp?.source })
       return discovery
     },
 
@@ -58,13 +56,15 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       const runtime = direct.runtime()
       const account = parseImapAccount((await post(action, 'accounts', body, CONNECT_TIMEOUT_MS)).account)
       if (!account) throw new MailApiError({ message: `${action}: invalid account response` })
-      log.info(`[MailApi] ${action} succeeded profile:${profile}`)
+      log.info(`[MailApi] ${action} succeeded`, { profile })
       // Another user has signed in meanwhile, whose login and block of this mailbox are their own.
       if (direct.runtime() !== runtime) return account
       // The mailbox is connected even when its earlier login, which serves no more, cannot be deleted from the disk.
       await runtime
         ?.reconnect(account.id)
-        .catch(error => log.warn(`[MailApi] ${action} local_cleanup_deferred reason:${errorNameOf(error)}`))
+        .catch(error =>
+          log.warn(`[MailApi] ${action} local_cleanup_deferred`, { reason: errorNameOf(error) }),
+        )
       clearAuthFailures(account.id)
       return account
     },
@@ -78,7 +78,7 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       const answer = await post(action, 'agent-handoff', body, HANDOFF_TIMEOUT_MS)
       const projectId = wireText(answer.project_id).trim()
       if (!projectId) throw new MailApiError({ message: `${action}: invalid response` })
-      log.info(`[MailApi] ${action} opened project_id:${projectId}`)
+      log.info(`[MailApi] ${action} opened`, { projectId })
       return { projectId }
     },
   }

@@ -123,7 +123,7 @@ export const oauthBind = ({ transport }: MailApi) => {
       }
       if (SUCCESS_STATUSES.includes(body.status))
         return parseStatus(typeof body.stage !== 'string' && isRecord(body.data) ? body.data : body)
-      log.warn(`[MailApi] ${action} unrecognised_envelope status:${body.status} treated_as:pending`)
+      log.warn(`[MailApi] ${action} unrecognised_envelope`, { status: body.status, treatedAs: 'pending' })
       return { stage: 'pending' }
     },
 

@@ -81,7 +81,7 @@ const countOnDevice = async (direct: DirectRoute, accountId: string): Promise<Fo
     if (!served) return null
     return validCounts(Object.fromEntries(served.value.map(({ path, status }) => [path, status?.unseen])))
   } catch {
-    log.debug(`[MailApi] Native unread-count refresh unavailable account_id:${shortHash(accountId)}`)
+    log.debug('[MailApi] Native unread-count refresh unavailable', { accountId: shortHash(accountId) })
     return null
   }
 }

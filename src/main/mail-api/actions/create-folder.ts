@@ -61,6 +61,6 @@ const createProviderFolder = async (
   gates._assertNotThrottled(client, action)
   const folder = parseFolder(unwrapAnswer(client, action).folder)
   if (folder?.id) return folder
-  log.warn(`[MailApi] ${action} missing_folder account_id:${shortHash(accountId)}`)
+  log.warn(`[MailApi] ${action} missing_folder`, { accountId: shortHash(accountId) })
   throw new MailApiError({ message: `${action}: server returned no folder` })
 }

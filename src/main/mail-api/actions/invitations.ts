@@ -39,7 +39,7 @@ export const invitations = ({ transport, direct, resolvers }: MailApi) => ({
     const client = await transport.post(action, '/api/vu-zodar/calendar-invite/import', targetFields(target))
     if (client.status === 409) {
       const reason = filledText(recordOf(client.data).reason) ?? 'unknown'
-      log.info(`[MailApi] ${action} refused reason:${reason}`)
+      log.info(`[MailApi] ${action} refused`, { reason })
       return { imported: false, reason }
     }
     const answer = unwrapAnswer(client, action)

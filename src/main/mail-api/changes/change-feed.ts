@@ -84,9 +84,11 @@ export const changeFeed = (api: MailApi) => {
       if (isImapAccountId(accountId)) return imapPoll.fetchChanges(params)
       const action = 'fetchChanges'
       gates._assertNotAuthBlocked(accountId, action)
-      log.debug(
-        `[MailApi] fetchChanges -> account:${shortHash(accountId)} history_id:${shortenCursor(historyId)} limit:${limit}`,
-      )
+      log.debug('[MailApi] fetchChanges ->', {
+        account: shortHash(accountId),
+        historyId: shortenCursor(historyId),
+        limit,
+      })
       const client = await transport.post(
         action,
         PATH,
@@ -112,9 +114,16 @@ export const changeFeed = (api: MailApi) => {
       if (!Array.isArray(answer.changes ?? (newHistoryId && [])))
         throw new MailApiError({ message: `${action}: the answer holds no list` })
       const nextPage = cursorOrNull(firstOf(answer, 'page_token', 'pageToken'))
-      log.info(
-        `[MailApi] fetchChanges <- account:${shortHash(accountId)} added:${added.length} updated:${updated.length} deleted:${deleted.length} snooze:${snoozeEvents.length} new_history_id:${shortenCursor(newHistoryId)} has_more:${nextPage ? 'yes' : 'no'} http:#${client.logId}`,
-      )
+      log.info('[MailApi] fetchChanges <-', {
+        account: shortHash(accountId),
+        added: added.length,
+        updated: updated.length,
+        deleted: deleted.length,
+        snooze: snoozeEvents.length,
+        newHistoryId: shortenCursor(newHistoryId),
+        hasMore: nextPage ? 'yes' : 'no',
+        http: `#${client.logId}`,
+      })
       return { ...changes, newHistoryId, pageToken: nextPage }
     },
   }

@@ -56,9 +56,11 @@ const assertCursorFresh = (client: FinishedRequest, accountId: string, folderId:
   const body = recordOf(client.data)
   if (client.status !== 409 || body.status !== 'stale_sync_token') return
   clearAuthFailures(accountId)
-  log.warn(
-    `[MailApi] fetchChanges stale_sync_token account_id:${shortHash(accountId)} folder_id:${folderId} error_code:${filledText(body.error_code) ?? '-'}`,
-  )
+  log.warn('[MailApi] fetchChanges stale_sync_token', {
+    accountId: shortHash(accountId),
+    folderId,
+    errorCode: filledText(body.error_code),
+  })
   throw new MailApiError({
     message: filledText(body.message) ?? 'IMAP sync cursor is stale',
     code: 'history_expired',
@@ -79,9 +81,13 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
     const mayWait = !params.pageToken && params.imapWaitForChanges !== false
     const waitMs = mayWait && folderId.toUpperCase() === INBOX ? IMAP_INBOX_IDLE_WAIT_MS : 0
     probe.trigger = waitMs > 0 ? 'idle' : 'poll'
-    log.debug(
-      `[MailApi] fetchChanges -> account:${shortHash(accountId)} folder:${folderId} sync_token:${cursor ? 'yes' : 'no'} wait_ms:${waitMs} limit:${limit}`,
-    )
+    log.debug('[MailApi] fetchChanges ->', {
+      account: shortHash(accountId),
+      folder: folderId,
+      syncToken: cursor ? 'yes' : 'no',
+      waitMs,
+      limit,
+    })
     const wait = new AbortController()
     if (waitMs > 0) waits.set(accountId, wait)
     const request = transport.post(
@@ -130,9 +136,15 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
         code: 'invalid_response',
       })
     }
-    log.info(
-      `[MailApi] fetchChanges <- account:${shortHash(accountId)} folder:${folderId} added:${added.length} deleted:${deleted.length} has_more:${hasMore ? 'yes' : 'no'} idle_used:${Number(answer.idle_used === true)} http:#${client.logId}`,
-    )
+    log.info('[MailApi] fetchChanges <-', {
+      account: shortHash(accountId),
+      folder: folderId,
+      added: added.length,
+      deleted: deleted.length,
+      hasMore: hasMore ? 'yes' : 'no',
+      idleUsed: Number(answer.idle_used === true),
+      http: `#${client.logId}`,
+    })
     const pageToken = hasMore ? newHistoryId : null
     return { added, updated: [], deleted, snoozeEvents: [], newHistoryId, pageToken }
   }

@@ -54,7 +54,7 @@ const readRecord = async (answer: StreamResult, watch: AnswerWatch): Promise<Wir
   } catch (error) {
     watch.signal.throwIfAborted()
     const words = messageOf(error)
-    log.warn(`[MailApi] ${ACTION} parse_failed status:${answer.status} message:${words}`)
+    log.warn(`[MailApi] ${ACTION} parse_failed`, { status: answer.status, message: words })
     throw new MailApiError({ message: `${ACTION}: malformed JSON body`, code: 'parse_error', cause: error })
   }
 }
@@ -62,7 +62,7 @@ const readRecord = async (answer: StreamResult, watch: AnswerWatch): Promise<Wir
 const resetCursorOrThrow = (code: string | undefined, otherwise: MailApiError): LongPollResult => {
   const reason = wordOf(RESET_REASONS, code)
   if (!reason) throw otherwise
-  log.warn(`[MailApi] ${ACTION} cursor_reset reason:${reason}`)
+  log.warn(`[MailApi] ${ACTION} cursor_reset`, { reason })
   return { kind: 'reset', reason }
 }
 
@@ -82,12 +82,12 @@ const readPage = (body: WireRecord): LongPollResult => {
   const cursor = filledText(firstOf(body, 'next_stream_id', 'nextStreamId', 'cursor'))
   const nextStreamId = cursor ?? events.at(-1)?.streamId ?? null
   if (told.length === 0) {
-    log.debug(`[MailApi] ${ACTION} <- heartbeat cursor:${nextStreamId ?? '-'}`)
+    log.debug(`[MailApi] ${ACTION} <- heartbeat`, { cursor: nextStreamId })
     return { kind: 'heartbeat', nextStreamId, notifications }
   }
-  const words = `raw_count:${told.length} cursor:${nextStreamId ?? '-'}`
-  if (events.length === 0) log.warn(`[MailApi] ${ACTION} <- events_all_dropped ${words}`)
-  else log.info(`[MailApi] ${ACTION} <- events count:${events.length} ${words}`)
+  const words = { rawCount: told.length, cursor: nextStreamId }
+  if (events.length === 0) log.warn(`[MailApi] ${ACTION} <- events_all_dropped`, words)
+  else log.info(`[MailApi] ${ACTION} <- events`, { count: events.length, ...words })
   return { kind: 'events', events, nextStreamId, notifications }
 }
 
@@ -102,7 +102,7 @@ export const readLongPollAnswer = async (
     // The gateway finds no backend while that is replaced, and its page says nothing about the stream.
     if (httpStatus === 404 && !parseRecord(refusal))
       throw new MailApiError({ message: httpMessage, code: 'http_5xx' })
-    log.info(`[MailApi] ${ACTION} endpoint_unavailable status:${httpStatus}`)
+    log.info(`[MailApi] ${ACTION} endpoint_unavailable`, { status: httpStatus })
     return { kind: 'disabled', httpStatus }
   }
   if (httpStatus >= 500) {

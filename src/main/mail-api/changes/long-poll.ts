@@ -55,7 +55,7 @@ export const longPolls = (
   const ask = async (params: LongPollParams, watch: AnswerWatch): Promise<LongPollResult> => {
     const query = queryOf(params)
     const shownCursor = params.lastStreamId?.slice(0, SHOWN_CURSOR_LENGTH) || '-'
-    log.debug(`[MailApi] ${ACTION} -> cursor:${shownCursor} timeout_ms:${query.get('timeout_ms')}`)
+    log.debug(`[MailApi] ${ACTION} ->`, { cursor: shownCursor, timeoutMs: query.get('timeout_ms') })
     const client = transport._newClient()
     const options = { method: 'GET', headers: { Accept: 'application/json' }, signal: watch.signal }
     const answer = await _send(() => client.stream(`${transport.urlOf(PATH)}?${query}`, options), ACTION)

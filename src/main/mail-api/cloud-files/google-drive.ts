@@ -44,8 +44,8 @@ export const googleDrive = (backend: BackendAccess) => ({
     }
     const entries = wireList(answer.files).flatMap(parseEntry)
     const nextPageToken = filledText(answer.next_page_token)
-    const page = `shared:${sharedWithMe} paged:${Boolean(pageToken)} has_more:${Boolean(nextPageToken)}`
-    log.info(`[CloudFiles] listGoogleDrive ok count:${entries.length} ${page}`)
+    const page = { shared: sharedWithMe, paged: Boolean(pageToken), hasMore: Boolean(nextPageToken) }
+    log.info('[CloudFiles] listGoogleDrive ok', { count: entries.length, ...page })
     return omitUndefined({ entries, nextPageToken })
   },
 

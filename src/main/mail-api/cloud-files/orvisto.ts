@@ -17,7 +17,7 @@ export const orvisto = (backend: BackendAccess) => ({
     const { items } = await getFromDrive(backend, `/api/orvisto/ls/files/${folder}`, LISTING)
     const entries = wireList(items).flatMap(parseEntry)
     // The user has named the folder.
-    log.info(`[CloudFiles] listOrvisto ok path:${folder ? 'yes' : '-'} count:${entries.length}`)
+    log.info('[CloudFiles] listOrvisto ok', { path: folder ? 'yes' : '-', count: entries.length })
     return entries
   },
 

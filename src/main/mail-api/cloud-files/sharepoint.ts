@@ -37,7 +37,7 @@ export const sharePoint = (backend: BackendAccess) => ({
     const query = { drive_id: driveId, item_id: itemId }
     const { items } = await getFromDrive(backend, `${PATH}/list_items`, query)
     const entries = wireList(items).flatMap(item => parseEntry(item, driveId))
-    log.info(`[CloudFiles] listSharePointItems ok count:${entries.length}`)
+    log.info('[CloudFiles] listSharePointItems ok', { count: entries.length })
     return entries
   },
 

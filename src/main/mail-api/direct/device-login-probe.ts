@@ -78,9 +78,12 @@ export const probeDeviceLogin = async (
   if (outcome === 'ok') client.logout().then(close, close)
   else close()
   const elapsedMs = Math.round(performance.now() - startMs)
-  log[outcome === 'ok' ? 'info' : 'warn'](
-    `[NativeMail] Device login probe host:${endpoint.host} outcome:${outcome} elapsed_ms:${elapsedMs} note:${note}`,
-  )
+  log[outcome === 'ok' ? 'info' : 'warn']('[NativeMail] Device login probe', {
+    host: endpoint.host,
+    outcome,
+    elapsedMs,
+    note,
+  })
   return outcome
 }
 

@@ -45,7 +45,7 @@ export class NativeCalendar {
       const calendarInvitation = parseCalendarInvitation(invitation)
       return calendarInvitation ? { ...email, calendarInvitation } : email
     } catch (error) {
-      log.warn(`[NativeMail] Calendar metadata unavailable code:${errorCode(error)}`)
+      log.warn('[NativeMail] Calendar metadata unavailable', { code: errorCode(error) })
       return email
     }
   }
@@ -93,7 +93,7 @@ export class NativeCalendar {
       const answer = await this.#request(accountId, 'record', entry)
       return answer.import_available === true ? parseCalendarInviteImportTarget(answer.import_target) : null
     } catch (error) {
-      log.warn(`[NativeMail] Calendar reply sent; ledger unavailable code:${errorCode(error)}`)
+      log.warn('[NativeMail] Calendar reply sent; ledger unavailable', { code: errorCode(error) })
       return null
     }
   }

@@ -61,7 +61,7 @@ export const _uploadWithRescue = async <Value>(
   const logUnlessAborted = (event: string, error: unknown): void => {
     if (error instanceof Error && error.name === 'AbortError') throw error
     const message = cutText(messageOf(error), LOGGED_MESSAGE_LENGTH)
-    log.warn(`[MailApi] ${action} ${event} status:${statusOf(error)} message:${message}`)
+    log.warn(`[MailApi] ${action} ${event}`, { status: statusOf(error), message })
   }
 
   MailTelemetry.uploadStarted(upload)
@@ -79,7 +79,7 @@ export const _uploadWithRescue = async <Value>(
     firstError = error
   }
 
-  log.info(`[MailApi] ${action} resign_retry filename_len:${file.filename.length}`)
+  log.info(`[MailApi] ${action} resign_retry`, { filenameLen: file.filename.length })
   try {
     const { putUrl, value } = await getTarget()
     await _sasPut(putUrl, file)
@@ -93,10 +93,10 @@ export const _uploadWithRescue = async <Value>(
     throw _wrapUploadError(action, firstError)
   }
 
-  log.info(`[MailApi] ${action} fallback_upload_started size:${size}`)
+  log.info(`[MailApi] ${action} fallback_upload_started`, { size })
   try {
     const fileWrapperUrl = await _uploadViaFallback(transport, action, file)
-    log.info(`[MailApi] ${action} fallback_upload_ok size:${size}`)
+    log.info(`[MailApi] ${action} fallback_upload_ok`, { size })
     return succeed({ method: 'fallback', fileWrapperUrl })
   } catch (error) {
     logUnlessAborted('fallback_upload_failed', error)

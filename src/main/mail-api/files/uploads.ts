@@ -67,7 +67,7 @@ export const uploads = ({ transport }: MailApi) => {
         log.info(success)
         return { storageUrl: outcome.fileWrapperUrl, pageUrl: null }
       }
-      log.info(`${success} has_page_url:${outcome.value.pageUrl !== null}`)
+      log.info(`${success}`, { hasPageUrl: outcome.value.pageUrl !== null })
       return outcome.value
     },
 

@@ -40,7 +40,7 @@ export const accountGates = () => {
   const _assertNotAuthBlocked = (accountId: AccountId, action: string): void => {
     if (!isAccountAuthBlocked(accountId)) return
     const reason = getAuthBlockReason(accountId) ?? 'needs_reauth'
-    log.warn(`[MailApi] ${action} short_circuited account_id:${shortHash(accountId)} reason:${reason}`)
+    log.warn(`[MailApi] ${action} short_circuited`, { accountId: shortHash(accountId), reason })
     throw new MailApiError({
       message: `${action}: account ${reason} — awaiting user action`,
       code: reason,

@@ -12,9 +12,7 @@ const _assertNotThrottled = (client: FinishedRequest, action: string): void => {
   if (client.status !== 429) return
   const fields = readProviderErrorFields(client.data, client.retryAfterMs)
   const { retryAfterMs = '-', errorCode = '-', reason = '-', provider = '-' } = fields
-  log.warn(
-    `[MailApi] ${action} throttled http:429 retry_after_ms:${retryAfterMs} error_code:${errorCode} reason:${reason} provider:${provider}`,
-  )
+  log.warn(`[MailApi] ${action} throttled http:429`, { retryAfterMs, errorCode, reason, provider })
   throw new MailApiError({ ...fields, message: 'rate limited', code: 'rate_limited', httpStatus: 429 })
 }
 
@@ -48,9 +46,11 @@ const _historyExpiredError = (client: FinishedRequest, action: string): MailApiE
   const body = recordOf(client.data)
   const retryAfterMs = client.retryAfterMs ?? advisedWaitMs(body)
   const resyncStorm = body.resync_storm === true
-  log.warn(
-    `[MailApi] ${action} history_expired http:${client.status} resync_storm:${Number(resyncStorm)} retry_after_ms:${retryAfterMs ?? '-'}`,
-  )
+  log.warn(`[MailApi] ${action} history_expired`, {
+    http: client.status,
+    resyncStorm: Number(resyncStorm),
+    retryAfterMs,
+  })
   return new MailApiError({
     message: wireText(body.message) || 'History ID expired',
     code: 'history_expired',

@@ -29,9 +29,12 @@ export const folderGates = () => {
     _assertFolderIdNotRejected(accountId: string, folderId: FolderId, action: string): void {
       const code = getFolderIdRejectionCode(accountId, folderId)
       if (code === undefined) return
-      log.warn(
-        `[MailApi] ${action} short_circuited account_id:${shortHash(accountId)} folder_id:${folderId} reason:folder_id_rejected code:${code}`,
-      )
+      log.warn(`[MailApi] ${action} short_circuited`, {
+        accountId: shortHash(accountId),
+        folderId,
+        reason: 'folder_id_rejected',
+        code,
+      })
       throw rejectedError(action, code)
     },
 

@@ -1,5 +1,4 @@
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
 
 const log = getLogger('main')
 
@@ -12,7 +11,7 @@ export const createHandlerSlot = <Arguments extends readonly unknown[]>(name: st
     },
     notify: (...args: Arguments): void => {
       Promise.try(() => handler?.(...args)).catch((error: unknown) => {
-        log.warn(`[MailApi] ${name} handler threw message:${messageOf(error)}`)
+        log.warn(`[MailApi] ${name} handler threw`, { message: error })
       })
     },
   }

@@ -4,6 +4,7 @@ import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { recordOf } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { MailTelemetry } from '../mail-telemetry.ts'
 import type { FinishedRequest } from '../transport/envelope.ts'
@@ -31,8 +32,10 @@ const log = getLogger('main')
 export const isGroupRead = ({ groupId, folderId }: ReadTarget): boolean =>
   Boolean(groupId) || isGroupFolderId(folderId)
 
-const formatTargetForLog = ({ accountId, emailId }: ReadTarget): string =>
-  `account_id:${shortHash(accountId)} email_id:${emailId.slice(-LOGGED_ID_LENGTH)}`
+const formatTargetForLog = ({ accountId, emailId }: ReadTarget): LogFacts => ({
+  accountId: shortHash(accountId),
+  emailId: emailId.slice(-LOGGED_ID_LENGTH),
+})
 
 const isMessageGoneEnvelope = (body: unknown): boolean => {
   const { status, error_code: errorCode } = recordOf(body)
@@ -43,9 +46,11 @@ const isMessageGoneEnvelope = (body: unknown): boolean => {
 const _noteSuppressedGoneRead = (target: ReadTarget, source: string): void => {
   const suppressedCount = recordSuppressedRead(target.accountId, target.emailId)
   if (!isSuppressionReportable(suppressedCount)) return
-  log.warn(
-    `[MailApi] message_gone_suppressed source:${source} ${formatTargetForLog(target)} suppressed:${suppressedCount}`,
-  )
+  log.warn('[MailApi] message_gone_suppressed', {
+    source,
+    ...formatTargetForLog(target),
+    suppressed: suppressedCount,
+  })
   const platform = providerKindFromAccountId(target.accountId)
   MailTelemetry.messageGoneSuppressed({ platform, source, suppressedCount })
 }
@@ -71,14 +76,15 @@ const _armMessageGoneGate = (
   if (client.status !== 404 || !accountId || isGroupRead(target)) return
   if (!isMessageGoneEnvelope(client.data)) {
     log.warn(
-      `[MailApi] ${source} 404 without an email_not_found envelope — not gating ${formatTargetForLog(target)}`,
+      `[MailApi] ${source} 404 without an email_not_found envelope — not gating`,
+      formatTargetForLog(target),
     )
     return
   }
   // IMAP ids change with each move, so one that is missing says little about the message.
   if (isImapAccountId(accountId) || emailId.startsWith(IMAP_MESSAGE_REF_PREFIX)) return
   if (!markMessageGone(accountId, emailId, observation)) return
-  log.warn(`[MailApi] message_gone_blacklisted source:${source} ${formatTargetForLog(target)}`)
+  log.warn('[MailApi] message_gone_blacklisted', { source, ...formatTargetForLog(target) })
   MailTelemetry.messageGoneBlacklisted({ platform: providerKindFromAccountId(accountId), source })
 }
 

@@ -111,9 +111,11 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
     if (!folderId || !resolveFolderId || isGroupFolderId(folderId)) return folderId
     const resolved = resolveFolderId(accountId, folderId)
     if (resolved !== null) return resolved
-    log.error(
-      `[MailApi] listEmails aborted — unresolved folder_id account_id:${shortHash(accountId)} folder_id:${folderId} reason:folder_snapshot_not_ready`,
-    )
+    log.error('[MailApi] listEmails aborted — unresolved folder_id', {
+      accountId: shortHash(accountId),
+      folderId,
+      reason: 'folder_snapshot_not_ready',
+    })
     throw new Error(
       `listEmails: unresolved folder_id ${folderId} for ${accountId} — folder snapshot not ready`,
     )
@@ -161,9 +163,15 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       clearFolderIdRejection(accountId, folderId)
 
       const page = parseEmailListResponse(answer, accountId)
-      log.info(
-        `[MailApi] listEmails <- account:${shortHash(accountId)} folder:${folderId ?? '-'} count:${page.emails.length} total:${page.total} has_more:${yesNo(page.pageToken)} sync_token_returned:${yesNo(page.syncToken)} http:#${client.logId}`,
-      )
+      log.info('[MailApi] listEmails <-', {
+        account: shortHash(accountId),
+        folder: folderId,
+        count: page.emails.length,
+        total: page.total,
+        hasMore: yesNo(page.pageToken),
+        syncTokenReturned: yesNo(page.syncToken),
+        http: `#${client.logId}`,
+      })
       logMessages(answer.emails)
       return isHeaderOnly ? withoutBodies(page) : page
     },

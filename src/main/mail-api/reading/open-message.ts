@@ -2,7 +2,7 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { omitUndefined, wireNumber } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { EmailOpenResponse, EmailRow, ThreadMetadata } from '#shared/types/email.ts'
@@ -66,9 +66,13 @@ const openOnBackend = async (
 ): Promise<OpenedMessage> => {
   const { emailId, accountId, folderId, threadId, conversationView = true } = params
   gates._assertMessageNotGone(params, 'open')
-  log.debug(
-    `[MailApi] ${ACTION} -> email_id:${emailId} account_id:${shortHash(accountId) ?? '-'} folder_id:${folderId ?? '-'} thread_id:${threadId ?? '-'} conversation_view:${conversationView}`,
-  )
+  log.debug(`[MailApi] ${ACTION} ->`, {
+    emailId,
+    accountId: shortHash(accountId),
+    folderId,
+    threadId,
+    conversationView,
+  })
   const client = await transport.post(ACTION, '/api/vu-zodar/emails/open', {
     email_id: emailId,
     email: params.accountEmail,
@@ -90,9 +94,13 @@ const openOnBackend = async (
   const threadMessages = Array.isArray(answer.thread_messages)
     ? parseThreadMembers(answer.thread_messages, accountId)
     : null
-  log.info(
-    `[MailApi] ${ACTION} <- email_id:${emailId} unread:${Number(email.unread)} is_starred:${Number(email.isStarred)} is_thread:${isThread ? 'yes' : 'no'} thread_count:${threadMessages?.length ?? 0}`,
-  )
+  log.info(`[MailApi] ${ACTION} <-`, {
+    emailId,
+    unread: Number(email.unread),
+    isStarred: Number(email.isStarred),
+    isThread: isThread ? 'yes' : 'no',
+    threadCount: threadMessages?.length ?? 0,
+  })
   return {
     email,
     isThread,
@@ -139,9 +147,12 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
     const moved =
       thread && _isImapMessageGone(error) && currentImapThreadMember(thread.messages, rfcMessageId)
     if (!moved) throw error
-    log.warn(
-      `[MailApi] ${ACTION} IMAP ref stale; opened the moved copy account_id:${shortHash(accountId)} requested:${emailId.slice(-LOGGED_ID_LENGTH)} found:${moved.id.slice(-LOGGED_ID_LENGTH)} matched_by:${rfcMessageId ? 'message_id' : 'newest'}`,
-    )
+    log.warn(`[MailApi] ${ACTION} IMAP ref stale; opened the moved copy`, {
+      accountId: shortHash(accountId),
+      requested: emailId.slice(-LOGGED_ID_LENGTH),
+      found: moved.id.slice(-LOGGED_ID_LENGTH),
+      matchedBy: rfcMessageId ? 'message_id' : 'newest',
+    })
     return conversationView ? _imapThreadOpenResult(moved, thread) : _imapSingleOpenResult(moved)
   }
 }
@@ -179,9 +190,10 @@ const readThreadContext = async (
     const source = 'open_email'
     return await reads.getThreadMessages({ threadId, accountId, accountEmail, folderId, memberIds, source })
   } catch (error) {
-    log.warn(
-      `[MailApi] ${ACTION} IMAP thread context failed; falling back to message read account_id:${shortHash(accountId)} reason:${messageOf(error)}`,
-    )
+    log.warn(`[MailApi] ${ACTION} IMAP thread context failed; falling back to message read`, {
+      accountId: shortHash(accountId),
+      reason: error,
+    })
     return null
   }
 }

@@ -82,18 +82,26 @@ const _readEmailUncoalesced = async (api: MailApi, params: ReadEmailParams): Pro
   if (served) return api.direct.calendar.enrich(served.value)
 
   api.gates._assertMessageNotGone(params, 'read')
-  log.debug(
-    `[MailApi] ${action} -> email_id:${emailId} account_id:${shortHash(accountId) ?? '-'} folder_id:${folderId ?? '-'} conversation_id:${conversationId ?? '-'} group_id:${groupId ?? '-'}`,
-  )
+  log.debug(`[MailApi] ${action} ->`, {
+    emailId,
+    accountId: shortHash(accountId),
+    folderId,
+    conversationId,
+    groupId,
+  })
   const client = await postGatedRead(api, params, action)
   const answer = unwrapAnswer(client, action)
   if (speaksForAccount(params)) clearAuthFailures(accountId)
 
   const email = parseEmailDetail(isRecord(answer.data) ? answer.data.email : answer.email, accountId)
   if (!email) throw new MailApiError({ message: 'Email data missing in response' })
-  log.info(
-    `[MailApi] ${action} <- email_id:${emailId} unread:${Number(email.unread)} is_starred:${Number(email.isStarred)} has_attachments:${Number(email.hasAttachments === true)} http:#${client.logId}`,
-  )
+  log.info(`[MailApi] ${action} <-`, {
+    emailId,
+    unread: Number(email.unread),
+    isStarred: Number(email.isStarred),
+    hasAttachments: Number(email.hasAttachments === true),
+    http: `#${client.logId}`,
+  })
   return email
 }
 
@@ -133,7 +141,7 @@ const readEmailBatch = async (
     throw new MailApiError({ message: 'Native IMAP body prefetch unavailable', code: 'provider_unavailable' })
 
   gates._assertNotAuthBlocked(accountId, action)
-  log.debug(`[MailApi] ${action} -> count:${wanted.length}`)
+  log.debug(`[MailApi] ${action} ->`, { count: wanted.length })
   const body = { email_ids: wanted, email: accountEmail, account_id: accountId || undefined }
   const client = await transport.post(action, '/api/vu-zodar/emails/read-batch', body, {
     timeout: BATCH_TIMEOUT_MS,
@@ -144,9 +152,11 @@ const readEmailBatch = async (
   clearAuthFailures(accountId)
 
   const emails = wireList(answer.emails).flatMap(entry => parseEmailDetail(entry, accountId) ?? [])
-  log.info(
-    `[MailApi] ${action} <- requested:${wanted.length} returned:${emails.length} dropped:${wanted.length - emails.length}`,
-  )
+  log.info(`[MailApi] ${action} <-`, {
+    requested: wanted.length,
+    returned: emails.length,
+    dropped: wanted.length - emails.length,
+  })
   return emails
 }
 
@@ -162,7 +172,7 @@ const readOneByOne = async (
     } catch (error) {
       const code = error instanceof MailApiError ? error.code : 'offline'
       if (SKIPPED_CODES.includes(code)) continue
-      log.warn(`[MailApi] readEmailBatch stopped code:${code} read:${emails.length} of:${emailIds.length}`)
+      log.warn('[MailApi] readEmailBatch stopped', { code, read: emails.length, of: emailIds.length })
       break
     }
   }

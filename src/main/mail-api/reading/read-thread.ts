@@ -45,9 +45,13 @@ export const threadReads = ({ transport, gates, direct }: MailApi) => ({
     }
 
     if (isPrefetch) gates._assertNotAuthBlocked(accountId, ACTION)
-    log.debug(
-      `[MailApi] ${ACTION} -> thread_id:${threadId} account_id:${shortHash(accountId)} folder_id:${folderId ?? '-'} member_ids:${memberIds?.length ?? 0} source:${source}`,
-    )
+    log.debug(`[MailApi] ${ACTION} ->`, {
+      threadId,
+      accountId: shortHash(accountId),
+      folderId,
+      memberIds: memberIds?.length ?? 0,
+      source,
+    })
     const client = await transport.post(ACTION, '/api/vu-zodar/mailbox/thread/messages', bodyOf(params))
     if (isPrefetch) gates._assertOk5xx(client, ACTION)
     gates._assertNotThrottled(client, ACTION)
@@ -57,9 +61,7 @@ export const threadReads = ({ transport, gates, direct }: MailApi) => ({
     clearAuthFailures(accountId)
 
     const messages = parseThreadMembers(answer.messages, accountId)
-    log.info(
-      `[MailApi] ${ACTION} <- thread_id:${threadId} count:${messages.length} source:${source} http:#${client.logId}`,
-    )
+    log.info(`[MailApi] ${ACTION} <-`, { threadId, count: messages.length, source, http: `#${client.logId}` })
     return {
       messages,
       threadId: filledText(answer.thread_id) ?? threadId,

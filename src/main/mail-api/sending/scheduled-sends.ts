@@ -2,7 +2,7 @@
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { filledText, firstOf, idText, recordOf, wireList, wireText } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type {
@@ -75,7 +75,7 @@ export const scheduledSends = ({ transport, gates }: MailApi) => ({
       const body = { scheduled_action_id: actionId }
       return readCancelAnswer(await transport.post(action, `${EMAILS_PATH}/scheduled/cancel`, body), actionId)
     } catch (error) {
-      log.warn(`[MailApi] ${action} transport_error action_id:${actionId} reason:${messageOf(error)}`)
+      log.warn(`[MailApi] ${action} transport_error`, { actionId, reason: error })
       return { outcome: 'error' }
     }
   },
@@ -85,7 +85,7 @@ export const scheduledSends = ({ transport, gates }: MailApi) => ({
 const assertRoomForMore = ({ status, data }: FinishedRequest): void => {
   const body = recordOf(data)
   if (status !== 429 || body.error_code !== TOO_MANY_CODE) return
-  log.warn(`[MailApi] scheduleEmail rejected http:429 error_code:${TOO_MANY_CODE}`)
+  log.warn('[MailApi] scheduleEmail rejected http:429', { errorCode: TOO_MANY_CODE })
   throw new MailApiError({
     message: filledText(body.message) ?? 'Too many scheduled emails pending',
     code: TOO_MANY_CODE,
@@ -103,6 +103,6 @@ const readCancelAnswer = ({ status, data }: FinishedRequest, actionId: string): 
     return {
       outcome: OUTCOMES_BY_STATUS.get(idText(body.current_status).toUpperCase()) ?? 'notCancelableOther',
     }
-  log.warn(`[MailApi] cancelScheduledSend unexpected_status action_id:${actionId} http_status:${status}`)
+  log.warn('[MailApi] cancelScheduledSend unexpected_status', { actionId, httpStatus: status })
   return { outcome: 'error' }
 }

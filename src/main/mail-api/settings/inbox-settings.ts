@@ -55,9 +55,10 @@ export const inboxSettings = ({ transport }: MailApi) => ({
     const isListSaved = !disabledAccountIds || areSameIds(disabledAccountIds, saved.disabledAccountIds)
     assertEchoed(enabled === undefined || saved.enabled === enabled, action, 'promo_signature_enabled')
     assertEchoed(isListSaved, action, 'promo_signature_disabled_accounts')
-    log.info(
-      `[MailApi] ${action} succeeded enabled:${saved.enabled} disabled_count:${saved.disabledAccountIds?.length ?? 0}`,
-    )
+    log.info(`[MailApi] ${action} succeeded`, {
+      enabled: saved.enabled,
+      disabledCount: saved.disabledAccountIds?.length ?? 0,
+    })
     return saved
   },
 
@@ -75,7 +76,7 @@ export const inboxSettings = ({ transport }: MailApi) => ({
     const saved = parseUnifiedCategories(unwrapAnswer(client, action))
     const isSaved = enabled === undefined || saved.enabled === enabled
     assertEchoed(isSaved, action, 'unified_category_settings.enabled')
-    log.info(`[MailApi] ${action} succeeded enabled:${saved.enabled}`)
+    log.info(`[MailApi] ${action} succeeded`, { enabled: saved.enabled })
     return saved
   },
 })

@@ -75,13 +75,13 @@ export const snooze = ({ transport }: MailApi) => {
         snoozed_until: snoozedUntil,
         snapshot: snoozeSnapshotBody(snapshot),
       })
-      log.info(`[MailApi] snoozeThread platform:${conversation.platform} until:${snoozedUntil}`)
+      log.info('[MailApi] snoozeThread', { platform: conversation.platform, until: snoozedUntil })
       return parseSnoozeRecord(answer.snooze)
     },
 
     async unsnoozeThread(conversation: SnoozeTarget): Promise<UnsnoozedThread> {
       const answer = await post('unsnoozeThread', '/unsnooze', conversationBody(conversation))
-      log.info(`[MailApi] unsnoozeThread platform:${conversation.platform}`)
+      log.info('[MailApi] unsnoozeThread', { platform: conversation.platform })
       return {
         threadId: wireText(answer.thread_id, conversation.threadId),
         unsnoozed: answer.unsnoozed === true,
@@ -96,7 +96,7 @@ export const snooze = ({ transport }: MailApi) => {
       const records = wireList(answer.threads)
         .map(parseSnoozeRecord)
         .filter(({ threadId }) => threadId)
-      log.info(`[MailApi] ${action} platform:${account.platform} records:${records.length}`)
+      log.info(`[MailApi] ${action}`, { platform: account.platform, records: records.length })
       return { ...answeredAccount(answer, account), records, nextCursor: textOrNull(answer.next_cursor) }
     },
 
@@ -128,9 +128,7 @@ export const snooze = ({ transport }: MailApi) => {
         .map(parseSnoozeReconcileRecord)
         .filter(({ threadId }) => threadId)
       const acknowledged = threads.filter(({ resurfaceAcknowledged }) => resurfaceAcknowledged).length
-      log.info(
-        `[MailApi] ${action} platform:${platform} asked:${asked} known:${threads.length} acknowledged:${acknowledged}`,
-      )
+      log.info(`[MailApi] ${action}`, { platform, asked, known: threads.length, acknowledged })
       return { ...answeredAccount(answer, account), threads }
     },
   }

@@ -32,7 +32,7 @@ const firstText = (...values: readonly unknown[]): string | undefined =>
 /** The record of a success. Says nothing about the HTTP status: that is for whoever reads it. */
 export const _unwrap = (data: unknown, action: string): WireRecord => {
   if (typeof data !== 'object' || data === null) {
-    log.warn(`[MailApi] ${action} unexpected_response_shape type:${data === null ? 'null' : typeof data}`)
+    log.warn(`[MailApi] ${action} unexpected_response_shape`, { type: data === null ? 'null' : typeof data })
     throw new MailApiError({ message: `${action}: server returned non-object` })
   }
   const envelope = data as WireRecord

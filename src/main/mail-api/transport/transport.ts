@@ -34,8 +34,8 @@ export const _send = async <Answer>(request: () => Promise<Answer>, action: stri
     if (error instanceof Error && error.name === 'AbortError') throw error
     if (error instanceof VURaziError) {
       const { code, status, message } = error
-      const words = `code:${code} status:${status ?? '-'} message:${message.slice(0, LOGGED_MESSAGE_LENGTH)}`
-      log.warn(`[MailApi] ${action} http_failed ${words}`)
+      const words = { code, status, message: message.slice(0, LOGGED_MESSAGE_LENGTH) }
+      log.warn(`[MailApi] ${action} http_failed`, words)
       throw error
     }
     log.error(`[MailApi] ${action} unexpected_error`, error)

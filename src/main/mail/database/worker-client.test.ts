@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
 import type { NoteStores } from '#db-worker/fixtures/note-stores.ts'
-import type { Log } from '#shared/types/log.ts'
+import { toLogLine } from '#shared/log-line.ts'
+import type { Log, LogWriter } from '#shared/types/log.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import {
@@ -34,7 +35,7 @@ afterEach(async () => {
 })
 
 const start = (options: { memoryLimitMb?: number } = {}) => {
-  const note = (line: string) => void lines.push(line)
+  const note: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const logger: Log = { debug: note, info: note, warn: note, error: note }
   const client = new DbWorkerClient({
     baseDir: folder,

@@ -6,7 +6,6 @@ import { Worker } from 'node:worker_threads'
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import { getLogger, isLogged } from '#main/foundation/logger.ts'
 import { variablesWithCompileCache } from '#platform/process/compile-cache.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type {
   DbWorkerEvent,
   DbWorkerRequest,
@@ -167,7 +166,7 @@ export class DbWorkerClient {
   #handleResponse(response: DbWorkerResponse): void {
     const caller = this.#pending.get(response.id)
     if (!caller) {
-      this.#log.warn(`[DbClient] stray response id:${response.id}`)
+      this.#log.warn('[DbClient] stray response', { id: response.id })
       return
     }
     this.#pending.delete(response.id)
@@ -196,18 +195,18 @@ export class DbWorkerClient {
     try {
       listener()
     } catch (error) {
-      this.#log.warn(`[DbClient] emails-written subscriber threw msg:${messageOf(error)}`)
+      this.#log.warn('[DbClient] emails-written subscriber threw', { msg: error })
     }
   }
 
   /** The exit that follows starts the next thread. */
   #handleError(error: Error): void {
-    this.#log.error(`[DbClient] worker error msg:${error.message}`)
+    this.#log.error('[DbClient] worker error', { msg: error.message })
     this.#loseThread(error, `db-worker crashed before ready msg:${error.message}`)
   }
 
   #handleExit(code: number): void {
-    this.#log.info(`[DbClient] worker exited code:${code}`)
+    this.#log.info('[DbClient] worker exited', { code })
     const reason =
       code === 0
         ? 'db-worker exited cleanly with pending RPCs in-flight'
@@ -215,10 +214,10 @@ export class DbWorkerClient {
     this.#loseThread(new Error(reason), `db-worker exited before ready code:${code}`)
     if (this.#phase === 'ended') {
       this.#ready.reject(new Error(TERMINATED))
-      this.#log.info(`[DbClient] worker stopped (graceful) code:${code}`)
+      this.#log.info('[DbClient] worker stopped (graceful)', { code })
       return
     }
-    this.#log.warn(`[DbClient] worker exited UNEXPECTEDLY code:${code}`)
+    this.#log.warn('[DbClient] worker exited UNEXPECTEDLY', { code })
     this.#restartLater()
   }
 
@@ -256,7 +255,7 @@ export class DbWorkerClient {
       this.#restartTimer = undefined
       // Read only now: another user may have opened a file since the crash.
       const userId = this.#currentUserId
-      this.#log.warn(`[DbClient] restarting crashed worker attempt:${attempt}`)
+      this.#log.warn('[DbClient] restarting crashed worker', { attempt })
       this.#worker = this.#spawn()
       if (userId === undefined) this.#phase = 'serving'
       else void this.#reopen(userId, this.#worker)
@@ -273,7 +272,7 @@ export class DbWorkerClient {
       await this.#reopened?.()
     } catch (error) {
       if (this.#phase === 'ended') return
-      this.#log.error(`[DbClient] re-init after restart failed reason:${messageOf(error)}`)
+      this.#log.error('[DbClient] re-init after restart failed', { reason: error })
       // The exit runs the next try. A thread that is gone already has done so.
       if (!this.#restartTimer && this.#worker === worker) await worker.terminate()
     }

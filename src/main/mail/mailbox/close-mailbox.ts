@@ -3,7 +3,6 @@
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
 import { resetMessageGoneGate } from '#main/mail-api/gates/message-gone-gate.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { abandonAttempts } from './accounts/adding/adding-state.ts'
 import { _resetMailboxHintState, _runMailboxHintStep } from './accounts/hints/mailbox-hints.ts'
 import { createSessionState, type MailboxContext } from './mailbox-context.ts'
@@ -78,8 +77,7 @@ const endSession = (mailbox: MailboxContext): void => {
 }
 
 const closeDatabase = async (mailbox: MailboxContext): Promise<void> => {
-  const warn = (failure: string) => (error: unknown) =>
-    mailbox.log.warn(`${failure} reason:${messageOf(error)}`)
+  const warn = (failure: string) => (error: unknown) => mailbox.log.warn(`${failure}`, { reason: error })
   await mailbox.storage?.close().catch(warn('storage close failed'))
   mailbox.storage = null
   mailbox.calendarStorage = null

@@ -1,7 +1,6 @@
 // The pulls that the user causes: by entering a folder, by asking for a refresh, by scrolling.
 
 import { clearFolderIdRejection } from '#main/mail-api/gates/folder-id-gate.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder, ViewportCounts } from '#shared/types/mail-lists.ts'
 import type { SyncManager } from '../sync/sync-manager.ts'
 import type { SyncResult } from '../sync/sync-types.ts'
@@ -68,9 +67,7 @@ export const reconcileViewport = async (
   toDate: string,
 ): Promise<ViewportCounts> => {
   if (!mailbox.viewportReconciler) {
-    mailbox.log.info(
-      `reconcileViewport skipped — reconciler not ready account_id:${accountId} folder_id:${folderId}`,
-    )
+    mailbox.log.info('reconcileViewport skipped — reconciler not ready', { accountId, folderId })
     return { serverCount: 0, patched: 0, deleted: 0, errors: 0 }
   }
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
@@ -90,10 +87,9 @@ export const refreshDraftsFolders = async (mailbox: MailboxContext): Promise<voi
     if (!draftsId) continue
     try {
       const result = await syncManager.updateFolder(accountId, draftsId, { force: true })
-      if (!result.ok)
-        log.warn(`refreshDrafts non-ok account_id:${accountId} reason:${result.reason || 'unknown'}`)
+      if (!result.ok) log.warn('refreshDrafts non-ok', { accountId, reason: result.reason || 'unknown' })
     } catch (error) {
-      log.warn(`refreshDrafts threw account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn('refreshDrafts threw', { accountId, reason: error })
     }
   }
 }
@@ -115,13 +111,11 @@ const _rearmHasMoreOnFolderEnter = async (
       if (!isCurrent()) return
       if (cursor?.hasMore !== false) continue
       await storage[save](accountId, canonicalId, { hasMore: true })
-      log.info(
-        `${logPrefix}hasMore rearmed reason:folder_enter account_id:${accountId} folder_id:${canonicalId}`,
-      )
+      log.info(`${logPrefix}hasMore rearmed reason:folder_enter`, { accountId, folderId: canonicalId })
       hasRearmed = true
     }
     if (hasRearmed && isCurrent()) _emitAccountEmails(mailbox, accountId, canonicalId)
   } catch (error) {
-    log.warn(`hasMore rearm failed account_id:${accountId} folder_id:${folderId}`, error)
+    log.warn('hasMore rearm failed', { accountId, folderId }, error)
   }
 }

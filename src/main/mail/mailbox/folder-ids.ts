@@ -5,7 +5,6 @@ import { liftForRefreshedTree } from '#main/mail-api/gates/folder-id-gate.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { findFolderById, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Folder } from '#shared/types/account.ts'
 import { accountOwnsFolderId, findFolderOwnerAccountId } from '../sync/folder-ownership.ts'
 import { getAccountPlatform, listKnownAccounts } from './accounts/lookups.ts'
@@ -52,9 +51,13 @@ export const _reportForeignFolderId = (
   const pair = `${accountId}|${folderId.toLowerCase()}`
   if (mailbox.foreignFolderPairsSeen.has(pair)) return
   mailbox.foreignFolderPairsSeen.add(pair)
-  mailbox.log.error(
-    `Foreign folder_id account_id:${accountId} folder_id:${folderId} owner_account_id:${ownerAccountId} context:${context} reason:cross_account_state`,
-  )
+  mailbox.log.error('Foreign folder_id', {
+    accountId,
+    folderId,
+    ownerAccountId,
+    context,
+    reason: 'cross_account_state',
+  })
   trackRejection(mailbox, accountId, 'foreign_folder_id', 'client')
 }
 
@@ -68,9 +71,7 @@ export const _onSyncFolderIdRejected = (
   trackRejection(mailbox, accountId, code, 'server')
   _dropActiveFolderId(mailbox, accountId, folderId)
   retryIfStillListed(mailbox, accountId, folderId, code).catch(error =>
-    mailbox.log.warn(
-      `folder_id_rejected retry after lift failed account_id:${accountId} folder_id:${folderId} msg:${messageOf(error)}`,
-    ),
+    mailbox.log.warn('folder_id_rejected retry after lift failed', { accountId, folderId, msg: error }),
   )
 }
 
@@ -88,16 +89,17 @@ const retryIfStillListed = async (
     log.warn(`folder_id_rejected refresh failed account_id:${accountId} msg:no new account list`)
     return
   }
-  const details = `account_id:${accountId} folder_id:${folderId} code:${code}`
+  const details = { accountId, folderId, code }
   const account = mailbox.accounts.get(accountId)
   if (!account || !accountOwnsFolderId(account, folderId)) {
-    log.warn(`folder_id_rejected folder absent after refresh — pair stays gated ${details}`)
+    log.warn('folder_id_rejected folder absent after refresh — pair stays gated', details)
     return
   }
   const isLifted = liftForRefreshedTree(accountId, folderId)
-  log.warn(
-    `folder_id_rejected folder still present after refresh ${details} lifted:${isLifted ? 'yes' : 'no'}`,
-  )
+  log.warn('folder_id_rejected folder still present after refresh', {
+    ...details,
+    lifted: isLifted ? 'yes' : 'no',
+  })
   if (isLifted) await mailbox.syncManager?.updateFolder(accountId, folderId, { force: true })
 }
 
@@ -107,9 +109,11 @@ const _dropActiveFolderId = (mailbox: MailboxContext, accountId: string, folderI
   if (active?.accountId !== accountId || active.folderId.toLowerCase() !== folderId.toLowerCase()) return
   const inboxId = findInboxToFallBackOn(mailbox, accountId, folderId)
   if (!inboxId) return
-  mailbox.log.warn(
-    `Active folder re-aimed to inbox account_id:${accountId} from_folder_id:${folderId} to_folder_id:${inboxId}`,
-  )
+  mailbox.log.warn('Active folder re-aimed to inbox', {
+    accountId,
+    fromFolderId: folderId,
+    toFolderId: inboxId,
+  })
   mailbox.scheduler?.setActiveFolder(accountId, inboxId)
 }
 

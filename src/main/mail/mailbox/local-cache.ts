@@ -3,7 +3,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import { refreshAccounts } from './accounts/listing.ts'
 import { closeMailbox, stopMailboxWork } from './close-mailbox.ts'
@@ -20,7 +19,7 @@ const DATABASE_FILES = ['offline-mail.db', 'offline-mail.db-wal', 'offline-mail.
 export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> => {
   const { userId, storage, log } = mailbox
   if (userId === null || !storage) return
-  log.info(`clearLocalCache start user_id:${userId}`)
+  log.info('clearLocalCache start', { userId })
   await refuseUnsentWork(storage, log)
   const { refreshed } = await refreshAccounts(mailbox)
   if (!refreshed) {
@@ -34,9 +33,9 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
   await Promise.allSettled([removal])
   try {
     await openMailbox(mailbox, userId)
-    log.info(`clearLocalCache done user_id:${userId}`)
+    log.info('clearLocalCache done', { userId })
   } catch (error) {
-    log.error(`clearLocalCache reopen_failed user_id:${userId}`, error)
+    log.error('clearLocalCache reopen_failed', { userId }, error)
     // Without mail until the next start, unless the user wants another try.
     mailbox.onDatabaseLost?.(userId)
     throw error
@@ -59,7 +58,7 @@ export const getDbSizeBytes = (mailbox: MailboxContext): number => {
 export const hadAnyAccount = async ({ userId, storage, config, log }: MailboxContext): Promise<boolean> => {
   if (!storage || (userId !== null && config.didRemoveLastMailboxInApp(userId))) return false
   return storage.hasAccounts().catch(error => {
-    log.warn(`hadAnyAccount probe failed reason:${messageOf(error)}`)
+    log.warn('hadAnyAccount probe failed', { reason: error })
     return false
   })
 }
@@ -79,7 +78,7 @@ export const walkDirSize = async (folder: string): Promise<number> => {
 const refuseUnsentWork = async (storage: SqliteStorageProxy, log: MailboxContext['log']): Promise<void> => {
   const kind = await storage.findUnsentWork()
   if (!kind) return
-  log.warn(`clearLocalCache refused reason:${kind}`)
+  log.warn('clearLocalCache refused', { reason: kind })
   throw new Error(`The local cache holds what no server has yet: ${kind}`)
 }
 
@@ -101,7 +100,7 @@ const closeAndRemove = async (
   try {
     await rm(folder, { recursive: true, force: true })
   } catch (error) {
-    mailbox.log.warn(`clearLocalCache rm_failed dir:${folder} reason:${messageOf(error)}`)
+    mailbox.log.warn('clearLocalCache rm_failed', { dir: folder, reason: error })
     throw error
   }
 }

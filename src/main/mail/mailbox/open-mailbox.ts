@@ -4,7 +4,6 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { isSnoozeEnabledSync, warmSnoozeGate } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import type { OpsDrainSuccess, OpsDrainSummary } from '#shared/types/op-queue.ts'
@@ -75,7 +74,7 @@ export const openMailbox = async (mailbox: MailboxContext, userId: string): Prom
     await closeMailbox(mailbox)
     throw error
   }
-  mailbox.log.info(`opened user_id:${userId} accounts:${mailbox.accounts.size}`)
+  mailbox.log.info('opened', { userId, accounts: mailbox.accounts.size })
 }
 
 /** After the database was lost, or could not be opened. The user is still signed in. */
@@ -111,7 +110,7 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   // Its listeners come before the stream and the scheduler: new mail is announced only once.
   const syncManager = await startSyncManager(mailbox, storage)
   await promotePendingDraftsOnStartup(mailbox).catch(error =>
-    mailbox.log.warn(`promotePendingDraftsOnStartup failed reason:${messageOf(error)}`),
+    mailbox.log.warn('promotePendingDraftsOnStartup failed', { reason: error }),
   )
   await startQueue(mailbox, opQueueStorage, syncManager)
   void recallImapArrivals(mailbox, opQueueStorage, syncManager)
@@ -175,7 +174,7 @@ const passSnoozeGateOn = async ({ log }: MailboxContext, storage: SqliteStorageP
   if (!storage.isOpen) return
   await storage
     .setSnoozeEnabled(isSnoozeEnabledSync())
-    .catch(error => log.warn(`setSnoozeEnabled failed reason:${messageOf(error)}`))
+    .catch(error => log.warn('setSnoozeEnabled failed', { reason: error }))
 }
 
 const startSyncManager = async (
@@ -290,7 +289,7 @@ const recallImapArrivals = async (
     for (const { emailId, ...folder } of await opQueueStorage.listMovedPlaces())
       context.imapArrivals.set(emailId, folder)
   } catch (error) {
-    log.warn(`listMovedPlaces failed reason:${messageOf(error)}`)
+    log.warn('listMovedPlaces failed', { reason: error })
   }
 }
 
@@ -343,7 +342,7 @@ const updateFolderOnSchedule = async (
 ): Promise<void> => {
   const { log, syncManager } = mailbox
   if (needsAttention(mailbox, accountId)) {
-    log.debug(`Scheduler sync skipped — account needs reauth account_id:${accountId} folder_id:${folderId}`)
+    log.debug('Scheduler sync skipped — account needs reauth', { accountId, folderId })
     return
   }
   await syncManager?.updateFolder(accountId, folderId, options)

@@ -39,8 +39,9 @@ const findAccountByAddress = (
   if (matches.length <= 1) return matches[0]
   const ofProvider = matches.filter(account => provider && canonicalPlatform(account.platform) === provider)
   if (ofProvider.length === 1) return ofProvider[0]
-  mailbox.log.warn(
-    `applyRealtimeEmail ambiguous account for address candidates:${matches.length} platform:${platform || 'unstated'}`,
-  )
+  mailbox.log.warn('applyRealtimeEmail ambiguous account for address', {
+    candidates: matches.length,
+    platform: platform || 'unstated',
+  })
   return undefined
 }

@@ -3,7 +3,6 @@
 
 import { join } from 'node:path'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { wireList } from '#shared/read-fields.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
@@ -46,6 +45,6 @@ export const takeSentCopiesBack = async (
     for (const email of emails) await storage.setEmail(email, email.folders)
     await file.write({ emails: [] })
   } catch (error) {
-    mailbox.log.warn(`takeSentCopiesBack failed reason:${messageOf(error)}`)
+    mailbox.log.warn('takeSentCopiesBack failed', { reason: error })
   }
 }

@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/outside-values.ts'
 import type { SignaturesPayload } from '#shared/types/signature.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 
@@ -15,7 +14,7 @@ export const listSignatures = async (mailbox: MailboxContext): Promise<Signature
   } catch (error) {
     const snapshot = isSameUser(userId) && signatureCache.load(userId)
     if (!snapshot) throw error
-    log.warn(`listSignatures network failed, returning cache fetched_at:${snapshot.fetchedAt}`)
+    log.warn('listSignatures network failed, returning cache', { fetchedAt: snapshot.fetchedAt })
     return snapshot.payload
   }
 }
@@ -42,6 +41,6 @@ export const changeSignatures = (
 /** The network may be gone by the time the user first writes a mail. */
 export const warmSignatureCache = async (mailbox: MailboxContext): Promise<void> => {
   await listSignatures(mailbox).catch(error =>
-    mailbox.log.debug(`signature warm-up failed reason:${messageOf(error)}`),
+    mailbox.log.debug('signature warm-up failed', { reason: error }),
   )
 }

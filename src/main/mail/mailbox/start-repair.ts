@@ -2,7 +2,6 @@
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { SegmentStoreProxy, SqliteStorageProxy } from '../database/store-proxies.ts'
 import { ReconcileService } from '../sync/repair/reconcile-service.ts'
 import { ViewportReconciler } from '../sync/repair/viewport-reconciler.ts'
@@ -37,11 +36,7 @@ export const startRepair = (mailbox: MailboxContext, { storage, segmentStore, sy
   syncManager.on('bootstrapComplete', ({ accountId, folderId, oldestEmailDateMs }) =>
     service
       .onBootstrapComplete(accountId, folderId, oldestEmailDateMs)
-      .catch(error =>
-        log.warn(
-          `onBootstrapComplete failed account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`,
-        ),
-      ),
+      .catch(error => log.warn('onBootstrapComplete failed', { accountId, folderId, reason: error })),
   )
 }
 
@@ -57,8 +52,6 @@ export const extendLadderToCache = async (
     const oldestMs = await storage.getFolderCoverageOldest(accountId, folderId)
     if (isCurrent()) await reconcileService.onLoadmoreComplete(accountId, folderId, oldestMs)
   } catch (error) {
-    log.warn(
-      `onLoadmoreComplete failed account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`,
-    )
+    log.warn('onLoadmoreComplete failed', { accountId, folderId, reason: error })
   }
 }

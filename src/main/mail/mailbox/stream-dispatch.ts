@@ -2,7 +2,6 @@
 
 import type { ChangeEvent } from '#main/mail-api/wire/change-event.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { sleepUnlessAborted } from '../sync/live/abortable-sleep.ts'
 import type { InboxKey } from '../sync/live/mail-scheduler.ts'
 import type { WakeReason, WakeVerdict } from '../sync/live/stream-cursor.ts'
@@ -70,13 +69,20 @@ export const _dispatchLongPollSignal = async (
   const refreshed = await Promise.all(topRefreshes.map(refresh => _withDeadline(refresh, false, signal)))
   const scope = events.length === 0 ? 'all' : `accounts:${foldersByAccount.size}+providers:${providers.size}`
   const count = (wanted: PullOutcome) => outcomes.filter(outcome => outcome === wanted).length
-  log.debug(
-    `long-poll signal dispatched scope:${scope} reason:${reason} event_count:${events.length} fetched:${count('fetched')} throttled:${count('throttled')} backoff:${count('backoff')} errored:${count('error')} top_n:${refreshed.filter(Boolean).length}`,
-  )
+  log.debug('long-poll signal dispatched', {
+    scope,
+    reason,
+    eventCount: events.length,
+    fetched: count('fetched'),
+    throttled: count('throttled'),
+    backoff: count('backoff'),
+    errored: count('error'),
+    topN: refreshed.filter(Boolean).length,
+  })
 
   const verdict = classifyFanout(outcomes)
   if (verdict === 'no_target') {
-    log.warn(`long-poll wake had no inbox target accounts:${mailbox.accounts.size} reason:${reason}`)
+    log.warn('long-poll wake had no inbox target', { accounts: mailbox.accounts.size, reason })
     void refreshAccountsFromServer(mailbox, { force: true, reason: 'longpoll-no-target' })
   }
   return verdict
@@ -122,9 +128,7 @@ const pullFolder = (
   logWord: 'triggered' | 'folder-scoped',
 ): Promise<PullOutcome> =>
   syncManager.updateFolder(accountId, folderId, AFTER_THE_WAKE).then(toOutcome, error => {
-    log.warn(
-      `long-poll ${logWord} updateFolder failed account_id:${accountId} folder_id:${folderId} message:${messageOf(error)}`,
-    )
+    log.warn(`long-poll ${logWord} updateFolder failed`, { accountId, folderId, message: error })
     return 'error'
   })
 
@@ -143,9 +147,7 @@ const refreshTopOfFolder = (
   syncManager.updateFolder(accountId, folderId, { ...options, force: true, background: true }).then(
     ({ ok }) => ok,
     error => {
-      log.warn(
-        `long-poll top-N refresh failed account_id:${accountId} folder_id:${folderId} message:${messageOf(error)}`,
-      )
+      log.warn('long-poll top-N refresh failed', { accountId, folderId, message: error })
       return false
     },
   )

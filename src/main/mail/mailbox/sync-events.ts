@@ -6,7 +6,6 @@ import {
   isCategoryNotificationMode,
   passesProviderNotificationMode,
 } from '#shared/mail/notification-modes.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { isFolderReadMasked, listNewlyAdded, selectNewInboxArrivals } from '../sync/new-mail.ts'
 import type { NewEmailsEvent, SyncEvents } from '../sync/sync-types.ts'
 import { getAccountSelfEmails } from './accounts/lookups.ts'
@@ -47,14 +46,14 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   syncManager.on('bootstrapComplete', folder => void readFirstSnoozes(mailbox, folder))
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase, accountId }) => {
-    log.debug(`sync_complete phase:${phase}`)
+    log.debug('sync_complete', { phase })
     void repairSnoozesInTurn(mailbox, accountId)
     void refreshCountsQuietly(mailbox)
   })
   try {
     mailbox.onSyncManagerReady?.()
   } catch (error) {
-    log.warn(`sync manager ready hook threw reason:${messageOf(error)}`)
+    log.warn('sync manager ready hook threw', { reason: error })
   }
 }
 
@@ -72,7 +71,7 @@ const announceCompletedPass = (mailbox: MailboxContext, pass: SyncEvents['folder
     return
   }
   // An idle pass must not make every window read its list again.
-  log.debug(`Skip emails-updated pulse reason:zero_changes account_id:${accountId} folder_id:${folderId}`)
+  log.debug('Skip emails-updated pulse reason:zero_changes', { accountId, folderId })
   _maybeCalibrateFolderCounters(mailbox, accountId, folderId)
 }
 
@@ -89,16 +88,12 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
     // None is awaited: the database takes all three before any read that the pushes below cause.
     cache
       .distributeNewEmails(accountId, settled)
-      .catch(error =>
-        log.warn(`distributeNewEmails failed account_id:${accountId} reason:${messageOf(error)}`),
-      )
+      .catch(error => log.warn('distributeNewEmails failed', { accountId, reason: error }))
     void reassertSnoozeHides(mailbox, accountId)
     void _reassertResurfaceFloors(mailbox, accountId, 'distribute_new_emails')
   }
   for (const folderId of Object.keys(byFolder)) _emitAccountEmails(mailbox, accountId, folderId)
-  _inspectPossibleNdrs(mailbox, event).catch(error =>
-    log.warn(`NDR inspection failed reason:${messageOf(error)}`),
-  )
+  _inspectPossibleNdrs(mailbox, event).catch(error => log.warn('NDR inspection failed', { reason: error }))
 
   void mailbox.opsService?.returnCaughtAnswers(accountId, listNewlyAdded(event))
 

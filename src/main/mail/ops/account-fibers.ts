@@ -33,7 +33,7 @@ export const ensureFiberFor = (context: OpsContext, accountId: string, accountEm
   const fiber = createFiber(context, run, accountId, accountEmail)
   fibers.set(accountId, fiber)
   fiber.start()
-  context.log.info(`Fiber started account_id:${accountId} account_email:${accountEmail}`)
+  context.log.info('Fiber started', { accountId, accountEmail })
 }
 
 /**
@@ -44,10 +44,11 @@ export const retryAwaitedServers = async (
   { run, fibers, log }: OpsContext,
   accountId?: string,
 ): Promise<void> => {
-  const released = await tryOrWarn(log, 'retryAwaitedServers failed msg:', () =>
-    run?.opQueueStorage.releaseAwaitedServers(accountId),
+  const released = await tryOrWarn(
+    error => log.warn('retryAwaitedServers failed', { msg: error }),
+    () => run?.opQueueStorage.releaseAwaitedServers(accountId),
   )
-  if (released) log.info(`retryAwaitedServers released:${released}`)
+  if (released) log.info('retryAwaitedServers', { released })
   for (const [id, fiber] of fibers) {
     if (id !== (accountId ?? id)) continue
     if (isImapAccountId(id)) fiber.forgetOutage()
@@ -108,12 +109,15 @@ const tellUnsent = async (
     // The others have left, or may do so yet.
     if (op.opType !== 'send' || (op.status !== 'queued' && op.status !== 'dead')) continue
     const data = draftOfSend(op)
-    const keptIn = await tryOrWarn(log, `unsent text not kept op_id:${op.id} reason:`, async () => {
-      if (op.emailId && (await cache?.isSendConfirmed(op.emailId))) return undefined
-      const address = data && (await keepElsewhere?.(data))
-      if (address) await opQueueStorage.remove(op.id)
-      return address || undefined
-    })
+    const keptIn = await tryOrWarn(
+      error => log.warn('unsent text not kept', { opId: op.id, reason: error }),
+      async () => {
+        if (op.emailId && (await cache?.isSendConfirmed(op.emailId))) return undefined
+        const address = data && (await keepElsewhere?.(data))
+        if (address) await opQueueStorage.remove(op.id)
+        return address || undefined
+      },
+    )
     // The user knows of one that has failed before.
     if (op.status !== 'queued' && !keptIn) continue
     // The answer to an attempt was lost.
@@ -168,7 +172,7 @@ const emitReauth = (
   { onReauthNeeded }: OpsRun,
   refusal: Readonly<{ accountId: string; email: string; reason: string }>,
 ): void => {
-  log.warn(`Forced reauth account_id:${refusal.accountId} reason:${refusal.reason}`)
+  log.warn('Forced reauth', { accountId: refusal.accountId, reason: refusal.reason })
   const blockReason = getAuthBlockReason(refusal.accountId) ?? 'needs_reauth'
   callListener(log, 'onReauthNeeded', () =>
     onReauthNeeded?.({ ...refusal, lastErrorAt: clock.now(), blockReason }),

@@ -1,7 +1,6 @@
 // Start, stop, and the last pass before the application quits.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import type { OpType } from '#shared/types/op-kinds.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
@@ -35,15 +34,16 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
       throw error
     }
     // Without a queue the mailbox would not open, and stored mail can be read on a full disk.
-    context.log.warn(`recovery not written yet msg:${messageOf(error)}`)
+    context.log.warn('recovery not written yet', { msg: error })
     isRecovered = false
   }
-  await tryOrWarn(context.log, 'listMovedIds failed msg:', async () =>
-    context.movedIds.add(await run.opQueueStorage.listMovedIds()),
+  await tryOrWarn(
+    error => context.log.warn('listMovedIds failed', { msg: error }),
+    async () => context.movedIds.add(await run.opQueueStorage.listMovedIds()),
   )
   await context.summary.refresh()
   context.isStarted = true
-  context.log.info(`Started semaphore_max:${GLOBAL_DISPATCH_CONCURRENCY}`)
+  context.log.info('Started', { semaphoreMax: GLOBAL_DISPATCH_CONCURRENCY })
   installHooks(context, run)
   if (!isRecovered) void recoverOncePossible(context, run)
   if (run.bootProbe) void run.monitor.startProbe(run.bootProbe)
@@ -74,14 +74,14 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
   const storage = run.opQueueStorage
   try {
     const released = (await storage.releaseHeldSends()) + (await storage.releaseHeldRemovals())
-    if (released > 0) log.info(`flushHeldOps released:${released}`)
+    if (released > 0) log.info('flushHeldOps', { released })
     const drainDue = async ([accountId, fiber]: readonly [string, AccountWorkerFiber]) => {
       if (await storage.pickNext(accountId)) await fiber.drainNow()
     }
     await Promise.all([...fibers].map(drainDue))
     return released
   } catch (error) {
-    log.warn(`flushHeldOps failed msg:${messageOf(error)}`)
+    log.warn('flushHeldOps failed', { msg: error })
     return 0
   }
 }
@@ -89,8 +89,8 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
 /** Sends all that waits, also what the user could still undo: the account is about to leave, or its user. */
 export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: string): Promise<void> => {
   const storage = run?.opQueueStorage
-  const failureLine = `drainAccount release failed account_id:${accountId} msg:`
-  const waiting = await tryOrWarn(log, failureLine, async () => {
+  const warn = (error: unknown) => log.warn('drainAccount release failed', { accountId, msg: error })
+  const waiting = await tryOrWarn(warn, async () => {
     await storage?.releaseHeldSends(accountId)
     await storage?.releaseHeldRemovals(accountId)
     return storage?.listOutbox(accountId)
@@ -112,8 +112,9 @@ export const finishForSignOut = async (
   mayLeaveUnsentMail: () => Promise<boolean>,
 ): Promise<boolean> => {
   await Promise.all(context.fibers.keys().map(accountId => drainAccount(context, accountId)))
-  const waiting = await tryOrWarn(context.log, 'finishForSignOut read failed msg:', () =>
-    context.run?.opQueueStorage.listOutbox(),
+  const waiting = await tryOrWarn(
+    error => context.log.warn('finishForSignOut read failed', { msg: error }),
+    () => context.run?.opQueueStorage.listOutbox(),
   )
   if (waiting?.some(isUnsentMessage) && !(await mayLeaveUnsentMail())) return false
   await finishForQuit(context)
@@ -177,7 +178,7 @@ const installHooks = (context: OpsContext, run: OpsRun): void => {
       : ['send', 'draft-upsert']
     opQueueStorage.removeAllForEmail(emailId, accountId ?? undefined, keptTypes).then(
       removed => removed > 0 && summary.noteChange(),
-      (error: unknown) => log.warn(`removeAllForEmail failed email_id:${emailId} reason:${messageOf(error)}`),
+      (error: unknown) => log.warn('removeAllForEmail failed', { emailId, reason: error }),
     )
   }
   const hooks: OpsSyncHooks = {

@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
 /** What a listener throws never reaches the queue. */
@@ -6,20 +5,19 @@ export const callListener = (log: Log, name: string, call: () => void): void => 
   try {
     call()
   } catch (error) {
-    log.warn(`${name} threw msg:${messageOf(error)}`)
+    log.warn(`${name} threw`, { msg: error })
   }
 }
 
-/** Undefined after a failure, whose message ends the given log line. */
+/** Undefined after a failure, which `warn` writes to the log. */
 export const tryOrWarn = async <Result>(
-  log: Log,
-  failureLine: string,
+  warn: (error: unknown) => void,
   call: () => Promise<Result> | undefined,
 ): Promise<Result | undefined> => {
   try {
     return await call()
   } catch (error) {
-    log.warn(failureLine + messageOf(error))
+    warn(error)
     return undefined
   }
 }

@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/outside-values.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsQueueSummary } from '#shared/types/op-queue.ts'
@@ -46,7 +45,7 @@ export class QueueSummary {
       this.#current = { pending: queued + running, dead }
       callListener(this.#log, 'onQueueChanged', () => source.onQueueChanged?.(this.#current))
     } catch (error) {
-      this.#log.warn(`queue summary refresh failed msg:${messageOf(error)}`)
+      this.#log.warn('queue summary refresh failed', { msg: error })
     }
   }
 }

@@ -1,7 +1,6 @@
 // Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
 
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import { ACCOUNT_DISCONNECTED, isMaybeApplied, NEVER_TRIED, type QueuedOp } from '#shared/types/op-queue.ts'
 import { rollBack } from './commit/side-effects.ts'
@@ -42,8 +41,9 @@ const restoreDraftsTakenBack = async (
     if (opType !== 'draft-upsert' || status === 'confirmed') continue
     const data = parsePayload(save)?.apply.isTakenBack === true && composeDataOf(save)
     if (data && emailId)
-      await tryOrWarn(log, `draft restore failed op_id:${id} msg:`, () =>
-        cache?.restoreDraftContentFromSend(data, emailId, createdAt, []),
+      await tryOrWarn(
+        error => log.warn('draft restore failed', { opId: id, msg: error }),
+        () => cache?.restoreDraftContentFromSend(data, emailId, createdAt, []),
       )
   }
 }
@@ -67,8 +67,9 @@ const giveUpExpiredChanges = async (
       report.addFailure({ ...op, opType: OP_KINDS[op.opType].ofMessage ?? op.opType }, rejection(NEVER_TRIED))
       const payload = parsePayload(op)
       if (cache && payload)
-        await tryOrWarn(log, `rollback of expired change failed op_id:${op.id} msg:`, () =>
-          rollBack({ context, cache, op, payload, lease }),
+        await tryOrWarn(
+          error => log.warn('rollback of expired change failed', { opId: op.id, msg: error }),
+          () => rollBack({ context, cache, op, payload, lease }),
         )
     }
     report.flush()
@@ -86,7 +87,10 @@ const listSendsThatKeepText = async (
     const { id, emailId } = send
     const isHidden =
       emailId &&
-      (await tryOrWarn(log, `isHiddenDraft failed op_id:${id} msg:`, () => cache?.isHiddenDraft(emailId)))
+      (await tryOrWarn(
+        error => log.warn('isHiddenDraft failed', { opId: id, msg: error }),
+        () => cache?.isHiddenDraft(emailId),
+      ))
     if (!emailId || isHidden) keepingSends.push(send)
   }
   return keepingSends
@@ -99,10 +103,10 @@ export const recoverAfterRestart = async (context: OpsContext): Promise<void> =>
   let isRecovered = false
   for (let attempt = 1; attempt <= RECOVERY_ATTEMPTS && !isRecovered; attempt++) {
     try {
-      log.info(`recoverAfterRestart total:${await rollBackRunning(context, run)} attempt:${attempt}`)
+      log.info('recoverAfterRestart', { total: await rollBackRunning(context, run), attempt })
       isRecovered = true
     } catch (error) {
-      log.warn(`recoverAfterRestart rollback failed attempt:${attempt} reason:${messageOf(error)}`)
+      log.warn('recoverAfterRestart rollback failed', { attempt, reason: error })
     }
   }
   if (!isRecovered)
@@ -124,7 +128,7 @@ export const recoverOncePossible = async (context: OpsContext, run: OpsRun): Pro
       await whileWorkersRest(context, () => recoverAtStart(context, run))
       isRecovered = true
     } catch (error) {
-      log.warn(`recovery not written yet msg:${messageOf(error)}`)
+      log.warn('recovery not written yet', { msg: error })
     }
   }
   summary.noteChange()
@@ -179,8 +183,8 @@ const tellOfEndedSend = async (
   // Without an id its text could not be given back, and the next start tries that again.
   if (!send || !emailId || !cache?.resolveAccountEmail(send.accountId)) return
   const { accountId, lastError, lastErrorCode } = send
-  const failureLine = `isSendConfirmed failed op_id:${opId} msg:`
-  if (await tryOrWarn(log, failureLine, () => cache.isSendConfirmed(emailId))) return
+  const warn = (error: unknown) => log.warn('isSendConfirmed failed', { opId, msg: error })
+  if (await tryOrWarn(warn, () => cache.isSendConfirmed(emailId))) return
   // The answer to its last attempt may have come too late.
   const isOpen = isMaybeApplied(send) || lastError === ACCOUNT_DISCONNECTED
   const refused = recipientsOfRefusal(lastError)

@@ -26,7 +26,7 @@ export const _fetchAndUpdateBodies = async (
   const lease = sync.cache.captureAccountLease(accountId)
   if (emailIds.length === 0) return []
   if (sync.rateLimitGate?.isThrottled(accountId)) {
-    _log(sync, 'debug', `Layer 2 skipped (throttled) account_id:${accountId} count:${emailIds.length}`)
+    _log(sync, 'debug', 'Layer 2 skipped (throttled)', { accountId, count: emailIds.length })
     return []
   }
   try {
@@ -58,9 +58,9 @@ export const _fetchFullEmails = async (
   const accountEmail = _getAccountEmail(sync, accountId)
   if (emailIds.length === 0 || !accountEmail) return []
   const { maxFullBodyBatchSize, maxIndividualReadFallback } = sync.config
-  const batch = `account_id:${accountId} count:${emailIds.length}`
+  const batch = { accountId, count: emailIds.length }
   if (emailIds.length > maxFullBodyBatchSize) {
-    _log(sync, 'warn', `Skipping oversized full-body batch ${batch} max:${maxFullBodyBatchSize}`)
+    _log(sync, 'warn', 'Skipping oversized full-body batch', { ...batch, max: maxFullBodyBatchSize })
     return []
   }
 
@@ -74,7 +74,7 @@ export const _fetchFullEmails = async (
     if (isImap) return []
 
     const skip = (reason: string) => {
-      _log(sync, 'warn', `Skipping individual read fallback ${batch} reason:${reason}`)
+      _log(sync, 'warn', 'Skipping individual read fallback', { ...batch, reason })
       return []
     }
     if (isAuthBlockErrorCode(recordOf(error).code)) return skip('account_auth_blocked')
@@ -96,14 +96,10 @@ const readOneByOne = async (
     try {
       emails.push(await sync.emailApi.readEmail({ ...mailbox, emailId }))
     } catch (error) {
-      _log(sync, 'warn', `Individual read failed email_id:${emailId} reason:${messageOf(error)}`)
+      _log(sync, 'warn', 'Individual read failed', { emailId, reason: error })
       if (!lease() || noteProviderBackoff(sync, accountId, error)) break
       if (!isAuthBlockErrorCode(recordOf(error).code)) continue
-      _log(
-        sync,
-        'warn',
-        `Aborting individual read fallback account_id:${accountId} reason:account_auth_blocked`,
-      )
+      _log(sync, 'warn', 'Aborting individual read fallback', { accountId, reason: 'account_auth_blocked' })
       break
     }
   }
@@ -131,8 +127,8 @@ const reassertSortFloors = async (sync: SyncContext, accountId: string): Promise
   try {
     const threads = await sync.storage.reapplyResurfaceSortFloors(accountId, resolveInboxId(sync, accountId))
     if (threads.length > 0)
-      _log(sync, 'info', `resurface sort floor reasserted ${where} threads:${threads.length}`)
+      _log(sync, 'info', `resurface sort floor reasserted ${where}`, { threads: threads.length })
   } catch (error) {
-    _log(sync, 'warn', `resurface sort floor reassert failed ${where} reason:${messageOf(error)}`)
+    _log(sync, 'warn', `resurface sort floor reassert failed ${where}`, { reason: error })
   }
 }

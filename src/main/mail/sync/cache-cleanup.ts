@@ -21,7 +21,7 @@ export const cleanup = async (
     await enterPhase(sync, 'cleanup')
     const deleted = isOffline ? 0 : await deleteExpiredChunks(sync)
     _emit(sync, 'cleanup', { deleted })
-    _log(sync, 'info', `Cleanup finished deleted:${deleted}`)
+    _log(sync, 'info', 'Cleanup finished', { deleted })
     return { deleted }
   } finally {
     await enterPhase(sync, 'idle')

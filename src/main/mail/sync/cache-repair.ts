@@ -3,15 +3,15 @@
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import type { Log } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import { extractReconcilableFields } from '../reconcile-fields.ts'
 import { _hardDeleteEmail, notifyUnmappedFromFolder } from './hard-delete.ts'
-import { _log } from './sync-events.ts'
+import { logOf } from './sync-events.ts'
 import type { AccountLease, SyncContext } from './sync-types.ts'
 
-type Logging<Level extends string> = Readonly<{
-  log: Readonly<Record<Level, (line: string) => void>>
+type Logging<Level extends keyof Log> = Readonly<{
+  log: Pick<Log, Level>
   /** Stands in front of every line. */
   logTag: string
 }>
@@ -47,10 +47,10 @@ export const diffAndPatchReconcilable = async (
   const fields = COMPARED_FIELDS.filter(field => server[field] !== null && server[field] !== cached[field])
   if (fields.length === 0) return false
 
-  const which = `email_id:${serverEmail.id} account_id:${accountId}`
+  const which = { emailId: serverEmail.id, accountId }
   const drift = fields.map(field => `${field}:${cached[field]}→${server[field]}`)
-  log.debug(`${logTag} diff found ${which} drift:[${drift.join(' ')}]`)
-  log.info(`${logTag} diff patched ${which} applied:[${fields.join(',')}]`)
+  log.debug(`${logTag} diff found`, { ...which, drift: `[${drift.join(' ')}]` })
+  log.info(`${logTag} diff patched`, { ...which, applied: `[${fields.join(',')}]` })
   await storage.patchEmail(serverEmail.id, Object.fromEntries(fields.map(field => [field, server[field]])))
   return true
 }
@@ -79,9 +79,7 @@ export const unmapAndMaybeDelete = async (
   await syncManager.hardDeleteEmail(emailId, accountId)
   // A draft whose save is queued has been spared, and still leaves the folder.
   if (isLastFolder && isCurrent()) await storage.removeEmailFromFolderReturning(emailId, accountId, folderId)
-  log.info(
-    `${logTag} hard delete email_id:${emailId} account_id:${accountId} folder_id:${folderId} reason:no_remaining_folder`,
-  )
+  log.info(`${logTag} hard delete`, { emailId, accountId, folderId, reason: 'no_remaining_folder' })
   return true
 }
 
@@ -92,7 +90,7 @@ export const createUnmapDeps = (sync: SyncContext, lease: AccountLease): UnmapDe
     hardDeleteEmail: (emailId, accountId) => _hardDeleteEmail(sync, emailId, accountId),
     notifyUnmappedFromFolder: (...unmapped) => notifyUnmappedFromFolder(sync, ...unmapped),
   },
-  log: { info: line => _log(sync, 'info', line) },
+  log: logOf(sync),
   logTag: 'changes-deleted',
   isCurrent: lease,
 })
@@ -105,15 +103,15 @@ export const confirmAbsentBeforeUnmap = async (
   { emailApi, log, logTag }: AbsentCheckDeps,
 ): Promise<Readonly<{ absent: readonly string[]; failed: boolean }>> => {
   if (emailIds.length === 0 || !isImapAccountId(accountId)) return { absent: emailIds, failed: false }
-  const asked = `account_id:${accountId} folder_id:${folderId} candidates:${emailIds.length}`
+  const asked = { accountId, folderId, candidates: emailIds.length }
   try {
     const confirmed = new Set(await emailApi.confirmAbsentFromFolder(accountId, folderId, emailIds))
     const absent = emailIds.filter(emailId => confirmed.has(emailId))
     const keptCount = emailIds.length - absent.length
-    if (keptCount > 0) log.info(`${logTag} unmap verify kept ${asked} kept:${keptCount}`)
+    if (keptCount > 0) log.info(`${logTag} unmap verify kept`, { ...asked, kept: keptCount })
     return { absent, failed: false }
   } catch (error) {
-    log.warn(`${logTag} unmap verify failed ${asked} reason:${messageOf(error)}`)
+    log.warn(`${logTag} unmap verify failed`, { ...asked, reason: error })
     return { absent: [], failed: true }
   }
 }

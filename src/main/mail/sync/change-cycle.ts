@@ -1,7 +1,6 @@
 // Follows a change feed from the stored cursor to its end: that of a whole Gmail account, or of one IMAP folder.
 
 import type { FetchChangesParams } from '#main/mail-api/changes/changes-page.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { _fetchAndUpdateBodies } from './body-fetch.ts'
 import {
   announceAddedMail,
@@ -57,11 +56,10 @@ export const _incrementalSyncAccount = async (
   const startedAt = sync.now()
   const holdsAtStart = sync.feedHolds.get(accountId)
   const historyId = (imapFolderId ? readImapCursor(progress, imapFolderId) : progress.historyId) ?? ''
-  _log(
-    sync,
-    'info',
-    `Incremental sync start account:${progress.email || accountId} cursor:${historyId.slice(0, SHOWN_CURSOR_LENGTH)}`,
-  )
+  _log(sync, 'info', 'Incremental sync start', {
+    account: progress.email || accountId,
+    cursor: historyId.slice(0, SHOWN_CURSOR_LENGTH),
+  })
   try {
     const { cursor, added, updated, removed } = await applyFeed(sync, run, {
       ...options,
@@ -80,16 +78,18 @@ export const _incrementalSyncAccount = async (
     // IMAP also lists what was only read or starred. There a body never changes.
     const withoutBody = imapFolderId ? run.added.newIds : run.added.ids
     if (run.lease()) void _fetchAndUpdateBodies(sync, accountId, withoutBody)
-    _log(
-      sync,
-      'info',
-      `Cycle complete kind:incremental account_id:${accountId} added:${added} updated:${updated} removed:${removed} elapsed_ms:${sync.now() - startedAt}`,
-    )
+    _log(sync, 'info', 'Cycle complete kind:incremental', {
+      accountId,
+      added,
+      updated,
+      removed,
+      elapsedMs: sync.now() - startedAt,
+    })
     return total
   } catch (error) {
     announceAddedMail(sync, run)
     if (!_isHistoryExpiredError(error)) {
-      _log(sync, 'error', `Incremental sync error account_id:${accountId} reason:${messageOf(error)}`)
+      _log(sync, 'error', 'Incremental sync error', { accountId, reason: error })
     }
     throw error
   }

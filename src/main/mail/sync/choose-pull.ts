@@ -63,9 +63,9 @@ const followChanges = async (
   const { accountId, folderId, background, lease } = run
   const storm = sync.resyncStorms.get(accountId)
   if (storm && isRecent(storm.sinceMs, sync.now(), storm.backoffMs)) {
-    const where = `account_id:${accountId} folder_id:${folderId}`
+    const where = { accountId, folderId }
     const remainingMs = storm.sinceMs + storm.backoffMs - sync.now()
-    _log(sync, 'debug', `changes skipped ${where} reason:resync_storm_backoff remaining_ms:${remainingMs}`)
+    _log(sync, 'debug', 'changes skipped', { ...where, reason: 'resync_storm_backoff', remainingMs })
     return HELD_BACK
   }
 

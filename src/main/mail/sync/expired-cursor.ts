@@ -109,11 +109,13 @@ const recoverImapFolder = async (
   const oldCursor = describeCursor()
   await forgetImapFolder(sync, folder, lease)
   const result = await _bootstrapFolder(sync, accountId, folderId, { force: true })
-  _log(
-    sync,
-    'warn',
-    `IMAP cursor recovery account_id:${accountId} folder_id:${folderId} old_cursor:${oldCursor} new_cursor:${describeCursor()} bootstrap_ok:${Number(result.ok)}`,
-  )
+  _log(sync, 'warn', 'IMAP cursor recovery', {
+    accountId,
+    folderId,
+    oldCursor,
+    newCursor: describeCursor(),
+    bootstrapOk: Number(result.ok),
+  })
   return result
 }
 
@@ -141,11 +143,12 @@ const recoverAccount = async (
   const result = await _bootstrapFolder(sync, accountId, folderId, { force: true })
   const newId = findProgress(sync, accountId)?.historyId
   const isAdopted = Boolean(newId) && newId !== oldId
-  _log(
-    sync,
-    'warn',
-    `history_expired recovery ${where} old_history_id:${oldId || '-'} new_history_id:${newId || '-'} adopted:${Number(isAdopted)} bootstrap_ok:${Number(result.ok)}`,
-  )
+  _log(sync, 'warn', `history_expired recovery ${where}`, {
+    oldHistoryId: oldId || '-',
+    newHistoryId: newId || '-',
+    adopted: Number(isAdopted),
+    bootstrapOk: Number(result.ok),
+  })
   if (result.ok && result.kind === 'initial') requestReconcile(sync, accountId, 'history_expired')
   return result
 }

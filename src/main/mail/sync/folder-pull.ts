@@ -56,11 +56,13 @@ export const _refreshFolderTopN = async (
   const pull = { accountId, folderId, account, progress, lease: sync.cache.captureAccountLease(accountId) }
   try {
     const { enrichedCount, hasMore, newThreadCount } = await _fetchAndApplyTopN(sync, pull)
-    _log(
-      sync,
-      'info',
-      `folder refresh done account_id:${accountId} folder_id:${folderId} count:${enrichedCount} has_more:${hasMore} new_threads:${newThreadCount}`,
-    )
+    _log(sync, 'info', 'folder refresh done', {
+      accountId,
+      folderId,
+      count: enrichedCount,
+      hasMore,
+      newThreads: newThreadCount,
+    })
     return { ok: true, kind: 'refresh', newThreadCount }
   } catch (error) {
     return failPull(sync, 'refresh', pull, error)
@@ -93,11 +95,7 @@ const bootstrap = async (sync: SyncContext, pull: FolderPull): Promise<SyncResul
   await _persistState(sync)
   assertLease(lease)
 
-  _log(
-    sync,
-    'info',
-    `folder bootstrap done account_id:${accountId} folder_id:${folderId} count:${enrichedCount} has_more:${hasMore}`,
-  )
+  _log(sync, 'info', 'folder bootstrap done', { accountId, folderId, count: enrichedCount, hasMore })
   _emit(sync, 'bootstrapComplete', { accountId, folderId, oldestEmailDateMs })
   return { ok: true, kind: 'initial', newThreadCount }
 }
@@ -115,6 +113,6 @@ const failPull = (
   error: unknown,
 ): SyncFailure => {
   const reason = messageOf(error)
-  _log(sync, 'error', `folder ${kind} failed account_id:${accountId} folder_id:${folderId} reason:${reason}`)
+  _log(sync, 'error', `folder ${kind} failed`, { accountId, folderId, reason })
   return lease() ? recordRunFailure(sync, { accountId, folderId }, error) : { ok: false, reason }
 }

@@ -2,7 +2,6 @@
 // written.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { _log } from './sync-events.ts'
 import type { SyncContext } from './sync-types.ts'
@@ -15,15 +14,15 @@ export const _hardDeleteEmail = async (
   accountId: string | null,
 ): Promise<void> => {
   const isCurrent = accountId ? sync.cache.captureAccountLease(accountId) : () => _isStorageValid(sync)
-  const which = `email_id:${emailId} account_id:${accountId}`
+  const which = { emailId, accountId }
   if (!isCurrent()) return
   if (await hasQueuedDraftSave(sync, emailId)) {
-    _log(sync, 'info', `hardDelete skipped — draft-upsert in queue ${which}`)
+    _log(sync, 'info', 'hardDelete skipped — draft-upsert in queue', which)
     return
   }
   if (!isCurrent()) return
   if (await sync.storage.keepForChange(emailId)) {
-    _log(sync, 'info', `hardDelete skipped — a change waits for the message under its new id ${which}`)
+    _log(sync, 'info', 'hardDelete skipped — a change waits for the message under its new id', which)
     return
   }
   if (!isCurrent()) return
@@ -37,7 +36,7 @@ export const _hardDeleteEmail = async (
   )
   // A draft that has just taken its next id is still on the screen.
   if (removedCount === 0) {
-    _log(sync, 'info', `hardDelete removed no row — notify suppressed ${which}`)
+    _log(sync, 'info', 'hardDelete removed no row — notify suppressed', which)
     return
   }
   callHook(sync, `onEmailRemovedNotify threw email_id:${emailId}`, () =>
@@ -85,7 +84,7 @@ export const callHook = (sync: SyncContext, failure: string, call: () => unknown
 }
 
 export const warnOfFailure = (sync: SyncContext, failure: string, error: unknown): void =>
-  _log(sync, 'warn', `${failure} msg:${messageOf(error)}`)
+  _log(sync, 'warn', `${failure}`, { msg: error })
 
 const hasQueuedDraftSave = (sync: SyncContext, emailId: string): Promise<boolean> =>
   sync.storage.hasQueuedDraftUpsert(emailId).catch(error => {

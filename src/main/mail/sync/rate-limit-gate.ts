@@ -5,7 +5,6 @@ import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { providerSyncBackoffMs } from '#main/foundation/provider-outage.ts'
 import { canonicalPlatform, type ProviderKind, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ProviderHealthSnapshot } from '#shared/types/mail-events.ts'
 
 const DEFAULT_BACKOFF_MS = 30_000
@@ -143,7 +142,7 @@ export class RateLimitGate {
       try {
         listener(change)
       } catch (error) {
-        getLogger('main').debug(`[RateLimitGate] health listener failed reason:${messageOf(error)}`)
+        getLogger('main').debug('[RateLimitGate] health listener failed', { reason: error })
       }
     }
   }

@@ -23,18 +23,18 @@ export const HELD_BACK: SyncResult = { ok: true, kind: 'throttled', throttleKind
 /** Arms the back-off that the failure calls for. Only while the account's lease holds: a removed one gets none. */
 export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: unknown): SyncFailure => {
   const { accountId, folderId } = folder
-  const where = `account_id:${accountId} folder_id:${folderId}`
+  const where = { accountId, folderId }
 
   const rateMs = _rateLimitBackoffMs(error)
   if (rateMs !== null) {
     sync.rateLimitGate?.recordThrottle(accountId, rateMs)
-    _log(sync, 'warn', `updateFolder throttled ${where} backoff_ms:${rateMs}`)
+    _log(sync, 'warn', 'updateFolder throttled', { ...where, backoffMs: rateMs })
     return { ok: false, reason: 'throttled' }
   }
 
   const outageMs = _noteProviderOutage(sync, accountId, error)
   if (outageMs !== null) {
-    _log(sync, 'warn', `updateFolder provider_outage ${where} backoff_ms:${outageMs}`)
+    _log(sync, 'warn', 'updateFolder provider_outage', { ...where, backoffMs: outageMs })
     return { ok: false, reason: 'provider_outage' }
   }
 
@@ -42,7 +42,7 @@ export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: un
   if (isMissingFolder(error)) _emit(sync, 'folderVanished', folder)
   // A call that the dying database thread left unanswered fails in its own words.
   const isStorageClosed = error instanceof StorageClosedError || !_isStorageValid(sync)
-  _log(sync, isStorageClosed ? 'warn' : 'error', `updateFolder failed ${where} reason:${messageOf(error)}`)
+  _log(sync, isStorageClosed ? 'warn' : 'error', 'updateFolder failed', { ...where, reason: error })
   return { ok: false, reason: isStorageClosed ? 'storage_closed' : messageOf(error) }
 }
 

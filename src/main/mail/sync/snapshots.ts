@@ -13,7 +13,7 @@ import { confirmAbsentBeforeUnmap } from './cache-repair.ts'
 import { _hardDeleteEmail, callHook, warnOfFailure } from './hard-delete.ts'
 import { resolveFolderId } from './outlook/folder-keys.ts'
 import { findAccount } from './sync-accounts.ts'
-import { _emit, _log } from './sync-events.ts'
+import { _emit, _log, logOf } from './sync-events.ts'
 import type { AccountLease, FolderRef, SyncContext } from './sync-types.ts'
 import { _isStorageValid, assertLease } from './write-guards.ts'
 
@@ -82,7 +82,7 @@ export const _unmapStaleFolderRows = async (
   }
   const { absent } = await confirmAbsentBeforeUnmap(candidates, accountId, folderId, {
     emailApi: sync.emailApi,
-    log: { info: line => _log(sync, 'info', line), warn: line => _log(sync, 'warn', line) },
+    log: logOf(sync),
     logTag: 'reconcile',
   })
   let droppedCount = 0
@@ -90,11 +90,11 @@ export const _unmapStaleFolderRows = async (
     if (await removeFromFolder(sync, { accountId, folderId }, emailId, lease)) droppedCount++
   }
   if (droppedCount > 0) {
-    _log(
-      sync,
-      'info',
-      `reconcile dropped spurious folder mappings account_id:${accountId} folder_id:${folderId} count:${droppedCount}`,
-    )
+    _log(sync, 'info', 'reconcile dropped spurious folder mappings', {
+      accountId,
+      folderId,
+      count: droppedCount,
+    })
   }
   return droppedCount
 }

@@ -10,7 +10,6 @@ import {
 } from '#main/mail-api/snooze/snooze-changes.ts'
 import { SNOOZE_UNDO_TOAST_MS, UNSNOOZE_GUARD_MS } from '#shared/mail/limits.ts'
 import { isEarlyWake, mayHaveSnoozes } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { listMovedOut } from './changes/moved-out.ts'
 import { resolveInboxId } from './outlook/folder-keys.ts'
 import { findAccount } from './sync-accounts.ts'
@@ -49,11 +48,14 @@ export const _applySnoozeEvents = async (
   if (events.length === 0) return
 
   const count = (type: SnoozeChange['type']) => events.filter(event => event.type === type).length
-  _log(
-    sync,
-    'info',
-    `snooze events recv account_id:${accountId} count:${events.length} hide:${count(SNOOZE_CHANGE_REMOVED_FROM_INBOX)} restore:${count(SNOOZE_CHANGE_RESURFACED)} ack:${count(SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED)} folder_id:${inbox.folderId}`,
-  )
+  _log(sync, 'info', 'snooze events recv', {
+    accountId,
+    count: events.length,
+    hide: count(SNOOZE_CHANGE_REMOVED_FROM_INBOX),
+    restore: count(SNOOZE_CHANGE_RESURFACED),
+    ack: count(SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED),
+    folderId: inbox.folderId,
+  })
   const applied: Readonly<{ threadId: string; outcome: Outcome }>[] = []
   for (const event of events) {
     const { type, threadId } = event
@@ -61,11 +63,7 @@ export const _applySnoozeEvents = async (
       const outcome = await applyEvent(sync, inbox, event)
       if (outcome !== 'unchanged') applied.push({ threadId, outcome })
     } catch (error) {
-      _log(
-        sync,
-        'warn',
-        `snooze_event_apply_failed type:${type} thread_id:${threadId} reason:${messageOf(error)}`,
-      )
+      _log(sync, 'warn', 'snooze_event_apply_failed', { type, threadId, reason: error })
     }
   }
   _log(sync, 'debug', `← Snooze events applied: ${applied.length}/${events.length}`)
@@ -77,7 +75,7 @@ export const _applySnoozeEvents = async (
   if (ackCount > 0) _emit(sync, 'snoozeAckDownlinkApplied', { accountId, count: ackCount })
   const threadIds = applied.filter(({ outcome }) => outcome === 'due').map(({ threadId }) => threadId)
   if (threadIds.length > 0) {
-    _log(sync, 'info', `snooze due notify signal account_id:${accountId} threads:${threadIds.length}`)
+    _log(sync, 'info', 'snooze due notify signal', { accountId, threads: threadIds.length })
     _emit(sync, 'snoozeResurfaced', { accountId, threadIds })
   }
   _emit(sync, 'topNPageWritten', { accountId, folderId: inbox.folderId })
@@ -94,7 +92,7 @@ const takeOutAgain = async (
       await sync.storage.patchEmail(emailId, { removed_folder_ids: [folderId] }, accountId)
     }
   } catch (error) {
-    _log(sync, 'warn', `snooze return not corrected account_id:${accountId} reason:${messageOf(error)}`)
+    _log(sync, 'warn', 'snooze return not corrected', { accountId, reason: error })
   }
 }
 
@@ -106,15 +104,16 @@ export const reassertSnoozesAfterWrite = async (
 ): Promise<void> => {
   const folderId = resolveInboxId(sync, accountId)
   if (!written.some(({ folders }) => folders.includes(folderId))) return
-  const where = `account_id:${accountId} folder_id:${folderId}`
+  const where = { accountId, folderId }
   try {
     for (const { operation, subject } of REASSERTS) {
       assertLease(lease)
       const { length } = await sync.storage[operation](accountId, folderId)
-      if (length > 0) _log(sync, 'info', `${subject} reasserted after top-n page ${where} threads:${length}`)
+      if (length > 0)
+        _log(sync, 'info', `${subject} reasserted after top-n page`, { ...where, threads: length })
     }
   } catch (error) {
-    _log(sync, 'warn', `snooze hide reassert failed ${where} reason:${messageOf(error)}`)
+    _log(sync, 'warn', 'snooze hide reassert failed', { ...where, reason: error })
   }
 }
 
@@ -145,10 +144,9 @@ const reassertSnoozesInFeed = async (
     try {
       assertLease(lease)
       const { length } = await sync.storage[operation](accountId, folderId)
-      if (length > 0)
-        _log(sync, 'info', `${subject} reasserted ${inFeed} account_id:${accountId} threads:${length}`)
+      if (length > 0) _log(sync, 'info', `${subject} reasserted ${inFeed}`, { accountId, threads: length })
     } catch (error) {
-      _log(sync, 'warn', `${subject} reassert failed account_id:${accountId} reason:${messageOf(error)}`)
+      _log(sync, 'warn', `${subject} reassert failed`, { accountId, reason: error })
     }
   }
 }
@@ -168,19 +166,19 @@ const applyEvent = (sync: SyncContext, inbox: Inbox, event: SnoozeChange): Promi
 const hideThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange): Promise<Outcome> => {
   const { accountId, folderId, lease } = inbox
   const { threadId, version } = event
-  const which = `account_id:${accountId} thread_id:${threadId}`
+  const which = { accountId, threadId }
   if (_recentlyUnsnoozed(sync, accountId, threadId)) {
-    _log(sync, 'info', `snooze hide ignored reason:recent_unsnooze ${which}`)
+    _log(sync, 'info', 'snooze hide ignored reason:recent_unsnooze', which)
     return 'unchanged'
   }
   if (await hasReturned(sync, accountId, event)) {
-    _log(sync, 'info', `snooze hide ignored reason:returned ${which}`)
+    _log(sync, 'info', 'snooze hide ignored reason:returned', which)
     return 'unchanged'
   }
   if (
     !(await sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'snoozed', effectiveSortAt: null }))
   ) {
-    _log(sync, 'info', `snooze hide ignored reason:stale_version ${which} event_version:${version ?? '-'}`)
+    _log(sync, 'info', 'snooze hide ignored reason:stale_version', { ...which, eventVersion: version })
     return 'unchanged'
   }
   assertLease(lease)
@@ -205,18 +203,14 @@ const acknowledgeThread = async (
   event: SnoozeChange,
 ): Promise<Outcome> => {
   const { threadId, version, platform, accountEmail } = event
-  const which = `account_id:${accountId} thread_id:${threadId}`
+  const which = { accountId, threadId }
   const account = findAccount(sync, accountId)
   if (contradicts(accountEmail, account?.email) || contradicts(platform, account?.platform)) {
-    _log(
-      sync,
-      'warn',
-      `snooze ack ignored reason:identity_mismatch ${which} event_platform:${platform ?? '-'}`,
-    )
+    _log(sync, 'warn', 'snooze ack ignored reason:identity_mismatch', { ...which, eventPlatform: platform })
     return 'unchanged'
   }
   if (!(await sync.storage.markThreadSnoozeAcknowledged(accountId, threadId, event))) return 'unchanged'
-  _log(sync, 'info', `snooze ack applied ${which} version:${version ?? '-'}`)
+  _log(sync, 'info', 'snooze ack applied', { ...which, version })
   return 'acknowledged'
 }
 
@@ -227,7 +221,7 @@ const contradicts = (told: string | null, known: string | undefined): boolean =>
 const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange): Promise<Outcome> => {
   const { accountId, folderId, lease } = inbox
   const { threadId, version } = event
-  const which = `account_id:${accountId} thread_id:${threadId}`
+  const which = { accountId, threadId }
   const sortMs = Date.parse(event.effectiveSortAt ?? '') || Date.parse(event.snoozedUntil ?? '') || sync.now()
   const effectiveSortAt = new Date(sortMs).toISOString()
   // Asked in one go, so that nothing is written between the two.
@@ -236,11 +230,7 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'resurfaced', effectiveSortAt }),
   ])
   if (!isWritten) {
-    _log(
-      sync,
-      'info',
-      `snooze resurface ignored reason:stale_version ${which} event_version:${version ?? '-'}`,
-    )
+    _log(sync, 'info', 'snooze resurface ignored reason:stale_version', { ...which, eventVersion: version })
     return 'unchanged'
   }
   assertLease(lease)
@@ -256,7 +246,7 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
   // A page that was pulled at the same time may have put it back already, and the user still has to hear of it.
   if (restored === 0 && before?.state !== 'snoozed') return 'unchanged'
   if (!isEarlyWake(event)) return 'due'
-  _log(sync, 'info', `snooze due notify skipped reason:early_wake ${which}`)
+  _log(sync, 'info', 'snooze due notify skipped reason:early_wake', which)
   return 'woken'
 }
 

@@ -1,11 +1,11 @@
 // What the sync engine tells others: its events and its log.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import { recordOf } from '#shared/outside-values.ts'
+import type { Log } from '#shared/types/log.ts'
 import type { ReconcileReason, SyncContext, SyncEvents, SyncLogEntry } from './sync-types.ts'
 
 const MAX_LOGS = 200
-const MAX_LOGGED_DATA_LENGTH = 200
 
 const logger = getLogger('main')
 
@@ -17,7 +17,7 @@ export const _emit = <Name extends keyof SyncEvents>(
 ): void => {
   // Not through `_log`: a failing listener of "log" would be called again.
   const report = (error: unknown) =>
-    logger.warn(`[SyncManager] listener failed event:${name} reason:${messageOf(error)}`)
+    logger.warn('[SyncManager] listener failed', { event: name, reason: error })
   for (const listener of sync.listeners[name] ?? []) {
     try {
       const outcome = listener(payload)
@@ -38,9 +38,14 @@ export const _log = (
   if (sync.syncLogs.push(entry) > MAX_LOGS) sync.syncLogs.shift()
   _emit(sync, 'log', entry)
   if (level === 'success') return
-  const details = data ? ` data:${JSON.stringify(data).slice(0, MAX_LOGGED_DATA_LENGTH)}` : ''
-  logger[level](`[SyncManager] ${message}${details}`)
+  logger[level](`[SyncManager] ${message}`, data ?? {})
 }
+
+/** For code that also runs outside the sync engine. */
+export const logOf = (sync: SyncContext): Pick<Log, 'info' | 'warn'> => ({
+  info: (line, facts) => _log(sync, 'info', line, recordOf(facts)),
+  warn: (line, facts) => _log(sync, 'warn', line, recordOf(facts)),
+})
 
 /** Changes between an expired cursor and its replacement are in no feed: only a comparison finds them. */
 export const requestReconcile = (sync: SyncContext, accountId: string, reason: ReconcileReason): void =>

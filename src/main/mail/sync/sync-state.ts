@@ -1,6 +1,6 @@
 // Mirrors the engine's state into the database, so that every account goes on after a restart where it stopped.
 
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, omitUndefined } from '#shared/read-fields.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
 import { _defaultTargetDate } from './sync-accounts.ts'
@@ -31,11 +31,9 @@ export const hydrate = async (sync: SyncContext): Promise<void> => {
   const state = await _loadState(sync)
   if (!state) return _log(sync, 'info', 'hydrate found no persisted state — starting fresh')
   sync.state = state
-  _log(
-    sync,
-    'info',
-    `hydrate loaded persisted state accounts:${Object.keys(state.initialSync.accounts).length}`,
-  )
+  _log(sync, 'info', 'hydrate loaded persisted state', {
+    accounts: Object.keys(state.initialSync.accounts).length,
+  })
 }
 
 /** Runs that are on their way for the account stop before their next write. Its stored data is the cache's to remove. */
@@ -48,11 +46,7 @@ export const removeAccount = (sync: SyncContext, accountId: string): void => {
   sync.rateLimitGate?.clear(accountId)
   sync.imapRetry.delete(accountId)
   _persistState(sync).catch(error =>
-    _log(
-      sync,
-      'debug',
-      `state persist failed after removal account_id:${accountId} reason:${messageOf(error)}`,
-    ),
+    _log(sync, 'debug', 'state persist failed after removal', { accountId, reason: error }),
   )
 }
 

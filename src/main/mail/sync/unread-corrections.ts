@@ -232,7 +232,7 @@ export class FolderUnreadCorrections {
     const isGone = (opId: string) =>
       !this.isCommitHeld(opId) && (opStatuses.get(opId) ?? 'absent') === 'absent'
     const count = this.#debts.drop(debt => isUnconfirmed(debt) && isGone(debt.opId))
-    if (count > 0) this.#log.info(`${TAG} Unconfirmed debt dropped count:${count} reason:op_gone`)
+    if (count > 0) this.#log.info(`${TAG} Unconfirmed debt dropped`, { count, reason: 'op_gone' })
     return count > 0
   }
 
@@ -246,7 +246,7 @@ export class FolderUnreadCorrections {
       const folder = { accountId, folderId }
       const reason = this.#reasonToHold(folder, snapshot)
       if (reason) {
-        this.#log.info(`${TAG} Snapshot held ${describeFolder(folder)} reason:${reason}`)
+        this.#log.info(`${TAG} Snapshot held ${describeFolder(folder)}`, { reason })
         continue
       }
       install.add(folderId)
@@ -300,7 +300,7 @@ export class FolderUnreadCorrections {
     }
     const count = this.#debts.drop(isOwn)
     if (count === 0) return
-    this.#log.info(`${TAG} Unconfirmed debt dropped op_id:${opId} count:${count} reason:no_accepted_at`)
+    this.#log.info(`${TAG} Unconfirmed debt dropped`, { opId, count, reason: 'no_accepted_at' })
   }
 
   /** What the installed count already contains is retired at once. */
@@ -318,9 +318,7 @@ export class FolderUnreadCorrections {
     const pairIds = new Set(this.#debts.live.filter(isHalf).map(({ pairId }) => pairId))
     if (this.#debts.drop(({ pairId }) => pairIds.has(pairId)) === 0) return
     const reason = timing ? 'failed' : 'no_accepted_at'
-    this.#log.info(
-      `${TAG} Debt pair dropped removal_op_id:${removalOpId} outcome:${outcome} reason:${reason}`,
-    )
+    this.#log.info(`${TAG} Debt pair dropped`, { removalOpId, outcome, reason })
   }
 
   #expireEarlySettles(): void {
@@ -353,7 +351,7 @@ export class FolderUnreadCorrections {
         coverageOfWrite(debt.timing, computedAt) === 'included',
     )
     if (count > 0) {
-      this.#log.info(`${TAG} Debt retired ${describeFolder(folder)} count:${count} computed_at:${computedAt}`)
+      this.#log.info(`${TAG} Debt retired ${describeFolder(folder)}`, { count, computedAt })
     }
     return count
   }

@@ -27,11 +27,7 @@ export const updateFolder = async (
   const sinceLastMs = sync.now() - (lastPull?.endedAt ?? 0)
   // Below zero, the system's clock was set back.
   if (!force && !bypassThrottle && sinceLastMs >= 0 && sinceLastMs < UPDATE_FOLDER_THROTTLE_MS) {
-    _log(
-      sync,
-      'debug',
-      `updateFolder throttled account_id:${accountId} folder_id:${folderId} since_last_ms:${sinceLastMs}`,
-    )
+    _log(sync, 'debug', 'updateFolder throttled', { accountId, folderId, sinceLastMs })
     return { ok: true, kind: 'throttled', throttleKind: 'recent_pull' }
   }
 
@@ -60,11 +56,7 @@ const queueFollowUp = (sync: SyncContext, run: KeyedRun, inFlight: PendingRun): 
   const { accountId, folderId, writerKey, lease } = run
   const queued = findCurrent(sync.updateFolderRerun, writerKey)
   if (queued) return queued.result
-  _log(
-    sync,
-    'debug',
-    `updateFolder follow-up queued account_id:${accountId} folder_id:${folderId} reason:in_flight`,
-  )
+  _log(sync, 'debug', 'updateFolder follow-up queued', { accountId, folderId, reason: 'in_flight' })
   const follow = (): SyncResult | Promise<SyncResult> => {
     releaseKey(sync.updateFolderRerun, run)
     if (!lease()) return { ok: false, reason: 'account_removed' }

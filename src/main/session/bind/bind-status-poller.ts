@@ -2,6 +2,7 @@
 // whoever gets the claim redeems it.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import { type BindStatus, OauthBindRefusedError, OauthBindUnsupportedError } from './bind-errors.ts'
 
 type StopReason = 'unsupported' | 'rejected'
@@ -12,7 +13,7 @@ type PollerOptions = Readonly<{
   onDeclined(attemptId: number, error: string | undefined, provider: string | undefined): void
   /** Only when the server ends the poll, not when the claim runs out. */
   onStopped?(attemptId: number, reason: StopReason): void
-  log?(line: string): void
+  log?: (line: string, facts: LogFacts) => void
   clock?: Clock
 }>
 
@@ -118,14 +119,16 @@ export class OauthBindStatusPoller {
 
   #backOff(run: Run, httpStatus: number): void {
     run.floorMs = BIND_POLL_MAX_INTERVAL_MS
-    this.#options.log?.(
-      `bind_poll backoff attempt:${run.attemptId} status:${httpStatus} interval_ms:${run.floorMs}`,
-    )
+    this.#options.log?.('bind_poll backoff', {
+      attempt: run.attemptId,
+      status: httpStatus,
+      intervalMs: run.floorMs,
+    })
   }
 
   #giveUp({ attemptId }: Run, reason: StopReason): void {
     this.stop()
-    this.#options.log?.(`bind_poll stopped attempt:${attemptId} reason:${reason}`)
+    this.#options.log?.('bind_poll stopped', { attempt: attemptId, reason })
     this.#options.onStopped?.(attemptId, reason)
   }
 

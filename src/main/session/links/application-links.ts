@@ -83,7 +83,7 @@ export class DeepLinkService {
       log,
     )
     if (isRegistered)
-      log.info(`[DeepLink] Registered schemes primary:${deepLinkScheme} secondary:${emailDeepLinkScheme}`)
+      log.info('[DeepLink] Registered schemes', { primary: deepLinkScheme, secondary: emailDeepLinkScheme })
   }
 
   /** Whatever is wrong with a link ends in the log. */
@@ -92,7 +92,7 @@ export class DeepLinkService {
       this.#activate?.()
       this.#handle(link)
     } catch (error) {
-      log.error(`[DeepLink] Link failed reason:${safeMessageOf(error)}`)
+      log.error('[DeepLink] Link failed', { reason: safeMessageOf(error) })
     }
   }
 
@@ -104,7 +104,7 @@ export class DeepLinkService {
     }
     const { protocol: scheme } = url
     const route = cutText(routeKeyOf(url), LOGGED_WORD_LENGTH)
-    log.info(`[DeepLink] Received scheme:${scheme} route:${route} safe_url:${loggableLink(url)}`)
+    log.info('[DeepLink] Received', { scheme, route, safeUrl: loggableLink(url) })
     const isEmailLink = scheme === `${this.#collaborators.environment.emailDeepLinkScheme}:`
     // What an e-mail link names is the address of a mailbox.
     trackEvent('app_deep_link_received', { scheme, route: isEmailLink ? 'emailDetail' : route })
@@ -134,9 +134,9 @@ export class DeepLinkService {
     const given = CALLBACK_KEYS.filter(key => query.has(key)).map(key => [key, query.get(key)])
     const callback: AuthCallbackParams = Object.fromEntries(given)
     const { code, session_id: sessionId, token, provider, api_host: host } = callback
-    const present = `code:${Boolean(code)} session_id:${Boolean(sessionId)} token:${Boolean(token)}`
+    const present = { code: Boolean(code), sessionId: Boolean(sessionId), token: Boolean(token) }
     const [from, at] = [provider || 'azure', host || '-'].map(word => cutText(word, LOGGED_WORD_LENGTH))
-    log.info(`[DeepLink] Auth callback ${present} provider:${from} api_host:${at}`)
+    log.info('[DeepLink] Auth callback', { ...present, provider: from, apiHost: at })
     const fail = (reason = '') => log.warn(`[DeepLink] Auth callback processing failed${reason}`)
     this.#auth.handleCallback(callback).then(
       isSignedIn => isSignedIn || fail(),
@@ -150,7 +150,7 @@ export class DeepLinkService {
     if (!/^https?:\/\//i.test(address))
       return `open_link blocked non-http target:${cutText(address, LOGGED_WORD_LENGTH)}`
     this.#collaborators.shell.openAddress(address).catch((error: unknown) => {
-      log.warn(`[DeepLink] open_link failed reason:${safeMessageOf(error)}`)
+      log.warn('[DeepLink] open_link failed', { reason: safeMessageOf(error) })
     })
     return undefined
   }

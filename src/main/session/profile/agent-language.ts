@@ -18,7 +18,7 @@ export const storeAgentLanguage = async (
 ): Promise<AgentLanguageState> => {
   const state = parseAnswer('set', await askBackend(backend, PATH, { agent_language: language }))
   const { agentLanguage, source = 'none' } = state
-  log.info(`[UserInfo] Agent language set requested:${language} effective:${agentLanguage} source:${source}`)
+  log.info('[UserInfo] Agent language set', { requested: language, effective: agentLanguage, source })
   return state
 }
 

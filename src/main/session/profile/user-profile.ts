@@ -113,7 +113,7 @@ export class UserInfoService {
   /** A failure leaves what was known. */
   #fetch(): Promise<void> {
     const fetch = this.#fetchSnapshot().catch((error: unknown) => {
-      log.error(`[UserInfo] fetchBenefits error ${outlineOfFailure(error)}`)
+      log.error('[UserInfo] fetchBenefits error', outlineOfFailure(error))
     })
     this.#lastFetch = fetch
     return fetch
@@ -130,7 +130,7 @@ export class UserInfoService {
     }
     const body = extractJsonBody(client)
     if (!client.ok || body?.status !== 0) {
-      log.error(`[UserInfo] The backend did not tell about the user ${outlineOfAnswer(client, 200)}`)
+      log.error('[UserInfo] The backend did not tell about the user', outlineOfAnswer(client, 200))
       return
     }
     const data = isRecord(body.data) ? body.data : {}

@@ -87,7 +87,7 @@ const readAnswer = <Answer>(
 const readRefusal = (action: Action, status: number, body: unknown): ReferralApiError => {
   const error = recordOf(recordOf(body).error)
   const code = filledText(error.code)
-  log.warn(`[Referral] Request failed action:${action} status:${status} code:${code ?? 'unknown'}`)
+  log.warn('[Referral] Request failed', { action, status, code: code ?? 'unknown' })
   return new ReferralApiError({
     message: filledText(error.message) ?? `Referral ${action} failed.`,
     status,

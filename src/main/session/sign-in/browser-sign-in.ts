@@ -97,9 +97,9 @@ const openPage = (
   page: string,
 ): Promise<LoginResult> => {
   showStatus(context, 'auth.openingBrowser')
-  log.info(`[Auth] Opening browser provider:${provider} address:${redactUrlForLog(page)}`)
+  log.info('[Auth] Opening browser', { provider, address: redactUrlForLog(page) })
   context.shell.openAddress(page).catch((error: unknown) => {
-    log.error(`[Auth] The browser did not open ${outlineOfFailure(error)}`)
+    log.error('[Auth] The browser did not open', outlineOfFailure(error))
     if (isOver(context, attempt)) return
     context.slots.attempt.delete()
     refuse(context, attempt, provider, NO_BROWSER)
@@ -111,7 +111,7 @@ const openPage = (
 
 const refuseProvider = (context: AuthContext, provider: SignInProvider): LoginResult => {
   const { loginEndpointId } = context.environment
-  log.warn(`[Auth] Login method disabled provider:${provider} endpoint_id:${loginEndpointId}`)
+  log.warn('[Auth] Login method disabled', { provider, endpointId: loginEndpointId })
   showStatus(context, 'auth.methodDisabled')
   return { success: false, error: 'login_method_disabled' }
 }
@@ -131,6 +131,6 @@ const refuse = (
 
 /** A cancel or a newer start came while the backend was asked. What it shows now stays. */
 const reportCancelledStart = (provider: SignInProvider): LoginResult => {
-  log.info(`[Auth] Login cancelled before the browser opened provider:${provider}`)
+  log.info('[Auth] Login cancelled before the browser opened', { provider })
   return { success: false, cancelled: true }
 }

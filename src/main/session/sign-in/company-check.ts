@@ -38,18 +38,18 @@ export const checkCompany = async (
   try {
     await client.get(environment.getURL('/api/saml/check-sso'), { email }, { signal: opening.signal })
   } catch (error) {
-    log.warn(`[Auth] Company check failed ${outlineOfFailure(error)}`)
+    log.warn('[Auth] Company check failed', outlineOfFailure(error))
     return refuse('auth.failedToConnect', 'check_sso_failed', safeMessageOf(error))
   }
   if (!client.ok) {
-    log.warn(`[Auth] Company check failed ${outlineOfAnswer(client)}`)
+    log.warn('[Auth] Company check failed', outlineOfAnswer(client))
     const status = String(client.status)
     return refuse('auth.errorCode', 'check_sso_failed', `check_sso_${status}`, { status })
   }
   const answer: CompanyAnswer = extractJsonBody(client) ?? {}
   const rejection = ssoRejection(answer)
   if (!rejection) return { organizationId: textOf(answer.organization_id) }
-  log.warn(`[Auth] Company sign-in refused reason:${rejection.error}`)
+  log.warn('[Auth] Company sign-in refused', { reason: rejection.error })
   return refuse(rejection.statusKey, rejection.error)
 }
 

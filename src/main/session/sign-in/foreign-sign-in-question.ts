@@ -16,9 +16,7 @@ export const wantsForeignSignIn = async (context: AuthContext, account: string):
     })
     return button === 0
   } catch (error) {
-    getLogger('main').error(
-      `[Auth] The question about a sign-in could not be shown ${outlineOfFailure(error)}`,
-    )
+    getLogger('main').error('[Auth] The question about a sign-in could not be shown', outlineOfFailure(error))
     return false
   } finally {
     context.isAskingAboutForeignSignIn = false

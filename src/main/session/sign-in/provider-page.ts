@@ -30,12 +30,12 @@ export const findProviderPage = async (
 
   const body = extractJsonBody(client)
   if (!body) {
-    log.warn(`[Auth] The first answer is no record ${outlineOfAnswer(client)}`)
+    log.warn('[Auth] The first answer is no record', outlineOfAnswer(client))
     const status = { key: 'auth.errorCode', params: { status: String(client.status) } }
     return { status: client.ok ? { key: 'auth.invalidResponse' } : status }
   }
   if ((body.status ?? 0) !== 0) {
-    log.warn(`[Auth] The backend refused the sign-in ${outlineOfAnswer(client)}`)
+    log.warn('[Auth] The backend refused the sign-in', outlineOfAnswer(client))
     return {
       status: { key: 'auth.loginFailed', params: { msg: textOf(body.message) || `status ${body.status}` } },
     }
@@ -46,7 +46,7 @@ export const findProviderPage = async (
 }
 
 const connectionRefusal = (error: unknown): SignInRefusal => {
-  log.warn(`[Auth] The sign-in could not begin ${outlineOfFailure(error)}`)
+  log.warn('[Auth] The sign-in could not begin', outlineOfFailure(error))
   const msg = safeMessageOf(error)
   return {
     status:

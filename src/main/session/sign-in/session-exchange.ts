@@ -44,12 +44,12 @@ export const exchangeCode = async (
     if (hasPageOfItsOwn) await client.get(environment.getAppAuthURL(provider, code), given)
     else await client.get(environment.getAuthCallbackURL(), { code, ...given })
   } catch (error) {
-    log.warn(`[Auth] Code exchange failed ${outlineOfFailure(error)}`)
+    log.warn('[Auth] Code exchange failed', outlineOfFailure(error))
     return {}
   }
   const sessionId = sessionIdIn(client)
   if (sessionId) return { sessionId }
-  log.warn(`[Auth] Code exchange brought no session ${outlineOfAnswer(client)}`)
+  log.warn('[Auth] Code exchange brought no session', outlineOfAnswer(client))
   return {}
 }
 
@@ -59,18 +59,18 @@ export const exchangeToken = async (
 ): Promise<Exchange> => {
   const verifier = attempt.verifier ?? loadVerifier(slots.attempt)
   const address = environment.getAuthCallbackURL()
-  log.info(`[Auth] Token exchange path:${safeUrlPath(address)} with_verifier:${verifier !== undefined}`)
+  log.info('[Auth] Token exchange', { path: safeUrlPath(address), withVerifier: verifier !== undefined })
   const isCompanySignIn = attempt.provider === 'sso' || !environment.loginEndpoint.isDefault
   const client = new VURaziClient({ redirect: 'manual', maxRetries: isCompanySignIn ? 0 : 2 })
   try {
     await client.get(address, { token, code_verifier: verifier })
   } catch (error) {
-    log.warn(`[Auth] Token exchange failed ${outlineOfFailure(error)}`)
+    log.warn('[Auth] Token exchange failed', outlineOfFailure(error))
     return { reason: 'network_error' }
   }
   const sessionId = sessionIdIn(client)
   if (sessionId) return { sessionId }
-  log.warn(`[Auth] Token exchange brought no session ${outlineOfAnswer(client)}`)
+  log.warn('[Auth] Token exchange brought no session', outlineOfAnswer(client))
   return refusalOf(client)
 }
 

@@ -53,7 +53,7 @@ export const waitForBrowser = async (
 ): Promise<LoginResult> => {
   const { promise, resolve } = Promise.withResolvers<boolean>()
   const timer = setTimeout(() => {
-    log.warn(`[Auth] Login timeout timeout_ms:${WAIT_MS}`)
+    log.warn('[Auth] Login timeout', { timeoutMs: WAIT_MS })
     showStatus(context, 'auth.loginTimedOut')
     trackEvent('auth_login_timeout', { provider, timeout_ms: WAIT_MS })
     attempt.isEnded = true
@@ -80,7 +80,7 @@ export const dropAttempt = (attempt: SignInAttempt): void => {
 }
 
 export const cancelAttempt = (context: AuthContext, provider: string): void => {
-  log.info(`[Auth] Login cancelled provider:${provider}`)
+  log.info('[Auth] Login cancelled', { provider })
   showStatus(context, 'auth.loginCancelled')
   trackEvent('auth_login_cancelled', { provider })
   context.slots.attempt.delete()

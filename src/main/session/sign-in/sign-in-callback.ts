@@ -131,8 +131,8 @@ const reportArrival = (
   { provider, isColdStart }: Arrival,
   { code, session_id: sessionId, token }: AuthCallbackParams,
 ): void => {
-  const present = `code:${Boolean(code)} session_id:${Boolean(sessionId)} token:${Boolean(token)}`
-  log.info(`[Auth] Auth callback provider:${provider} ${present} cold_start:${isColdStart}`)
+  const present = { code: Boolean(code), sessionId: Boolean(sessionId), token: Boolean(token) }
+  log.info('[Auth] Auth callback', { provider, ...present, coldStart: isColdStart })
   trackEvent('auth_login_callback_received', {
     provider,
     has_code: Boolean(code),
@@ -170,7 +170,7 @@ const fail = (
   statusKey: string,
   reason: Readonly<{ error: string; stage: string }>,
 ): false => {
-  log.warn(`[Auth] Login failed stage:${reason.stage} reason:${reason.error}`)
+  log.warn('[Auth] Login failed', { stage: reason.stage, reason: reason.error })
   showStatus(context, statusKey)
   trackEvent('auth_login_failed', { provider, ...reason, login_endpoint: endpointId })
   attempt.settle?.(false)
@@ -196,7 +196,7 @@ const signIn = (context: AuthContext, arrival: Arrival, session: Session): void 
   replaceStoredSession(context, session)
   attempt.isEnded = true
   slots.attempt.delete()
-  log.info(`[Auth] Login success email:${session.email}`)
+  log.info('[Auth] Login success', { email: session.email })
   showStatus(context, LOGIN_SUCCESS)
   trackEvent('auth_login_success', {
     provider,

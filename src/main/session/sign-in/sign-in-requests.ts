@@ -48,7 +48,7 @@ export const resolveLoginEntryMode = async (context: AuthContext): Promise<'sele
   try {
     await client.get(environment.getUserInfoURL())
   } catch (error) {
-    log.warn(`[LoginEntry] The backend could not be asked ${outlineOfFailure(error)}`)
+    log.warn('[LoginEntry] The backend could not be asked', outlineOfFailure(error))
   }
   // A hotel's network answers with its own page until its guest has signed in there.
   const answer = client.ok && extractJsonBody(client)
@@ -57,7 +57,7 @@ export const resolveLoginEntryMode = async (context: AuthContext): Promise<'sele
     config.setLoginEntrySelect(environment.environmentName, isSelect)
     return noteMode(isSelect, 'server')
   }
-  if (client.status) log.warn(`[LoginEntry] The backend gave no answer status:${client.status}`)
+  if (client.status) log.warn('[LoginEntry] The backend gave no answer', { status: client.status })
   return noteMode(isSelectStored(context), 'cache')
 }
 
@@ -66,6 +66,6 @@ const isSelectStored = ({ environment, config }: AuthContext): boolean =>
 
 const noteMode = (isSelect: boolean, source: 'server' | 'cache') => {
   const mode = isSelect ? 'select' : 'legacy'
-  log.info(`[LoginEntry] Resolved mode:${mode} source:${source}`)
+  log.info('[LoginEntry] Resolved', { mode, source })
   return mode
 }

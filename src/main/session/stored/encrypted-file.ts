@@ -31,7 +31,7 @@ export class KeychainStorage {
       writeFileSync(temporaryPath, this.#cipher.encrypt(text), { mode: 0o600, flush: true })
       renameSync(temporaryPath, this.#path)
       syncFolderNow(dirname(this.#path))
-      log.info(`[KeychainStorage] Saved bytes:${text.length}`)
+      log.info('[KeychainStorage] Saved', { bytes: text.length })
       return true
     } catch (error) {
       reportFailure('save', 'Save failed', error)
@@ -44,7 +44,7 @@ export class KeychainStorage {
     if (!this.exists() || !this.#cipher.isAvailable()) return undefined
     try {
       const text = this.#cipher.decrypt(readFileSync(this.#path))
-      log.info(`[KeychainStorage] Loaded bytes:${text.length}`)
+      log.info('[KeychainStorage] Loaded', { bytes: text.length })
       return text
     } catch (error) {
       reportFailure('load', 'Load failed (corrupt?)', error)

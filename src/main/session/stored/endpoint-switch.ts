@@ -15,7 +15,7 @@ const log = getLogger('main')
 export const openSlots = ({ environment, keychain }: AuthCollaborators): AuthSlots => {
   const open = (baseName: string) => {
     const fileName = sessionFileForEndpoint(baseName, environment.loginEndpointId)
-    log.info(`[Auth] Session storage file:${fileName} endpoint_id:${environment.loginEndpointId}`)
+    log.info('[Auth] Session storage', { file: fileName, endpointId: environment.loginEndpointId })
     return new KeychainStorage(join(environment.userDataPath, fileName), keychain)
   }
   return { session: open('session'), attempt: open('login-attempt') }
@@ -26,18 +26,18 @@ export const switchEndpoint = (context: AuthContext, endpointId: string): LoginE
   const { environment } = context
   if (endpointId === environment.loginEndpointId) return { success: true }
   if (context.session) {
-    log.warn(`[Auth] Endpoint switch refused reason:session_active endpoint_id:${endpointId}`)
+    log.warn('[Auth] Endpoint switch refused reason:session_active', { endpointId })
     return { success: false, error: 'already_logged_in' }
   }
   cancelLogin(context)
   if (!environment.updateLoginEndpoint(endpointId)) return { success: false, error: 'unknown_endpoint' }
   context.slots = openSlots(context)
-  log.info(`[Auth] Login endpoint switched endpoint_id:${endpointId} host:${environment.loginEndpointHost}`)
+  log.info('[Auth] Login endpoint switched', { endpointId, host: environment.loginEndpointHost })
 
   const stored = loadStoredSession(context.slots.session)
   if (stored) {
     context.session = stored
-    log.info(`[Auth] Session loaded email:${stored.email}`)
+    log.info('[Auth] Session loaded', { email: stored.email })
     trackEvent('auth_session_loaded', { success: true, login_endpoint: endpointId })
     context.events.emit('Login', stored, { restoredFromDisk: true })
   }

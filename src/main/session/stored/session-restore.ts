@@ -22,7 +22,7 @@ export const restoreSession = async (context: AuthContext): Promise<boolean> => 
     return false
   }
   context.session = stored
-  log.info(`[Auth] Session loaded email:${stored.email}`)
+  log.info('[Auth] Session loaded', { email: stored.email })
   welcomeBack(context, stored)
   return true
 }

@@ -4,7 +4,7 @@ import type { HomeContext } from '#main/agent/home/home-context.ts'
 import { isRemovedBefore } from '#main/agent/http-status.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { SkillsApiError } from '#shared/agent/skill-errors.ts'
-import { isRecord, messageOf } from '#shared/outside-values.ts'
+import { isRecord } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type {
   NativeAgentSkill,
@@ -57,7 +57,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       const { skill } = await requests.get(`${MAIL_SKILLS}/${name}`, undefined, { headers })
       return filledText(recordOf(skill).body_md) ?? ''
     } catch (error) {
-      log.warn(`skill body failed slug:${slug} err:${messageOf(error)}`)
+      log.warn('skill body failed', { slug, err: error })
       return ''
     }
   }
@@ -72,7 +72,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
         const { skills } = await requests.getRecord(path, { source: 'made_by_me' }, { headers })
         return wireList(skills).flatMap(card => _customCardToSkill(card) ?? [])
       } catch (error) {
-        log.warn(`skills list failed err:${messageOf(error)}`)
+        log.warn('skills list failed', { err: error })
         throw error
       }
     },
@@ -82,7 +82,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       try {
         return readPresets((await requests.get(`${MAIL_SKILLS}/library`, undefined, { headers })).skills)
       } catch (error) {
-        log.warn(`library skills failed err:${messageOf(error)}`)
+        log.warn('library skills failed', { err: error })
         return []
       }
     },
@@ -128,7 +128,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
         }),
       })
       const schedule = _normalizeSkillSchedule(answer.schedule)
-      log.info(`custom skill schedule set slug:${slug} tz:${timeZoneCity} active:${isActive(schedule)}`)
+      log.info('custom skill schedule set', { slug, tz: timeZoneCity, active: isActive(schedule) })
       return schedule
     },
 
@@ -136,7 +136,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
     async resumeCustomSkillSchedule({ slug }: OneSkill): Promise<SkillSchedule | null> {
       const answer = await _skillsMutate('POST', ownSkillPath(slug, '/schedule/resume'))
       const schedule = _normalizeSkillSchedule(answer.schedule)
-      log.info(`skill schedule resumed slug:${slug} active:${isActive(schedule)}`)
+      log.info('skill schedule resumed', { slug, active: isActive(schedule) })
       return schedule
     },
 
@@ -151,7 +151,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       const skill = _customCardToSkill(
         (await _skillsMutate('POST', `${OWN_SKILLS}/probe-upload`, form)).installed_skill,
       )
-      log.info(`skill upload done file:${name} installed:${skill !== null}`)
+      log.info('skill upload done', { file: name, installed: skill !== null })
       return skill
     },
 
@@ -171,9 +171,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
         warning: filledText(answer.warning) ?? null,
       }
       const { slug, outcome, enabled } = result
-      log.info(
-        `skill card install project_id:${projectId} slug:${slug} outcome:${outcome} enabled:${enabled}`,
-      )
+      log.info('skill card install', { projectId, slug, outcome, enabled })
       return result
     },
   }

@@ -63,9 +63,9 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     async homeCleanupBatch(_window, batch) {
       const items = requireList(batch?.items)
       const action = requireText(batch.action)
-      log.info(`cleanup action:${action} count:${items.length}`)
+      log.info('cleanup', { action, count: items.length })
       if (action !== 'archive') {
-        log.warn(`unsupported_action action:${action}`)
+        log.warn('unsupported_action', { action })
         return { failed: items.map(item => ({ ...item, reason: `unsupported_action: ${action}` })) }
       }
       await mailService.waitForOpening()
@@ -73,7 +73,7 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
       for (const item of items)
         await archive(item).catch(error => failed.push({ ...item, reason: messageOf(error) }))
       if (failed.length > 0)
-        log.warn(`partial_failure action:${action} failed:${failed.length} count:${items.length}`)
+        log.warn('partial_failure', { action, failed: failed.length, count: items.length })
       return { failed }
     },
   })

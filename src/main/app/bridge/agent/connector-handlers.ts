@@ -47,7 +47,7 @@ export const connectorHandlers = (services: ConnectorServices) => {
           page.searchParams.set('encrypted_dorov_id', await emailApi.getEncryptedDorovId())
         } catch (error) {
           // The browser may know the user by itself.
-          log.warn(`opening_browser token_attached:false reason:${safeMessageOf(error)}`)
+          log.warn('opening_browser token_attached:false', { reason: safeMessageOf(error) })
         }
         requireSession()
         await shell.openAddress(page.href)

@@ -47,7 +47,7 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
     )
     return failed.map(({ accountEmail, messageId, code, reason }) => {
       const todoId = todoIds.get(keyOf({ accountEmail, messageId })) ?? ''
-      log.info(`completion_stands_despite_mail_failure todo_id:${todoId} code:${code} reason:${reason}`)
+      log.info('completion_stands_despite_mail_failure', { todoId, code, reason })
       return { todoId, accountEmail, messageId, code, reason }
     })
   }
@@ -58,13 +58,13 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
       const anchor = await findAnchor(update)
       await home.updateTodo(update.todoId, update.status, update.mailChangedAtMs)
       if (!anchor) return { failed: [] }
-      log.info(`todo completed todo_id:${anchor.todoId} thread_id:${anchor.threadId ?? '-'}`)
+      log.info('todo completed', { todoId: anchor.todoId, threadId: anchor.threadId })
       return { failed: await markAnchorsRead([anchor]) }
     },
 
     async homeTodosUpdate(_window, changes) {
       const updates = requireList(changes?.items).map(readChange)
-      log.info(`todos update count:${updates.length}`)
+      log.info('todos update', { count: updates.length })
       const failed: Readonly<{ todoId: string; reason: string }>[] = []
       const anchors: Anchor[] = []
       /** Where one to-do has waited in vain for an answer, each of the others would wait as long. */
@@ -82,15 +82,17 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
         } catch (error) {
           const reason = messageOf(error)
           if (error instanceof VURaziError && error.errorCode === 'ConnectionTimeout') silence = reason
-          log.warn(`todo_update_failed todo_id:${todoId} err:${reason}`)
+          log.warn('todo_update_failed', { todoId, err: reason })
           failed.push({ todoId, reason })
         }
       }
       const mailFailed = await markAnchorsRead(anchors)
       if (failed.length + mailFailed.length > 0)
-        log.warn(
-          `partial todos_failed:${failed.length} mail_failed:${mailFailed.length} count:${updates.length}`,
-        )
+        log.warn('partial', {
+          todosFailed: failed.length,
+          mailFailed: mailFailed.length,
+          count: updates.length,
+        })
       return { failed, mailFailed }
     },
   })

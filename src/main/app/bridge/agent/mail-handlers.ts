@@ -15,7 +15,6 @@ import { completeSendSuccess, prepareDirectSend } from '#main/mail/mailbox/sendi
 import { _emitEmailRemoved } from '#main/mail/mailbox/window-events.ts'
 import { isOutcomeUnknown } from '#main/mail-api/sending/delivery-outcome.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type {
   VedovudDraftParams,
   VedovudDraftSaveResult,
@@ -131,7 +130,7 @@ const sendWithDraft = async (
   // Reported as failed, the message would be sent a second time.
   if (isCurrent())
     await afterDraftWrites(mailbox, message, sent => closeDraft(mailbox, sent, result)).catch(error =>
-      log.warn(`[Bridge] nativeAgentVedovudSend IMAP cache finalise failed reason:${messageOf(error)}`),
+      log.warn('[Bridge] nativeAgentVedovudSend IMAP cache finalise failed', { reason: error }),
     )
   return result
 }

@@ -11,7 +11,6 @@ import type { AuthService } from '#main/session/auth-service.ts'
 import { holdSession } from '#main/session/hold-session.ts'
 import type { UserInfoService } from '#main/session/profile/user-profile.ts'
 import { channelOf } from '#shared/bridge/table.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { answer } from '../envelope.ts'
 import { fieldsOf } from '../error-fields.ts'
 import { isDogfoodUser } from '../gates.ts'
@@ -40,9 +39,7 @@ export const emailBrainHandlers = (services: EmailBrainServices) => {
             server: async asked => normalizeRulePreviewResponse(await emailBrain.previewRule(asked)),
             onFallback(reason, error) {
               const { status = 'none', code = 'none' } = fieldsOf(error)
-              log.warn(
-                `[Bridge] Rule preview using local estimate reason:${reason} status:${status} code:${code}`,
-              )
+              log.warn('[Bridge] Rule preview using local estimate', { reason, status, code })
             },
             async fallback({ condition, ...window }) {
               if (!(await isDogfoodUser(userInfo)))
@@ -68,7 +65,7 @@ export const emailBrainHandlers = (services: EmailBrainServices) => {
           return preview
         } catch (error) {
           const channel = channelOf('emailBrain', 'previewRuleMatches')
-          log.error(`[Bridge] ${channel} failed reason:${messageOf(error)}`)
+          log.error(`[Bridge] ${channel} failed`, { reason: error })
           throw error
         }
       }),

@@ -13,7 +13,7 @@ export const answerCalendar = <Works extends WorksOf<'calendar'>>(works: KnownWo
         return await work()
       } catch (error) {
         const reason = error instanceof CalendarApiError ? error.status : errorNameOf(error)
-        getLogger('main').warn(`[Bridge] ${channelOf('calendar', operation)} failed reason:${reason}`)
+        getLogger('main').warn(`[Bridge] ${channelOf('calendar', operation)} failed`, { reason })
         throw error
       }
     }),

@@ -5,7 +5,6 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { userIdOf } from '#main/session/auth-context.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import type { SendToAllWindows } from '#shared/bridge/tables.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 
 type CalendarConnectionServices = Readonly<{
@@ -44,7 +43,7 @@ export const createCalendarConnection = (services: CalendarConnectionServices) =
   }
 
   const noteFailure = (words: string, error: unknown): void =>
-    getLogger('main').warn(`[Bridge] calendarConnectionStatus ${words} failed reason:${messageOf(error)}`)
+    getLogger('main').warn(`[Bridge] calendarConnectionStatus ${words} failed`, { reason: error })
 
   return {
     async readFresh(): Promise<CalendarConnectionStatus> {

@@ -39,7 +39,7 @@ const answerNotes = <Result>(
       return await work(reason => new Error(`${channel}: ${reason}`))
     } catch (error) {
       const status = error instanceof MeetingNotesApiError ? error.status : 'unknown'
-      getLogger('main').warn(`[Bridge] ${channel} failed reason:${status}`)
+      getLogger('main').warn(`[Bridge] ${channel} failed`, { reason: status })
       throw error
     }
   })

@@ -47,7 +47,7 @@ export const feedbackHandlers = (services: FeedbackServices) => {
         if (!window || window.isClosed()) return null
         return Buffer.from(await window.capturePage(PICTURE)).toString('base64')
       } catch (error) {
-        log.warn(`[Bridge] captureScreenshot failed reason:${messageOf(error)}`)
+        log.warn('[Bridge] captureScreenshot failed', { reason: error })
         return null
       }
     },
@@ -56,7 +56,7 @@ export const feedbackHandlers = (services: FeedbackServices) => {
       try {
         return await describeMail(mailService)
       } catch (error) {
-        log.warn(`[Bridge] ${channelOf('feedback', 'getMailContext')} failed reason:${messageOf(error)}`)
+        log.warn(`[Bridge] ${channelOf('feedback', 'getMailContext')} failed`, { reason: error })
         return null
       }
     },

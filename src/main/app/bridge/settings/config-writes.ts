@@ -12,7 +12,7 @@ export const settleConfigWrite = async (
   const outcome = await write
   if (outcome.ok) return true
   const errorClass = outcome.errorClass || 'unknown'
-  log.error(`[Config] config write failed field:${field} error_class:${errorClass}`)
+  log.error('[Config] config write failed', { field, errorClass })
   trackEvent('settings_preference_write_failed', { field, error_class: errorClass })
   return false
 }

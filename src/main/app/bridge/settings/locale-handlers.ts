@@ -31,7 +31,7 @@ export const storeLocale = async (
 const applyLocale = (services: LocaleServices, locale: string): void => {
   setMainLocale(locale)
   renewReadyValues(services)
-  getLogger('main').info(`[App] Locale changed locale:${locale}`)
+  getLogger('main').info('[App] Locale changed', { locale })
 }
 
 export const localeHandlers = (services: LocaleServices) =>

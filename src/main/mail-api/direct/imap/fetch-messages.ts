@@ -83,9 +83,12 @@ export const logAskedAlone = (
   askedCount: number,
   foundCount: number,
 ): void =>
-  log.info(
-    `${IMAP_LOG_TAG} Missing UIDs asked alone account_id:${shortHash(accountId)} folder:${mailbox ? mailbox.path : '-'} asked:${askedCount} found:${foundCount}`,
-  )
+  log.info(`${IMAP_LOG_TAG} Missing UIDs asked alone`, {
+    accountId: shortHash(accountId),
+    folder: mailbox ? mailbox.path : '-',
+    asked: askedCount,
+    found: foundCount,
+  })
 
 /** For a single message: it fails with the server's failure. */
 export const readStrictly =

@@ -172,9 +172,11 @@ const findCandidates = async (listing: Listing, query: ListQuery): Promise<Candi
     return await searchCandidates(listing, query)
   } catch (error) {
     if (!isRefusal(error) || query.matchedBy !== 'server') throw error
-    log.info(
-      `${IMAP_LOG_TAG} Search text refused account_id:${shortHash(listing.credentials.account_id)} folder:${listing.folder.path} fallback:local_headers`,
-    )
+    log.info(`${IMAP_LOG_TAG} Search text refused`, {
+      accountId: shortHash(listing.credentials.account_id),
+      folder: listing.folder.path,
+      fallback: 'local_headers',
+    })
     return searchCandidates(listing, { matchedBy: 'local_headers', text: query.text })
   }
 }

@@ -80,9 +80,7 @@ export const _withinBounds = async (
     }
   }
   if (trimmed > 0)
-    log.info(
-      `${IMAP_LOG_TAG} List bound trim candidates:${candidates.length} trimmed:${trimmed} kept:${kept.length}`,
-    )
+    log.info(`${IMAP_LOG_TAG} List bound trim`, { candidates: candidates.length, trimmed, kept: kept.length })
   return kept
 }
 

@@ -59,7 +59,7 @@ export const decodeOrUseEnvelope: typeof decodeMessage = async (
   } catch (error) {
     const { parseEnvelope } = await loadParser()
     const email = buildEmail(row, parseEnvelope(row), folder, validity, account)
-    log.warn(`${IMAP_LOG_TAG} Message not decoded, shown from its envelope id:${email.id}`, error)
+    log.warn(`${IMAP_LOG_TAG} Message not decoded, shown from its envelope`, { id: email.id }, error)
     return email
   }
 }

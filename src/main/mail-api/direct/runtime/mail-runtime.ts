@@ -139,9 +139,9 @@ export class NativeMailRuntime {
   leaveToBackend(accountId: string): void {
     this.suspend(accountId)
     this.#stateOf(accountId).unavailableUntilMs = Infinity
-    log.warn(
-      `[NativeMail] Refused on this device alone, left to the backend account_id:${shortHash(accountId)}`,
-    )
+    log.warn('[NativeMail] Refused on this device alone, left to the backend', {
+      accountId: shortHash(accountId),
+    })
   }
 
   /** The same as a suspension, and deletes the stored login. */
@@ -274,4 +274,4 @@ const isFresh = ({ checkedAtMs, generationCheckedAtMs }: NativeAccountEntry, now
 }
 
 const logFailedRefresh = ({ id }: AccountState, error: unknown): void =>
-  log.debug(`[NativeMail] Credential refresh failed account_id:${shortHash(id)} code:${errorCode(error)}`)
+  log.debug('[NativeMail] Credential refresh failed', { accountId: shortHash(id), code: errorCode(error) })

@@ -124,9 +124,10 @@ const handOverToBackend = async (
   if (verdict === 'unsupported') account.unavailableUntilMs = runtime.now() + UNAVAILABLE_MS
   await revoke(runtime, account)
   if (verdict !== 'gone') return
-  log.warn(
-    `[NativeMail] Account removed server-side — credentials cleared, watcher stopped account_id:${shortHash(account.id)} status:${status}`,
-  )
+  log.warn('[NativeMail] Account removed server-side — credentials cleared, watcher stopped', {
+    accountId: shortHash(account.id),
+    status,
+  })
   runtime.onAccountRemoved(account.id)
 }
 

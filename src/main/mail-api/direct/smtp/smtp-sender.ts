@@ -88,9 +88,10 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
       const filedId = await _providerSentCopy(probe)
       if (filedId) return { messageId: filedId, sentCopyStatus: 'provider_saved' }
     } catch (error) {
-      log.warn(
-        `[NativeMail] Sent copy failed account_id:${shortHash(credentials.account_id)} code:${errorCode(error)}`,
-      )
+      log.warn('[NativeMail] Sent copy failed', {
+        accountId: shortHash(credentials.account_id),
+        code: errorCode(error),
+      })
       if (errorCode(error) === 'provider_rejected') await copy?.remove()
       else if (copy) unfiledCopies.retry(copy, error)
     }

@@ -131,5 +131,5 @@ const leastWaitAfter = (error: unknown): number =>
 /** A missing folder is none: nothing has ever waited there. */
 const logFailure = (error: unknown): void => {
   const code = errorCode(error)
-  if (code !== 'ENOENT') log.warn(`[NativeMail] File of a sent copy failed code:${code}`)
+  if (code !== 'ENOENT') log.warn('[NativeMail] File of a sent copy failed', { code })
 }

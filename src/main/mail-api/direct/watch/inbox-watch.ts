@@ -158,7 +158,7 @@ export class InboxWatch {
     this.#lease = undefined
     if (!lease) return
     await this.#request('/watch/lease/release', { lease_token: lease.token }).catch((error: unknown) =>
-      log.debug(`[NativeMail] Watch lease release failed code:${errorCode(error)}`),
+      log.debug('[NativeMail] Watch lease release failed', { code: errorCode(error) }),
     )
   }
 }

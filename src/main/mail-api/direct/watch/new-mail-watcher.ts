@@ -4,7 +4,6 @@
 import { randomUUID } from 'node:crypto'
 import { type CancelTimer, type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { classifyImapFailure } from '../classify-failure.ts'
 import type { WatcherWiring, WatchOutcome, WatchTransition } from '../runtime/watcher-wiring.ts'
 import { InboxWatch, type TickResult } from './inbox-watch.ts'
@@ -144,7 +143,7 @@ export class NativeMailWatcher {
       observer.onOutcome(outcome)
       if (isChange) observer.onState(transition)
     } catch (error) {
-      log.warn(`[NativeMail] Watch observer failed reason:${messageOf(error)}`)
+      log.warn('[NativeMail] Watch observer failed', { reason: error })
     }
   }
 }

@@ -10,7 +10,6 @@ import {
 } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account, AuthBlockReason } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _dropMailboxHintsForAccount, _runMailboxHintStep } from './hints/mailbox-hints.ts'
@@ -43,9 +42,11 @@ const pauseAccount = (
   mailbox.accounts.set(accountId, { ...account, needsReauth: true })
   trackBlock(account.platform, blockReason)
   const isFirst = claimPrompt(accountId)
-  mailbox.log.warn(
-    `Sync paused — account needs reauth account_id:${accountId} reason:${reason} prompted:${isFirst ? 'first' : 'dedup'}`,
-  )
+  mailbox.log.warn('Sync paused — account needs reauth', {
+    accountId,
+    reason,
+    prompted: isFirst ? 'first' : 'dedup',
+  })
   if (isFirst) tellWindows(mailbox, account, reason, blockReason)
   // The refresh may be refused, because the last one was a moment ago.
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(mailbox) })
@@ -62,7 +63,7 @@ const _onTenantBlocked = (mailbox: MailboxContext, accountId: string, reason: st
   const account = mailbox.accounts.get(accountId)
   if (!account || !claimTenantBlockNotice(accountId)) return
   trackBlock(account.platform, 'tenant_resource_disabled')
-  mailbox.log.warn(`Sync paused — tenant blocked the mailbox account_id:${accountId} reason:${reason}`)
+  mailbox.log.warn('Sync paused — tenant blocked the mailbox', { accountId, reason })
   tellWindows(mailbox, account, reason, 'tenant_resource_disabled')
 }
 
@@ -70,18 +71,19 @@ const _onTenantBlocked = (mailbox: MailboxContext, accountId: string, reason: st
 const _onAccountGone = (mailbox: MailboxContext, accountId: string, reason: string): void => {
   const { api, log } = mailbox
   if (!claimAccountGoneTeardown(accountId)) {
-    log.debug(`Account gone teardown already ran account_id:${accountId} reason:${reason}`)
+    log.debug('Account gone teardown already ran', { accountId, reason })
     return
   }
   const account = mailbox.accounts.get(accountId)
-  log.warn(
-    `Account gone server-side — stopping local schedules account_id:${accountId} reason:${reason} known_locally:${account ? 'yes' : 'no'}`,
-  )
+  log.warn('Account gone server-side — stopping local schedules', {
+    accountId,
+    reason,
+    knownLocally: account ? 'yes' : 'no',
+  })
   trackBlock(account?.platform ?? providerKindFromAccountId(accountId), 'account_removed')
   if (claimPrompt(accountId) && account) tellWindows(mailbox, account, reason, 'account_removed')
 
-  const warn = (step: string) => (error: unknown) =>
-    log.warn(`${step} failed account_id:${accountId} reason:${messageOf(error)}`)
+  const warn = (step: string) => (error: unknown) => log.warn(`${step} failed`, { accountId, reason: error })
   unregisterAccount(mailbox, accountId)
   mailbox.opsService?.removeFiber(accountId).catch(warn('removeFiber'))
   _runMailboxHintStep(mailbox, 'drop_queued', () => _dropMailboxHintsForAccount(mailbox, accountId))

@@ -38,9 +38,11 @@ export const _carryForwardFolders = (
     if (!previous.folders) return account
     if (hasLostFolders) {
       const { primary = [], more = [] } = previous.folders
-      log.warn(
-        `Folder list empty on refresh; keeping cached folders account_id:${account.id} prev_primary:${primary.length} prev_more:${more.length}`,
-      )
+      log.warn('Folder list empty on refresh; keeping cached folders', {
+        accountId: account.id,
+        prevPrimary: primary.length,
+        prevMore: more.length,
+      })
       return { ...account, folders: previous.folders }
     }
     return account.folders
@@ -63,9 +65,11 @@ const _carryForwardGroups = (
   if (account.groups.length > 0 || groups.length === 0) return account
   if (!account.providerDegraded && !hasLostFolders) return account
   const reason = account.providerDegraded ? 'provider_degraded' : 'folder_fetch_failed'
-  log.warn(
-    `Group list empty on refresh; keeping cached groups account_id:${account.id} prev_groups:${groups.length} reason:${reason}`,
-  )
+  log.warn('Group list empty on refresh; keeping cached groups', {
+    accountId: account.id,
+    prevGroups: groups.length,
+    reason,
+  })
   return { ...account, groups }
 }
 

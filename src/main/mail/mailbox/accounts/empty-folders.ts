@@ -29,9 +29,10 @@ export const _handleEmptyFolderRecovery = (
   const emptyIds = _emptyFolderMailAccountIds(current)
   const active = mailbox.scheduler?.getActiveFolder()
   if (active && previousEmptyIds.has(active.accountId) && !emptyIds.has(active.accountId)) {
-    mailbox.log.info(
-      `Folders arrived for active account; re-kicking folder refresh account_id:${active.accountId} folder_id:${active.folderId}`,
-    )
+    mailbox.log.info('Folders arrived for active account; re-kicking folder refresh', {
+      accountId: active.accountId,
+      folderId: active.folderId,
+    })
     mailbox.emptyFolderRecovery.enterFolder(active.accountId, active.folderId)
   }
   // Such a mailbox was usually just connected, and the list of all accounts waits for its mail.
@@ -52,15 +53,18 @@ export const _scheduleEmptyFolderRefetch = (mailbox: MailboxContext, emptyIds: R
   const dueIds = [...emptyIds].filter(accountId => attemptsOf(accountId) < _EMPTY_FOLDER_MAX_ATTEMPTS)
   if (dueIds.length === 0) {
     log.warn(
-      `Folders still missing after ${_EMPTY_FOLDER_MAX_ATTEMPTS} quick refetches; leaving it to the periodic refresh account_ids:${[...emptyIds].join(',')}`,
+      `Folders still missing after ${_EMPTY_FOLDER_MAX_ATTEMPTS} quick refetches; leaving it to the periodic refresh`,
+      { accountIds: [...emptyIds].join(',') },
     )
     return
   }
   const fewest = Math.min(...dueIds.map(attemptsOf))
   const delayMs = Math.min(FIRST_DELAY_MS * 2 ** fewest, LONGEST_DELAY_MS)
-  log.info(
-    `Folders missing on fresh account(s); quick refetch scheduled attempt:${fewest + 1} delay_ms:${delayMs} account_ids:${dueIds.join(',')}`,
-  )
+  log.info('Folders missing on fresh account(s); quick refetch scheduled', {
+    attempt: fewest + 1,
+    delayMs,
+    accountIds: dueIds.join(','),
+  })
   timer.arm(delayMs, () => {
     for (const accountId of dueIds) attempts.set(accountId, attemptsOf(accountId) + 1)
     mailbox.emptyFolderRecovery.refetchAccounts()

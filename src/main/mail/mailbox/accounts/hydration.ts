@@ -1,7 +1,6 @@
 // The accounts as the database holds them: what is known before the server has answered.
 
 import { parseAccount } from '#main/mail-api/wire/account.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
@@ -31,7 +30,7 @@ export const _findPersistedAccountId = async (
     )
     return match?.id ?? null
   } catch (error) {
-    log.warn(`findPersistedAccountId failed reason:${messageOf(error)}`)
+    log.warn('findPersistedAccountId failed', { reason: error })
     return null
   }
 }

@@ -26,9 +26,7 @@ export const applyLocalReadUpdate = async (
   isRead: boolean,
 ): Promise<void> => {
   if (!mailbox.cache) return
-  mailbox.log.info(
-    `applyLocalReadUpdate email_id:${emailId} account_id:${accountId} is_read:${Number(isRead)}`,
-  )
+  mailbox.log.info('applyLocalReadUpdate', { emailId, accountId, isRead: Number(isRead) })
   _emitAccountEmails(mailbox, accountId, null, await mailbox.cache.updateEmailMetadata(emailId, { isRead }))
 }
 

@@ -1,7 +1,6 @@
 // An account that was removed elsewhere would come back from the database at every start, and cause failing requests.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -71,9 +70,9 @@ export const _pruneOrphanedAccountRows = async (
       await Promise.all([cache.removeAccountData(id), mailbox.attachmentCache.clear()])
       await mailbox.api.deleteUnfiledCopies(id)
       await mailbox.reconcileService?.dropForAccount(id)
-      log.info(`pruned orphaned account row reason:${reason} account_id:${id}`)
+      log.info('pruned orphaned account row', { reason, accountId: id })
     }
   } catch (error) {
-    log.warn(`pruneOrphanedAccountRows failed reason:${messageOf(error)}`)
+    log.warn('pruneOrphanedAccountRows failed', { reason: error })
   }
 }

@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/outside-values.ts'
 import { findFolderIdByKey } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { needsAttention } from './lookups.ts'
@@ -13,5 +12,5 @@ export const pullInbox = async (mailbox: MailboxContext, accountId: string): Pro
   if (!inboxId || needsAttention(mailbox, accountId)) return
   await syncManager
     ?.updateFolder(accountId, inboxId, { background: true })
-    .catch(error => log.warn(`pull of the inbox failed account_id:${accountId} reason:${messageOf(error)}`))
+    .catch(error => log.warn('pull of the inbox failed', { accountId, reason: error }))
 }

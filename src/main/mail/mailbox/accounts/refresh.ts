@@ -1,6 +1,5 @@
 // Asks the backend which accounts the user has. A failure never removes an account, a folder or a stored row.
 
-import { messageOf } from '#shared/outside-values.ts'
 import { folderForLog } from '#shared/telemetry/values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { _reviveRecentlyCreatedFolders } from '../changes/folder-creation.ts'
@@ -54,13 +53,13 @@ export const refreshAccountsFromServer = async (
   if (BIND_REFRESH_REASONS.has(reason)) mailbox.disconnectRecheckPending = true
   // Without a cache the mailbox is still opening, and the opening ends with a refresh of its own.
   if (mailbox.userId === null || !mailbox.cache) {
-    log.debug(`refreshAccountsFromServer skipped reason:${reason} cause:no_session`)
+    log.debug('refreshAccountsFromServer skipped', { reason, cause: 'no_session' })
     return listKnownAccounts(mailbox)
   }
   if (!force && isTooEarly(mailbox, reason)) return listKnownAccounts(mailbox)
 
   if (force && running) {
-    log.debug(`refreshAccountsFromServer awaiting in-flight before forced refresh reason:${reason}`)
+    log.debug('refreshAccountsFromServer awaiting in-flight before forced refresh', { reason })
     const isSameSession = captureSessionLease(mailbox)
     await running
     if (!isSameSession()) return discard(mailbox, reason, 'session_changed_while_waiting')
@@ -101,14 +100,16 @@ const isTooEarly = (mailbox: MailboxContext, reason: string): boolean => {
   const remainingMs = mailbox.accountsRefreshBackoffUntil - now
   // Longer than any back-off, or an age below zero: the system's clock was set back.
   if (remainingMs > 0 && remainingMs <= ACCOUNTS_REFRESH_BACKOFF_CAP_MS) {
-    mailbox.log.debug(
-      `refreshAccountsFromServer backing_off reason:${reason} remaining_ms:${remainingMs} streak:${mailbox.accountsRefreshFailureStreak}`,
-    )
+    mailbox.log.debug('refreshAccountsFromServer backing_off', {
+      reason,
+      remainingMs,
+      streak: mailbox.accountsRefreshFailureStreak,
+    })
     return true
   }
   const ageMs = now - mailbox.lastAccountsRefreshAt
   if (ageMs < 0 || ageMs >= ACCOUNTS_REFRESH_MIN_INTERVAL_MS) return false
-  mailbox.log.debug(`refreshAccountsFromServer throttled reason:${reason} age_ms:${ageMs}`)
+  mailbox.log.debug('refreshAccountsFromServer throttled', { reason, ageMs })
   return true
 }
 
@@ -133,7 +134,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
         readKnown: async () => [...(await _listStoredAccounts(mailbox)), ...listKnownAccounts(mailbox)],
       }),
       api.getAccountOrder({ renew: RETURN_REASONS.has(reason) }).catch(error => {
-        log.warn(`getAccountOrder failed, falling back to server order err:${messageOf(error)}`)
+        log.warn('getAccountOrder failed, falling back to server order', { err: error })
         return []
       }),
     ])
@@ -174,9 +175,12 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     // Checked first: the back-off must not hold up whoever has signed in since.
     if (!isSameSession()) return discard(mailbox, reason, 'session_changed_after_failure')
     const backoffMs = armBackoff(mailbox)
-    log.warn(
-      `refreshAccountsFromServer failed reason:${reason} err:${messageOf(error)} streak:${mailbox.accountsRefreshFailureStreak} backoff_ms:${backoffMs}`,
-    )
+    log.warn('refreshAccountsFromServer failed', {
+      reason,
+      err: error,
+      streak: mailbox.accountsRefreshFailureStreak,
+      backoffMs,
+    })
     _scheduleEmptyFolderRefetch(mailbox, _emptyFolderMailAccountIds(mailbox.accounts.values()))
     // The next regular refresh can be minutes away, and until then the user would seem to have no mail.
     if (mailbox.accounts.size === 0)
@@ -201,9 +205,7 @@ const mergeWithRegistry = (
     // The backend's row takes its place, under whatever id.
     if (account.provisional && listedEmails.has(account.email.toLowerCase())) continue
     merged.push(account)
-    mailbox.log.warn(
-      `refreshAccountsFromServer preserved missing account reason:${reason} account_id:${accountId}`,
-    )
+    mailbox.log.warn('refreshAccountsFromServer preserved missing account', { reason, accountId })
   }
   return merged
 }
@@ -222,7 +224,7 @@ const retireRemovalRecord = ({ config, userId, log }: MailboxContext, listed: re
   try {
     config.clearLastMailboxRemovedInApp(userId)
   } catch (error) {
-    log.warn(`clearing the last-mailbox removal record failed reason:${messageOf(error)}`)
+    log.warn('clearing the last-mailbox removal record failed', { reason: error })
   }
 }
 
@@ -244,7 +246,7 @@ const armBackoff = (mailbox: MailboxContext): number => {
 }
 
 const discard = (mailbox: MailboxContext, reason: string, cause: string): readonly Account[] => {
-  mailbox.log.info(`refreshAccountsFromServer discarded reason:${reason} cause:${cause}`)
+  mailbox.log.info('refreshAccountsFromServer discarded', { reason, cause })
   return listKnownAccounts(mailbox)
 }
 

@@ -1,7 +1,6 @@
 // Installs a list of accounts and hands it to everything that keeps state for each of them.
 
 import { getAuthBlockReason, isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { AccountSnapshot, FolderSnapshot } from '../../sync/sync-types.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -36,14 +35,14 @@ export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Acc
     mailbox.unreadCorrections.dropAccount(accountId)
     mailbox.opsService
       ?.removeFiber(accountId)
-      .catch(error => log.warn(`removeFiber failed account_id:${accountId} reason:${messageOf(error)}`))
+      .catch(error => log.warn('removeFiber failed', { accountId, reason: error }))
     api.suspendNativeAccount(accountId)
   }
 
   mailbox.syncManager?.setMailboxAccounts(accounts.map(toAccountSnapshot))
   cache
     ?.setAccountsMetaWithPersist(accounts)
-    .catch(error => log.warn(`persisting the accounts failed reason:${messageOf(error)}`))
+    .catch(error => log.warn('persisting the accounts failed', { reason: error }))
   // Also without a mailbox: the stream brings the reminders of calendars. Before the first list a wake has no target.
   mailbox.longPollService?.setActive(accounts.length > 0 || mailbox.serverListedAccountIds !== null)
   mailbox.longPollService?.start()

@@ -6,7 +6,7 @@ import { clearAccountFolderRejections } from '#main/mail-api/gates/folder-id-gat
 import { clearMessageGoneForAccount } from '#main/mail-api/gates/message-gone-gate.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
-import { errorNameOf, messageOf } from '#shared/outside-values.ts'
+import { errorNameOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { AccountRemoval } from '#shared/types/account-removal.ts'
 import { captureSessionLease } from '../leases.ts'
@@ -76,9 +76,7 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   if (accountId !== null && cache?.isAccountRemoved(accountId) === false) return
   const isForgotten = accountId !== null && forgetAccount(mailbox, accountId, platform)
 
-  log.info(
-    `removeAccount done email:${email} platform:${platform} cleared_local:${isMailDeleted && isForgotten}`,
-  )
+  log.info('removeAccount done', { email, platform, clearedLocal: isMailDeleted && isForgotten })
   mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   void refreshAccountsFromServer(mailbox, { force: true, reason: 'account-removed' })
 }
@@ -126,7 +124,7 @@ const stopAndDeleteMail = async (
   mailbox.opsService
     ?.disconnectAccount(accountId)
     .catch(error =>
-      mailbox.log.warn(`removeAccount queued_intents_quarantine_deferred reason:${errorNameOf(error)}`),
+      mailbox.log.warn('removeAccount queued_intents_quarantine_deferred', { reason: errorNameOf(error) }),
     )
   try {
     await Promise.all([
@@ -158,7 +156,7 @@ const forgetAccount = (mailbox: MailboxContext, accountId: string, platform: str
   try {
     mailbox.reconcileService
       ?.dropForAccount(accountId)
-      .catch(error => log.warn(`dropForAccount failed account_id:${accountId} reason:${messageOf(error)}`))
+      .catch(error => log.warn('dropForAccount failed', { accountId, reason: error }))
     // Or the first-run screens would take the empty registry for a mailbox that was lost.
     if (mailbox.accounts.size === 0 && userId !== null) config.markLastMailboxRemovedInApp(userId)
     clearAuthFailures(accountId)
@@ -172,4 +170,4 @@ const forgetAccount = (mailbox: MailboxContext, accountId: string, platform: str
 }
 
 const logDeferredCleanup = ({ log }: MailboxContext, platform: string, error: unknown): void =>
-  log.warn(`removeAccount local_cleanup_deferred provider:${platform} reason:${errorNameOf(error)}`)
+  log.warn('removeAccount local_cleanup_deferred', { provider: platform, reason: errorNameOf(error) })

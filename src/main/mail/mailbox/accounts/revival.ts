@@ -22,8 +22,8 @@ export const clearAuthFailuresForAccount = (mailbox: MailboxContext, accountId: 
   }
   if (account?.needsReauth) {
     accounts.set(accountId, { ...account, needsReauth: false })
-    log.info(`clearAuthFailures cleared in-memory needs_reauth account_id:${accountId}`)
-  } else log.debug(`clearAuthFailures gate reset account_id:${accountId}`)
+    log.info('clearAuthFailures cleared in-memory needs_reauth', { accountId })
+  } else log.debug('clearAuthFailures gate reset', { accountId })
   bodyPrefetchWorker?.resumeAccount(accountId)
   bodyPrefetchWorker?.wake()
 }
@@ -43,9 +43,11 @@ export const _liftDisconnectBlocksIfBindPending = (
     const isDisproved =
       blockReason === 'account_not_connected' || (blockReason === 'account_removed' && platform !== 'imap')
     if (!isDisproved) continue
-    mailbox.log.info(
-      `Disconnect block lifted — account listed after bind account_id:${id} reason:${reason} block_reason:${blockReason}`,
-    )
+    mailbox.log.info('Disconnect block lifted — account listed after bind', {
+      accountId: id,
+      reason,
+      blockReason,
+    })
     clearAuthFailuresForAccount(mailbox, id)
   }
 }
@@ -100,9 +102,11 @@ export const _reviveReappearedAccounts = (
     const blockReason = isAccountAuthBlocked(id) ? getAuthBlockReason(id) : undefined
     const isLifted = blockReason === 'account_removed' || blockReason === 'account_not_connected'
     if (!isRevived && !isLifted) continue
-    log.info(
-      `Account re-listed by the server — treated as re-added account_id:${id} native_revived:${isRevived ? 'yes' : 'no'} block_lifted:${isLifted ? blockReason : 'no'}`,
-    )
+    log.info('Account re-listed by the server — treated as re-added', {
+      accountId: id,
+      nativeRevived: isRevived ? 'yes' : 'no',
+      blockLifted: isLifted ? blockReason : 'no',
+    })
     if (isLifted) clearAuthFailuresForAccount(mailbox, id)
   }
 }
@@ -118,7 +122,7 @@ export const _retryRevalidatedAccounts = (
     const { id } = account
     if (!revalidated.has(id) || getAuthBlockReason(id) !== 'needs_reauth') return account
     if (!grantRetryOnNewCredential(id)) return account
-    log.info(`Credential re-validated by the server while paused — one retry granted account_id:${id}`)
+    log.info('Credential re-validated by the server while paused — one retry granted', { accountId: id })
     api.suspendNativeAccount(id)
     bodyPrefetchWorker?.wake()
     return { ...account, needsReauth: false }

@@ -3,7 +3,6 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { AccountRemoval, RemovalConfirmState } from '#shared/types/account-removal.ts'
 import { captureSessionLease, type MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -44,7 +43,7 @@ export const removeOnServer = async (mailbox: MailboxContext, removal: AccountRe
   } catch (error) {
     if (!isAmbiguous(error) || !isSameSession()) throw error
     await requireAbsence()
-    log.info(`removeAccount reconciled platform:${removal.platform}`)
+    log.info('removeAccount reconciled', { platform: removal.platform })
   }
 }
 
@@ -86,7 +85,7 @@ const readListing = async (
     )
     return isListed ? 'present' : 'absent'
   } catch (error) {
-    log.warn(`removeAccount confirmation failed reason:${messageOf(error)}`)
+    log.warn('removeAccount confirmation failed', { reason: error })
     return 'unknown'
   }
 }

@@ -1,5 +1,4 @@
 import { healIfDisabled } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { findFolderIdByKey } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -20,7 +19,7 @@ export const healSnoozeIfDisabled = async (mailbox: MailboxContext): Promise<num
       for (const { accountId } of inboxes) _emitAccountEmails(mailbox, accountId, null)
     return healed
   } catch (error) {
-    log.warn(`snooze heal failed reason:${messageOf(error)}`)
+    log.warn('snooze heal failed', { reason: error })
     return 0
   }
 }

@@ -1,5 +1,4 @@
 import { findFolderById, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { presentEmailId } from '../drafts/present-email-id.ts'
 import { findFolderIdByKey } from '../folder-lookups.ts'
@@ -42,7 +41,7 @@ export const fileWrittenMail = async (
         if (emailIds.length > 0 && isCurrent()) _emitAccountEmails(mailbox, accountId, folderId)
       }
     } catch (error) {
-      log.warn(`filing written mail failed account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn('filing written mail failed', { accountId, reason: error })
     }
   }
 }

@@ -1,6 +1,5 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { flattenAccountFolders, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
@@ -22,7 +21,7 @@ export const _repairVanishedFolders = async (
           await reconcileService?.scheduleSegmentReconcile(accountId, folderId, 0)
     }
   } catch (error) {
-    log.warn(`repairing vanished folders failed reason:${messageOf(error)}`)
+    log.warn('repairing vanished folders failed', { reason: error })
   }
 }
 

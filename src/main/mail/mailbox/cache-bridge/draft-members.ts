@@ -5,7 +5,6 @@ import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { claimCounterpart } from '#shared/mail/file-counterpart.ts'
 import { IMAP_MESSAGE_REF_PREFIX, isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type {
   ComposeEmailData,
   PendingDraftPayload,
@@ -77,9 +76,10 @@ export const draftMembers = (mailbox: MailboxContext) =>
       const isRewritten =
         keepsSnapshot || (await storage().confirmDraftUpsert(oldId, newId, draftId)) || oldId === newId
       if (!isRewritten)
-        mailbox.log.warn(
-          `applyDraftUpsertResult row gone — fanning out rewire anyway old:${oldId} new:${newId}`,
-        )
+        mailbox.log.warn('applyDraftUpsertResult row gone — fanning out rewire anyway', {
+          old: oldId,
+          new: newId,
+        })
       const attachments = clientSentAttachments ? reconciled : undefined
       const cachedFiles = attachments && withCitedIds(attachments, savedAttachments)
       const hasWrittenAttachments =
@@ -106,9 +106,10 @@ export const draftMembers = (mailbox: MailboxContext) =>
     async rekeyDraftRowForSend(oldId, newId, accountId, draftId) {
       if (!mailbox.storage || oldId === newId) return
       if (!(await mailbox.storage.confirmDraftUpsert(oldId, newId, draftId)))
-        mailbox.log.warn(
-          `rekeyDraftRowForSend row gone — fanning out rewire anyway old:${oldId} new:${newId}`,
-        )
+        mailbox.log.warn('rekeyDraftRowForSend row gone — fanning out rewire anyway', {
+          old: oldId,
+          new: newId,
+        })
       mailbox.sendToRenderers('mail', 'onDraftIdRewired', { accountId, oldId, newId, draftId })
       emitDraftsFolder(mailbox, accountId)
       _emitOutboxFolder(mailbox, accountId)
@@ -119,7 +120,7 @@ export const draftMembers = (mailbox: MailboxContext) =>
         await leaseStorage(mailbox, accountId)?.().markPendingDraftFailed(emailId, new Date().toISOString())
         emitDraftsFolder(mailbox, accountId)
       } catch (error) {
-        mailbox.log.warn(`bridge.markDraftSyncFailed failed email_id:${emailId} reason:${messageOf(error)}`)
+        mailbox.log.warn('bridge.markDraftSyncFailed failed', { emailId, reason: error })
       }
     },
 
@@ -141,7 +142,7 @@ export const draftMembers = (mailbox: MailboxContext) =>
         // Outlook addresses a draft by the id of its message.
         return row?.isDraft && isOutlookAccountId(accountId) && !isClientTempEmailId(emailId) ? emailId : null
       } catch (error) {
-        mailbox.log.debug(`bridge.readServerDraftId failed email_id:${emailId} reason:${messageOf(error)}`)
+        mailbox.log.debug('bridge.readServerDraftId failed', { emailId, reason: error })
         return null
       }
     },
@@ -168,7 +169,7 @@ const writeRowAndSnapshot = async (
     const payload = { ..._composeToPendingPayload(data), versions }
     await cache.setPendingDraft(emailId, data.accountId, payload, failedAt)
   } catch (error) {
-    log.warn(`bridge.setPendingDraft failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.warn('bridge.setPendingDraft failed', { emailId, reason: error })
   }
   if (lease()) await _writeLocalDraftRowToCache(mailbox, data, emailId, draftId)
 }
@@ -235,9 +236,7 @@ const writeAttachments = async (
     await cache?.setEmailAttachmentsWithPersist(emailId, entries, { sparesNewerSave: true })
     return true
   } catch (error) {
-    log.warn(
-      `applyDraftUpsertResult attachment writeback failed email_id:${emailId} reason:${messageOf(error)}`,
-    )
+    log.warn('applyDraftUpsertResult attachment writeback failed', { emailId, reason: error })
     return false
   }
 }

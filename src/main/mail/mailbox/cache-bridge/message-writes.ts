@@ -3,7 +3,6 @@
 import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import type { MovedEmail } from '../../ops/dispatch/dispatch-result.ts'
@@ -159,6 +158,6 @@ const _emitImapMessagesMoved = (
   try {
     mailbox.onImapMessagesMoved?.(moves)
   } catch (error) {
-    mailbox.log.warn(`imap moved listener failed count:${moves.length} reason:${messageOf(error)}`)
+    mailbox.log.warn('imap moved listener failed', { count: moves.length, reason: error })
   }
 }

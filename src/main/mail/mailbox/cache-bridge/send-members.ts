@@ -3,7 +3,6 @@
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { emitDraftsFolder, removeCachedDraft } from '../drafts/draft-rows.ts'
 import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
@@ -88,7 +87,7 @@ const isSentByDraftId = ({ isSendByDraftRevisionEnabled, log }: MailboxContext):
   try {
     return isSendByDraftRevisionEnabled()
   } catch (error) {
-    log.warn(`isSendByDraftRevisionEnabled threw msg:${messageOf(error)}`)
+    log.warn('isSendByDraftRevisionEnabled threw', { msg: error })
     return false
   }
 }

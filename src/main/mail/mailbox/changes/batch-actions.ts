@@ -102,9 +102,13 @@ export const moveToFolderBatchAwaitOutcome = async (
       clearTimeout(timer)
     }
     const outcome = sortByVerdict(batch.items, moves, verdicts)
-    mailbox.log.info(
-      `moveBatchAwaitOutcome target:${folderForLog(batch.targetFolderId)} count:${batch.items.length} moved:${outcome.moved.length} failed:${outcome.failed.length} pending:${outcome.pending.length}`,
-    )
+    mailbox.log.info('moveBatchAwaitOutcome', {
+      target: folderForLog(batch.targetFolderId),
+      count: batch.items.length,
+      moved: outcome.moved.length,
+      failed: outcome.failed.length,
+      pending: outcome.pending.length,
+    })
     return outcome
   } finally {
     unsubscribe()

@@ -79,7 +79,7 @@ const reviveFolders = ({ recentlyCreatedFolders, log, now }: MailboxContext, lis
   for (const created of recentlyCreatedFolders.get(listed.id) ?? []) {
     if (findFolderById(listed, created.folder.id)) continue
     if (!isRecent(created.createdAt, now(), _CREATED_FOLDER_REVIVE_MS)) {
-      log.info(`createFolder revive expired account_id:${listed.id} folder_id:${created.folder.id}`)
+      log.info('createFolder revive expired', { accountId: listed.id, folderId: created.folder.id })
       continue
     }
     kept.push(created)
@@ -89,7 +89,7 @@ const reviveFolders = ({ recentlyCreatedFolders, log, now }: MailboxContext, lis
   }
   if (kept.length > 0) recentlyCreatedFolders.set(listed.id, kept)
   else recentlyCreatedFolders.delete(listed.id)
-  if (revivedCount > 0) log.info(`createFolder revived account_id:${listed.id} count:${revivedCount}`)
+  if (revivedCount > 0) log.info('createFolder revived', { accountId: listed.id, count: revivedCount })
   return account
 }
 

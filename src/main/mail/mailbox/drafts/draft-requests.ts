@@ -1,6 +1,5 @@
 // What the mailbox asks for a draft takes its turn in the queue. A quit stores the text of what still waits there.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
@@ -68,6 +67,6 @@ const storeWaitingText = async ({ opsService, log }: DraftQueue, requests: reado
   try {
     await opsService?.storeDraftSaveNow(intent.data)
   } catch (error) {
-    log.warn(`storing a waiting draft failed email_id:${intent.data.emailId} reason:${messageOf(error)}`)
+    log.warn('storing a waiting draft failed', { emailId: intent.data.emailId, reason: error })
   }
 }

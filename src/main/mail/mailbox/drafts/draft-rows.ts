@@ -4,7 +4,6 @@ import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/acco
 import { withGmailStar } from '#shared/mail/folder-ids.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -47,7 +46,7 @@ export const _writeLocalDraftRowToCache = async (
     mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
     emitDraftsFolder(mailbox, accountId)
   } catch (error) {
-    log.warn(`draft row cache write failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.warn('draft row cache write failed', { emailId, reason: error })
   }
 }
 
@@ -116,7 +115,7 @@ export const _bumpFolderTotalInCache = (
   const accounts = listKnownAccounts(mailbox)
   mailbox.cache
     ?.setAccountsMetaWithPersist(accounts)
-    .catch(error => mailbox.log.warn(`persisting the accounts failed reason:${messageOf(error)}`))
+    .catch(error => mailbox.log.warn('persisting the accounts failed', { reason: error }))
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts })
 }
 
@@ -128,8 +127,7 @@ export const _pullDraftDetailIntoCache = async (
 ): Promise<void> => {
   const { api, cache, log } = mailbox
   if (!cache) return
-  if (isClientTempEmailId(emailId))
-    return log.warn(`_pullDraftDetailIntoCache skipped temp id email_id:${emailId}`)
+  if (isClientTempEmailId(emailId)) return log.warn('_pullDraftDetailIntoCache skipped temp id', { emailId })
   const accountEmail = getAccountEmail(mailbox, accountId)
   if (accountEmail === null) return
   const lease = captureAccountCacheLease(mailbox, accountId)
@@ -143,9 +141,7 @@ export const _pullDraftDetailIntoCache = async (
     assertLease(lease)
     await cache.setEmailAttachmentsWithPersist(emailId, detail.attachments, guard)
   } catch (error) {
-    log.warn(
-      `_pullDraftDetailIntoCache failed email_id:${emailId} account_id:${accountId} reason:${messageOf(error)}`,
-    )
+    log.warn('_pullDraftDetailIntoCache failed', { emailId, accountId, reason: error })
   }
 }
 

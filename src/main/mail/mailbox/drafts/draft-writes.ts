@@ -1,7 +1,6 @@
 // Saving and discarding a draft. Both answer as soon as the cache and the queue have the change, also offline.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
@@ -51,7 +50,7 @@ export const _deleteDraftViaOpsCore = async (
   const cached = await readCachedDraft(mailbox, queue.resolveEmailId(emailId))
   // Outlook's Sent copy can keep the draft's id, and a deletion behind the send would hit that copy.
   if (isOutlookAccountId(accountId) && cached && (cached.draftState === 'sending' || !cached.isDraft))
-    return mailbox.log.info(`deleteDraft skipped reason:sent email_id:${cached.id}`)
+    return mailbox.log.info('deleteDraft skipped reason:sent', { emailId: cached.id })
   const serverDraftId = draftId || cached?.draftId || null
   const folderId = _resolveDraftsFolderId(mailbox, accountId)
   await queue.deleteDraft(accountId, emailId, serverDraftId, folderId, { silentSuccess: isReplaced }, turn)
@@ -62,7 +61,7 @@ const readCachedDraft = async ({ cache, log }: MailboxContext, emailId: string):
   try {
     return (await cache?.getEmail(emailId)) ?? null
   } catch (error) {
-    log.debug(`reading the draft id failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.debug('reading the draft id failed', { emailId, reason: error })
     return null
   }
 }

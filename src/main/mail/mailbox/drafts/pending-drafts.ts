@@ -63,7 +63,7 @@ export const listFailedDraftIds = async (
 export const promotePendingDraftsOnStartup = async (mailbox: MailboxContext): Promise<number> => {
   const count = (await mailbox.cache?.promoteAllPendingToFailed(new Date().toISOString())) ?? 0
   if (count === 0) return 0
-  mailbox.log.info(`Promoted orphaned pending drafts to failed count:${count}`)
+  mailbox.log.info('Promoted orphaned pending drafts to failed', { count })
   for (const accountId of mailbox.accounts.keys()) emitDraftsFolder(mailbox, accountId)
   return count
 }

@@ -1,6 +1,5 @@
 // Gmail gives a draft another message when another device saves it. Whoever has it open here goes on with that one.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
@@ -29,7 +28,7 @@ export const followDraftSavedElsewhere = async (
     })
     return true
   } catch (error) {
-    mailbox.log.warn(`draft saved elsewhere not followed email_id:${former.id} reason:${messageOf(error)}`)
+    mailbox.log.warn('draft saved elsewhere not followed', { emailId: former.id, reason: error })
     return false
   }
 }

@@ -27,7 +27,7 @@ export const keepUnsavedText = async (
     await mailbox.storage?.clearPendingDraft(emailId)
     // A composer that went on with the other device's text would replace it with this one.
     _emitEmailRemoved(mailbox, accountId, emailId)
-    mailbox.log.info(`kept the unsaved text of a lost draft email_id:${emailId} copy_id:${kept.emailId}`)
+    mailbox.log.info('kept the unsaved text of a lost draft', { emailId, copyId: kept.emailId })
   })
 }
 

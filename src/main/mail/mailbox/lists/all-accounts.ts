@@ -1,6 +1,7 @@
 // One kind of folder across all accounts: its cached page, its refresh, and its older mail.
 
 import { messageOf } from '#shared/outside-values.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import type {
   AccountFolder,
   AggregateListRequest,
@@ -72,7 +73,7 @@ export const kickoffAggregateSync = async (
     folders.map(folder =>
       refreshFolder(mailbox, syncManager, folder, request).catch(error => {
         failures.push(messageOf(error))
-        log.warn(`aggregate sync failed ${describeFailure(folder, error)}`)
+        log.warn('aggregate sync failed', describeFailure(folder, error))
       }),
     ),
   )
@@ -99,7 +100,7 @@ export const loadMoreAggregate = async (
       .filter(({ bottom }) => bottom === null || bottom === floor)
       .map(end =>
         pullBelowBottom(mailbox, end, view).catch(error => {
-          log.warn(`aggregate starved advance fetch failed ${describeFailure(end, error)}`)
+          log.warn('aggregate starved advance fetch failed', describeFailure(end, error))
           return false
         }),
       ),
@@ -161,5 +162,8 @@ const pullBelowBottom = async (
   return false
 }
 
-const describeFailure = ({ accountId, folderId }: AccountFolder, error: unknown): string =>
-  `account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`
+const describeFailure = ({ accountId, folderId }: AccountFolder, error: unknown): LogFacts => ({
+  accountId,
+  folderId,
+  reason: error,
+})

@@ -4,7 +4,6 @@ import type { EmailListPage } from '#main/mail-api/lists/email-list-page.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ListPage, RemoteListRequest } from '#shared/types/mail-lists.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
@@ -106,9 +105,14 @@ const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): P
   })
   const emails = page.emails.filter(email => !outlookId || !email.folderId || email.folderId === outlookId)
   if (emails.length < page.emails.length) {
-    mailbox.log.warn(
-      `listFromRemote drop mismatched folder rows account_id:${accountId} request_folder:${outlookId} dropped:${page.emails.length - emails.length} kept:${emails.length} filter_unread:${unread ? 'yes' : 'no'} filter_flagged:${flagged ? 'yes' : 'no'}`,
-    )
+    mailbox.log.warn('listFromRemote drop mismatched folder rows', {
+      accountId,
+      requestFolder: outlookId,
+      dropped: page.emails.length - emails.length,
+      kept: emails.length,
+      filterUnread: unread ? 'yes' : 'no',
+      filterFlagged: flagged ? 'yes' : 'no',
+    })
   }
   // Gmail's archived mail may have no label at all.
   const filed = emails.map(email =>
@@ -195,11 +199,11 @@ const applySnoozes = async (
   page: ListPage,
 ): Promise<ListPage> => {
   const { log } = mailbox
-  const where = `account_id:${accountId} folder_id:${inboxId}`
+  const where = { accountId, folderId: inboxId }
   // Asked together: the database answers in this order, and to wait for each answer would take longer than to get it.
   const [hiddenIds, , emails] = await Promise.all([
     hideSnoozedThreads(mailbox, accountId, inboxId).catch(error => {
-      log.warn(`listFromRemote snooze hide reassert failed ${where} reason:${messageOf(error)}`)
+      log.warn('listFromRemote snooze hide reassert failed', { ...where, reason: error })
       return []
     }),
     _reassertResurfaceFloors(mailbox, accountId, 'list_from_remote'),
@@ -209,7 +213,7 @@ const applySnoozes = async (
   const shown = emails.filter(({ threadId }) => !hidden.has(threadId))
   const dropped = page.emails.length - shown.length
   if (dropped > 0)
-    log.info(`listFromRemote snooze hide reasserted ${where} threads:${hidden.size} dropped:${dropped}`)
+    log.info('listFromRemote snooze hide reasserted', { ...where, threads: hidden.size, dropped })
   return {
     ...page,
     emails: shown,

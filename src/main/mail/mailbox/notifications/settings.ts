@@ -7,7 +7,6 @@ import {
   isMailNotificationMode,
   type MailNotificationMode,
 } from '#shared/mail/notification-modes.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import { listKnownAccounts } from '../accounts/lookups.ts'
@@ -27,7 +26,7 @@ export const rememberNotificationSettings = (
   try {
     notificationState.formerSettings = stored ? parseCloudNotificationSettings(stored) : null
   } catch (error) {
-    log.warn(`stored notification settings unreadable reason:${messageOf(error)}`)
+    log.warn('stored notification settings unreadable', { reason: error })
   }
   notificationState.subscribe(() => {
     const { settings } = notificationState

@@ -4,6 +4,7 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 const LOGGED_ID_LENGTH = 20
@@ -54,12 +55,14 @@ export const findCachedFolderId = async (
 
 /** The temporary id of a draft means nothing to the server. */
 export const refuseUnsyncedDraft = ({ log }: MailboxContext, action: string, emailId: string): never => {
-  log.warn(`${action} skipped server read for unsynced draft email_id:${emailId}`)
+  log.warn(`${action} skipped server read for unsynced draft`, { emailId })
   throw new MailApiError({ message: `${action}: draft not yet synced to server`, code: 'draft-not-synced' })
 }
 
 /** The ids of one mailbox differ at their end. */
 export const shortenEmailId = (emailId: string): string => emailId.slice(-LOGGED_ID_LENGTH)
 
-export const formatRefreshFailure = (emailId: string, error: unknown): string =>
-  `email_id:${shortenEmailId(emailId)} reason:${messageOf(error).slice(0, LOGGED_REASON_LENGTH)}`
+export const formatRefreshFailure = (emailId: string, error: unknown): LogFacts => ({
+  emailId: shortenEmailId(emailId),
+  reason: messageOf(error).slice(0, LOGGED_REASON_LENGTH),
+})

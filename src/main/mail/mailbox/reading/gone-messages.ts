@@ -7,7 +7,6 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupEmail } from '#shared/mail/folder-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { MailboxLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { shortenEmailId } from './cached-messages.ts'
@@ -54,9 +53,7 @@ export const settleFailedRead = async (
     if (!isDraftAtWork && isCurrent())
       await mailbox.syncManager?.hardDeleteEmail(target.emailId, target.accountId ?? null)
   } catch (failure) {
-    mailbox.log.warn(
-      `${action} email-gone hardDelete failed id:${target.emailId} reason:${messageOf(failure)}`,
-    )
+    mailbox.log.warn(`${action} email-gone hardDelete failed`, { id: target.emailId, reason: failure })
   }
   return new MailApiError({ message: `${action}: email no longer exists`, code: 'email-gone' })
 }

@@ -43,12 +43,13 @@ export const respondCalendarInvite = async (
   const { providerUpdated, fallback = 'unknown', appliedScope } = outcome
   if (!providerUpdated)
     mailbox.log.info(
-      `respondCalendarInvite provider_calendar_not_updated email_id:${shortenEmailId(emailId)}`,
+      'respondCalendarInvite provider_calendar_not_updated',
+      { emailId: shortenEmailId(emailId) },
       `response:${response} fallback:${fallback} scope:${scope ?? 'none'} applied_scope:${appliedScope ?? 'none'}`,
     )
 
   await recordAnswer(mailbox, answer, outcome, isCurrent).catch(error =>
-    mailbox.log.warn(`respondCalendarInvite cache_patch_failed ${formatRefreshFailure(emailId, error)}`),
+    mailbox.log.warn('respondCalendarInvite cache_patch_failed', formatRefreshFailure(emailId, error)),
   )
   mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { emailId: given.emailId, accountId })
   const provider = canonicalPlatform(platform)
@@ -76,9 +77,11 @@ export const importCalendarInvite = async (
     fromAccount: accountEmail ?? undefined,
   })
   const reason = outcome.imported ? 'none' : outcome.reason
-  mailbox.log.info(
-    `importCalendarInvite done email_id:${shortenEmailId(target.emailId)} imported:${outcome.imported} reason:${reason}`,
-  )
+  mailbox.log.info('importCalendarInvite done', {
+    emailId: shortenEmailId(target.emailId),
+    imported: outcome.imported,
+    reason,
+  })
   if (outcome.imported) {
     const { platform = 'google', calendarId, accountEmail: owner } = outcome.importTarget ?? {}
     mailbox.sendToRenderers('calendar', 'onEventsChanged', {
@@ -96,9 +99,11 @@ const fakeResponse = (
   { log }: MailboxContext,
   { emailId, response, scope }: InviteAnswer,
 ): InviteResponse => {
-  log.warn(
-    `respondCalendarInvite dev_fake_rsvp email_id:${shortenEmailId(emailId)} response:${response} scope:${scope ?? 'none'}`,
-  )
+  log.warn('respondCalendarInvite dev_fake_rsvp', {
+    emailId: shortenEmailId(emailId),
+    response,
+    scope: scope ?? 'none',
+  })
   return {
     message: 'dev-fake',
     providerUpdated: true,

@@ -4,7 +4,6 @@ import type { OpenEmailParams } from '#main/mail-api/reading/open-message.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { canonicalImapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailOpenResponse, EmailRow } from '#shared/types/email.ts'
 import type { OpenEmailQuery } from '#shared/types/reading.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
@@ -130,7 +129,7 @@ const _refreshOpenSilently = async (
   try {
     await _performOpenEmailNetwork(mailbox, params, isCurrent, announce)
   } catch (error) {
-    mailbox.log.warn(`open_refresh_failed ${formatRefreshFailure(params.emailId, error)}`)
+    mailbox.log.warn('open_refresh_failed', formatRefreshFailure(params.emailId, error))
   }
 }
 
@@ -166,7 +165,7 @@ const _performOpenEmailNetwork = async (
       if (isCurrent()) onEmailWritten?.(email.id)
     }
   } catch (error) {
-    mailbox.log.warn(`openEmail cache write (clicked email) failed id:${email.id} reason:${messageOf(error)}`)
+    mailbox.log.warn('openEmail cache write (clicked email) failed', { id: email.id, reason: error })
   }
   const response = { ...answer, email, threadMetadata }
   await writeConversation(mailbox, read, response, email.threadId || request.threadId)
@@ -233,9 +232,7 @@ const writeConversation = async (
   const members = (threadMessages ?? []).map(member => keepReplyLink(member, email))
   if (members.length > 0 && isCurrent())
     await writeThreadMembers(mailbox, read, members).catch(error =>
-      mailbox.log.warn(
-        `openEmail thread cache write failed thread:${threadId ?? '?'} reason:${messageOf(error)}`,
-      ),
+      mailbox.log.warn('openEmail thread cache write failed', { thread: threadId ?? '?', reason: error }),
     )
   if (!isCurrent()) return
   // Before the push: the lists that it makes read again must already have their order.

@@ -128,7 +128,7 @@ const _refreshDetailSilently = async (
   } catch (error) {
     if (_isEmailGoneError(error))
       await settleFailedRead(mailbox, { action: 'silent_refresh', target: params, isCurrent }, error)
-    else mailbox.log.warn(`detail_refresh_failed ${formatRefreshFailure(emailId, error)}`)
+    else mailbox.log.warn('detail_refresh_failed', formatRefreshFailure(emailId, error))
   }
 }
 

@@ -2,7 +2,6 @@
 // conversation back, and from putting a returned one at its old date. None of them fails.
 
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -28,7 +27,7 @@ export const _stripInboxHintForSnoozed = async (
     snoozed.has(email.threadId) && folders.includes(inboxId)
   const rows = pairs.filter(isAffected).length
   if (rows === 0) return pairs
-  mailbox.log.info(`snooze inbox hint stripped account_id:${accountId} threads:${snoozed.size} rows:${rows}`)
+  mailbox.log.info('snooze inbox hint stripped', { accountId, threads: snoozed.size, rows })
   return pairs.map(pair =>
     isAffected(pair) ? { ...pair, folders: pair.folders.filter(id => id !== inboxId) } : pair,
   )
@@ -39,7 +38,7 @@ export const reassertSnoozeHides = async (mailbox: MailboxContext, accountId: st
   try {
     await mailbox.storage?.reapplySnoozeHides(accountId, _resolveInboxFolderId(mailbox, accountId))
   } catch (error) {
-    mailbox.log.warn(`snooze hide reassert failed account_id:${accountId} reason:${messageOf(error)}`)
+    mailbox.log.warn('snooze hide reassert failed', { accountId, reason: error })
   }
 }
 
@@ -51,15 +50,15 @@ export const _reassertResurfaceFloors = async (
 ): Promise<void> => {
   const { storage, log } = mailbox
   if (!storage) return
-  const where = `context:${context} account_id:${accountId}`
+  const where = { context, accountId }
   try {
     const moved = await storage.reapplyResurfaceSortFloors(
       accountId,
       _resolveInboxFolderId(mailbox, accountId),
     )
-    if (moved.length > 0) log.info(`resurface sort floor reasserted ${where} threads:${moved.length}`)
+    if (moved.length > 0) log.info('resurface sort floor reasserted', { ...where, threads: moved.length })
   } catch (error) {
-    log.warn(`resurface sort floor reassert failed ${where} reason:${messageOf(error)}`)
+    log.warn('resurface sort floor reassert failed', { ...where, reason: error })
   }
 }
 
@@ -78,7 +77,7 @@ export const _stampResurfaceListSortTs = async (
       return pin ? { ...email, listSortTs: Math.max(Date.parse(email.date) || pin, pin) } : email
     })
   } catch (error) {
-    log.warn(`resurface listSortTs stamp failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('resurface listSortTs stamp failed', { accountId, reason: error })
     return emails
   }
 }
@@ -96,7 +95,7 @@ const selectSnoozedThreads = async (
       if (threadId && (await storage.isThreadSnoozed(accountId, threadId))) snoozed.add(threadId)
     return snoozed
   } catch (error) {
-    log.warn(`snooze lookup failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('snooze lookup failed', { accountId, reason: error })
     return new Set()
   }
 }

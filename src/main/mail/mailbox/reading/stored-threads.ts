@@ -1,5 +1,4 @@
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
@@ -19,7 +18,7 @@ export const keepStoredThreads = async <Email extends InThread>(
     const threadIds = await storage.getThreadIds(emails.map(({ id }) => id))
     return emails.map(email => ({ ...email, threadId: threadIds.get(email.id) ?? email.threadId }))
   } catch (error) {
-    log.warn(`thread lookup failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('thread lookup failed', { accountId, reason: error })
     return emails
   }
 }

@@ -4,7 +4,6 @@ import { imapMemberRefs } from '#main/mail-api/actions/imap-members.ts'
 import type { ThreadParams } from '#main/mail-api/reading/read-thread.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { canonicalImapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { LocalThreadQuery } from '#shared/types/reading.ts'
 import { watchFeed } from '../../sync/changes/feed-watch.ts'
@@ -38,7 +37,7 @@ export const listThreadMessages = async (
     await writeThreadMembers(mailbox, read, messages)
     if (isCurrent()) await _reassertResurfaceFloors(mailbox, accountId, 'thread_messages')
   } catch (error) {
-    mailbox.log.warn(`Thread cache write failed thread_id:${threadId} reason:${messageOf(error)}`)
+    mailbox.log.warn('Thread cache write failed', { threadId, reason: error })
   }
   if (!isCurrent()) return []
   announceMemberFolders(mailbox, accountId, messages)
@@ -67,7 +66,7 @@ export const getLocalEmailById = async (
   try {
     return { ...email, folders: await storage.getFoldersForEmail(emailId) }
   } catch (error) {
-    log.warn(`notification folder lookup failed reason:${messageOf(error)}`)
+    log.warn('notification folder lookup failed', { reason: error })
     return email
   }
 }
@@ -84,9 +83,7 @@ export const _imapThreadMemberIds = async (
     const ids = await storage.listThreadMemberIds(accountId, canonicalImapRfcThreadId(threadId, accountId))
     return imapMemberRefs(ids, anchorId)
   } catch (error) {
-    log.warn(
-      `thread member lookup failed; server search will run account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
-    )
+    log.warn('thread member lookup failed; server search will run', { accountId, threadId, reason: error })
     return undefined
   }
 }

@@ -1,7 +1,6 @@
 // Brings the cached conversation in line with the members that the server has just named.
 
 import { isLocalImapDraft } from '#shared/mail/local-imap-rows.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { computeEmailFolders, stampedWithFolders } from '../../sync/cache/email-folders.ts'
 import type { FeedWatch } from '../../sync/changes/feed-watch.ts'
@@ -102,10 +101,10 @@ export const _reconcileThreadMembership = async (
       _emitEmailRemoved(mailbox, accountId, member.id)
     }
     if (dropped.length === 0) return
-    log.info(`thread reconcile dropped spurious members thread_id:${threadId} count:${dropped.length}`)
+    log.info('thread reconcile dropped spurious members', { threadId, count: dropped.length })
     for (const folderId of new Set(dropped.flatMap(({ folders }) => folders ?? [])))
       _emitAccountEmails(mailbox, accountId, folderId)
   } catch (error) {
-    log.warn(`thread reconcile failed thread_id:${threadId} reason:${messageOf(error)}`)
+    log.warn('thread reconcile failed', { threadId, reason: error })
   }
 }

@@ -4,7 +4,7 @@ import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { isClientTempEmailId, normalizeMessageId } from '#shared/mail/message-ids.ts'
-import { messageOf, textOf } from '#shared/outside-values.ts'
+import { textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { NewEmailsEvent } from '../../sync/sync-types.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
@@ -73,7 +73,7 @@ const findMessageId = async (
   if (messageId || isClientTempEmailId(id)) return normalizeMessageId(messageId)
   const draft = await api
     .readEmail({ emailId: id, ...account })
-    .catch(error => void log.warn(`NDR draft fetch failed email_id:${id} reason:${messageOf(error)}`))
+    .catch(error => void log.warn('NDR draft fetch failed', { emailId: id, reason: error }))
   return normalizeMessageId(draft?.messageId)
 }
 
@@ -84,14 +84,14 @@ const readReport = async (
 ): Promise<string> => {
   const report = await api
     .readEmail({ emailId: id, ...account })
-    .catch(error => void log.warn(`NDR body fetch failed email_id:${id} reason:${messageOf(error)}`))
+    .catch(error => void log.warn('NDR body fetch failed', { emailId: id, reason: error }))
   return [subject, snippet, report?.htmlBody, report?.textBody].join('\n')
 }
 
 const announceBounce = (mailbox: MailboxContext, send: EmailRow, reportId: string): void => {
   const { id: emailId, accountId, subject } = send
   const ageMs = measureSendingMs(mailbox, send.sendingSince)
-  mailbox.log.warn(`send failed via NDR email_id:${emailId} ndr_id:${reportId} age_ms:${ageMs ?? 'unknown'}`)
+  mailbox.log.warn('send failed via NDR', { emailId, ndrId: reportId, ageMs: ageMs ?? 'unknown' })
   trackEvent('mail_send_ndr', {
     provider: 'outlook',
     kind: 'submission',

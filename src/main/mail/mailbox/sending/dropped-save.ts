@@ -1,7 +1,6 @@
 // What passes the queue by has first dropped the draft's saves that still waited. The composer counts them as saved, so
 // they come back when the send is refused.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
 import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
@@ -53,6 +52,6 @@ export const _requeueDroppedSave = async (
     if (!emailId || !(await storage?.hasPendingDraft(emailId))) return
     if (!(await storage?.hasQueuedDraftUpsert(emailId))) await opsService?.queueDraftUpsert(data, turn)
   } catch (error) {
-    log.warn(`draft requeue failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.warn('draft requeue failed', { emailId, reason: error })
   }
 }

@@ -3,7 +3,6 @@
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { SYSTEM_TIMERS } from '../../sync/live/scheduled-task.ts'
 import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
 import { captureSessionLease } from '../leases.ts'
@@ -19,9 +18,7 @@ const _SEND_SWEEP_INTERVAL_MS = 60_000
 export const _startSendTimeoutSweep = (mailbox: MailboxContext): void => {
   const { closing, log, schedulerTimers: timers = SYSTEM_TIMERS } = mailbox
   const sweep = () =>
-    void _sweepSendTimeouts(mailbox).catch(error =>
-      log.warn(`send timeout sweep failed reason:${messageOf(error)}`),
-    )
+    void _sweepSendTimeouts(mailbox).catch(error => log.warn('send timeout sweep failed', { reason: error }))
   const timer = timers.setInterval(sweep, _SEND_SWEEP_INTERVAL_MS)
   closing.signal.addEventListener('abort', () => timers.clearInterval(timer))
 }
@@ -54,7 +51,7 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
     await _handleSendConfirmCandidates(mailbox, await storage.listSendConfirmCandidates())
   for (const { id, accountId, ageMs } of overdue.filter(send => !unanswered.has(send.accountId)))
     await inspectStoredReports(mailbox, { id, accountId, sinceMs: nowMs - ageMs }).catch(error =>
-      log.warn(`NDR inspection failed reason:${messageOf(error)}`),
+      log.warn('NDR inspection failed', { reason: error }),
     )
 
   const changedAccountIds = new Set<string>()
@@ -63,7 +60,7 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
     // A queue that has stopped lists nothing.
     if (!isSameSession()) return
     if (!(await storage.clearEmailSending(id))) continue
-    log.warn(`send confirm timed out — mark cleared email_id:${id} age_ms:${ageMs}`)
+    log.warn('send confirm timed out — mark cleared', { emailId: id, ageMs })
     const provider = providerKindFromAccountId(accountId) === 'gmail' ? 'google' : 'outlook'
     trackEvent('mail_send_confirm_timeout', { provider, age_ms: ageMs })
     changedAccountIds.add(accountId)

@@ -43,7 +43,7 @@ export const scheduleSend = async (
     // Reported as failed, it would be scheduled a second time.
     if (emailId && lease())
       await endDraft(mailbox, accountId, emailId, turn).catch(error =>
-        mailbox.log.warn(`scheduleSend draft removal failed email_id:${emailId} reason:${messageOf(error)}`),
+        mailbox.log.warn('scheduleSend draft removal failed', { emailId, reason: error }),
       )
     return scheduled
   }
@@ -125,7 +125,7 @@ const cancelIntoDrafts = async (
   const left: CancelScheduledResult = isCancelled ? { ...result, retreatFailed: true } : result
   if (!lease()) return left
   if (retreatedIds.has(actionId)) {
-    log.info(`cancelScheduled retreat_skipped reason:already_retreated action_id:${actionId}`)
+    log.info('cancelScheduled retreat_skipped reason:already_retreated', { actionId })
     return retreated
   }
 
@@ -134,7 +134,7 @@ const cancelIntoDrafts = async (
     const email = (isCancelled && result.email) || listed
     if (await _retreatScheduledToDrafts(mailbox, accountId, actionId, email)) return retreated
   } catch (error) {
-    log.warn(`cancelScheduled retreat_enqueue_failed action_id:${actionId} reason:${messageOf(error)}`)
+    log.warn('cancelScheduled retreat_enqueue_failed', { actionId, reason: error })
   }
   retreatedIds.delete(actionId)
   return left
@@ -199,17 +199,20 @@ const _retreatScheduledToDrafts = async (
   const accountEmail = email?.accountEmail || getAccountEmail(mailbox, accountId)
   if (!email || !accountEmail) {
     const reason = email ? 'no_account_email' : 'no_payload'
-    log.warn(`cancelScheduled retreat_skipped reason:${reason} action_id:${actionId}`)
+    log.warn('cancelScheduled retreat_skipped', { reason, actionId })
     return false
   }
   const attachments = email.attachments.flatMap(file => keepFile(file, email) ?? [])
   const dropped = email.attachments.length - attachments.length
   if (dropped > 0)
-    log.warn(
-      `cancelScheduled retreat_dropped_attachments action_id:${actionId} dropped:${dropped} reason:no_storage_url kept:${attachments.length}`,
-    )
+    log.warn('cancelScheduled retreat_dropped_attachments', {
+      actionId,
+      dropped,
+      reason: 'no_storage_url',
+      kept: attachments.length,
+    })
   await upsertDraft(mailbox, { accountId, accountEmail, ...draftContentOf(email), attachments })
-  log.info(`cancelScheduled retreated_to_drafts action_id:${actionId} account_id:${accountId}`)
+  log.info('cancelScheduled retreated_to_drafts', { actionId, accountId })
   return true
 }
 

@@ -2,7 +2,6 @@
 // until the Sent copy arrives (here), a bounce names it (`bounces.ts`) or the wait is over (`give-up-sweep.ts`).
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { SendConfirmCandidates } from '../../sync/sync-types.ts'
@@ -35,7 +34,7 @@ export const _adoptDirectSend = async (
   const accountEmail = data.accountEmail || getAccountEmail(mailbox, accountId)
   if (!accountEmail) return false
   const warn = (failure: string) => (error: unknown) =>
-    void log.warn(`${failure} email_id:${serverId} reason:${messageOf(error)}`)
+    void log.warn(`${failure}`, { emailId: serverId, reason: error })
   const message = await api
     .readEmail({ emailId: serverId, accountEmail, accountId })
     .catch(warn('direct-send adoption fetch failed'))
@@ -76,7 +75,7 @@ const confirmSend = async (
 
   const matchedBy = sentRowId ? 'msgid' : 'immutable'
   const windowMs = measureSendingMs(mailbox, sendingSince)
-  log.info(`send confirmed email_id:${id} matched_by:${matchedBy} window_ms:${windowMs ?? 'unknown'}`)
+  log.info('send confirmed', { emailId: id, matchedBy, windowMs: windowMs ?? 'unknown' })
   trackEvent('mail_send_confirmed', {
     provider: 'outlook',
     matched_by: matchedBy,
@@ -104,7 +103,7 @@ const replaceDraftWith = async (
   assertLease(lease)
   if (draftEmailId && draftEmailId !== id) await cache.removeDraft(draftEmailId)
   assertLease(lease)
-  log.info(`direct send adopted email_id:${id} is_draft:${isDraft}`)
+  log.info('direct send adopted', { emailId: id, isDraft })
   trackEvent('mail_send_submitted', {
     provider: 'outlook',
     adopted: true,

@@ -41,8 +41,7 @@ export const sendEmail = async (
       if (lease()) await _requeueDroppedSave(mailbox, data, turn)
       throw error
     })
-    if (undoUntil)
-      mailbox.log.info(`sendEmail held_for_undo op_id:${opId} account_id:${accountId} delay_ms:${holdMs}`)
+    if (undoUntil) mailbox.log.info('sendEmail held_for_undo', { opId, accountId, delayMs: holdMs })
     const platform = getAccountPlatform(mailbox, accountId) ?? ''
     return { messageId: '', platform, queued: true, opId, ...(undoUntil && { undoUntil }) }
   }

@@ -4,7 +4,6 @@ import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
 import { canonicalImapRfcThreadId, imapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -34,7 +33,7 @@ export const writeLocalSentRow = async (
     _bumpFolderTotalInCache(mailbox, data.accountId, 'sent', 1)
     emitSentFolder(mailbox, data.accountId)
   } catch (error) {
-    log.warn(`sendEmail sent-row synthesise failed reason:${messageOf(error)}`)
+    log.warn('sendEmail sent-row synthesise failed', { reason: error })
   }
 }
 
@@ -84,9 +83,7 @@ export const startGroupUpdate = (mailbox: MailboxContext, accountId: string, gro
 const startUpdateAfterSend = (mailbox: MailboxContext, accountId: string, folderId: string): void => {
   mailbox.syncManager
     ?.updateFolder(accountId, folderId, { force: true, rerunAfterInFlight: true })
-    .catch(error =>
-      mailbox.log.debug(`Sent update failed account_id:${accountId} reason:${messageOf(error)}`),
-    )
+    .catch(error => mailbox.log.debug('Sent update failed', { accountId, reason: error }))
 }
 
 export const emitSentFolder = (mailbox: MailboxContext, accountId: string): void =>

@@ -3,7 +3,6 @@
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { noteProviderBackoff } from '../../sync/run-failures.ts'
 import { requireAccountEmail } from '../accounts/lookups.ts'
 import { _resolveSentItemsFolderId } from '../folder-lookups.ts'
@@ -29,7 +28,7 @@ export const fetchAbsentSnoozes = async (mailbox: MailboxContext, accountId: str
       await fetchThread(mailbox, accountId, threadId)
     }
   } catch (error) {
-    log.warn(`absent snoozes not listed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('absent snoozes not listed', { accountId, reason: error })
   }
 }
 
@@ -39,8 +38,6 @@ const fetchThread = async (mailbox: MailboxContext, accountId: string, threadId:
     await listThreadMessages(mailbox, { threadId, accountId, accountEmail })
   } catch (error) {
     if (mailbox.syncManager) noteProviderBackoff(mailbox.syncManager.context, accountId, error)
-    mailbox.log.warn(
-      `snoozed thread not fetched account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
-    )
+    mailbox.log.warn('snoozed thread not fetched', { accountId, threadId, reason: error })
   }
 }

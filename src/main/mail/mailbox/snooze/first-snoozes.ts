@@ -3,7 +3,6 @@
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { FolderRef } from '../../sync/sync-types.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -23,7 +22,7 @@ export const readFirstSnoozes = async (
     syncManager?.markFolderDueNow(accountId, 'inbox')
     await syncManager?.updateFolder(accountId, folderId, { bypassThrottle: true, rerunAfterInFlight: true })
   } catch (error) {
-    log.warn(`first snooze read failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('first snooze read failed', { accountId, reason: error })
   } finally {
     reading.delete(accountId)
   }

@@ -12,7 +12,6 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isFromSelf } from '#shared/mail/addresses.ts'
 import { SNOOZE_RECONCILE_MAX_THREAD_IDS } from '#shared/mail/limits.ts'
 import { mayHaveSnoozes } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { SnoozeAccount } from '#shared/types/snooze.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
@@ -62,7 +61,7 @@ export const _reconcileSnoozeProjection = async (
   const { log, snoozeReconcileInFlight: running } = mailbox
   const { accountId } = account
   if (running.has(accountId)) {
-    log.info(`snooze reconcile skipped reason:in_flight account_id:${accountId} trigger:${trigger}`)
+    log.info('snooze reconcile skipped reason:in_flight', { accountId, trigger })
     return false
   }
   running.add(accountId)
@@ -83,12 +82,12 @@ export const repairSnoozesInTurn = async (mailbox: MailboxContext, accountId: st
   nextAt.set(accountId, Infinity)
   const platform = getAccountPlatform(mailbox, accountId)
   if (!platform) {
-    log.warn(`startup snooze reconcile skipped reason:no_platform account_id:${accountId}`)
+    log.warn('startup snooze reconcile skipped reason:no_platform', { accountId })
     return
   }
   const isAnswered = await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'startup').catch(
     error => {
-      log.warn(`startup snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn('startup snooze reconcile failed', { accountId, reason: error })
       return false
     },
   )
@@ -133,7 +132,7 @@ export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: s
     askedAt.set(accountId, now())
     await _reconcileSnoozeProjection(mailbox, { accountId, platform }, 'overdue')
   } catch (error) {
-    log.warn(`overdue snooze reconcile failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('overdue snooze reconcile failed', { accountId, reason: error })
   }
 }
 
@@ -164,9 +163,13 @@ const _reconcileSnoozeProjectionLocked = async (
   }
 
   const { released, consumed, dueIds } = changed
-  log.info(
-    `snooze reconcile account_id:${accountId} asked:${targets.length} released:${released} consumed:${consumed} failed_batches:${failures.length}`,
-  )
+  log.info('snooze reconcile', {
+    accountId,
+    asked: targets.length,
+    released,
+    consumed,
+    failedBatches: failures.length,
+  })
   const outcome = { ...asked, released, consumed, duration_ms: now() - startedAt }
   const reason = failures.at(-1)
   if (reason)
@@ -189,7 +192,7 @@ const listTargets = async ({
     assertLease(isCurrent)
     return await storage.listSnoozeReconcileTargets(accountId)
   } catch (error) {
-    mailbox.log.warn(`snooze reconcile skipped account_id:${accountId} reason:${messageOf(error)}`)
+    mailbox.log.warn('snooze reconcile skipped', { accountId, reason: error })
     return []
   }
 }
@@ -207,14 +210,15 @@ const askServer = async (
     const address = getAccountEmail(mailbox, accountId)
     const isSameAddress = answer.accountEmail && address ? isSameWord(answer.accountEmail, address) : null
     if (isSameWord(answer.platform, platform) && isSameAddress !== false) return answer
-    log.warn(
-      `snooze reconcile batch discarded reason:identity_mismatch account_id:${accountId} asked_platform:${platform} answered_platform:${answer.platform} email_match:${isSameAddress ?? 'unstated'}`,
-    )
+    log.warn('snooze reconcile batch discarded reason:identity_mismatch', {
+      accountId,
+      askedPlatform: platform,
+      answeredPlatform: answer.platform,
+      emailMatch: isSameAddress ?? 'unstated',
+    })
     return 'identity_mismatch'
   } catch (error) {
-    log.warn(
-      `snooze reconcile batch failed account_id:${accountId} ids:${batch.length} reason:${messageOf(error)}`,
-    )
+    log.warn('snooze reconcile batch failed', { accountId, ids: batch.length, reason: error })
     if (isTransientError(error)) await returnOverdue(repair, batch)
     return _classifySnoozeReconcileFailure(error)
   }
@@ -259,9 +263,11 @@ const settleBatch = async (
       if (record) await followServer(repair, target, record, changed)
       else if (target.state === 'snoozed') await releaseHide(repair, target, changed)
     } catch (error) {
-      repair.mailbox.log.warn(
-        `snooze reconcile row failed account_id:${repair.accountId} thread_id:${target.threadId} reason:${messageOf(error)}`,
-      )
+      repair.mailbox.log.warn('snooze reconcile row failed', {
+        accountId: repair.accountId,
+        threadId: target.threadId,
+        reason: error,
+      })
     }
   }
 }
@@ -280,9 +286,7 @@ const releaseHide = async (
     const isDue = Date.parse(guard.snoozedUntil ?? '') <= mailbox.now()
     if (isDue && isImapAccountId(accountId)) changed.dueIds.push(threadId)
   } else {
-    mailbox.log.info(
-      `snooze reconcile release skipped reason:row_moved account_id:${accountId} thread_id:${threadId}`,
-    )
+    mailbox.log.info('snooze reconcile release skipped reason:row_moved', { accountId, threadId })
   }
 }
 
@@ -315,9 +319,11 @@ const followServer = async (
     const sortMs = Date.parse(snoozedUntil ?? '') || mailbox.now()
     const effectiveSortAt = new Date(sortMs).toISOString()
     if (!(await storage.upsertThreadSnooze({ ...update, state: 'resurfaced', effectiveSortAt }))) {
-      mailbox.log.info(
-        `snooze reconcile catch-up skipped reason:stale_cycle account_id:${accountId} thread_id:${threadId} server_version:${version ?? '-'}`,
-      )
+      mailbox.log.info('snooze reconcile catch-up skipped reason:stale_cycle', {
+        accountId,
+        threadId,
+        serverVersion: version,
+      })
       return
     }
     await putBack(repair, threadId, sortMs)
@@ -338,9 +344,7 @@ const putBack = async (repair: Repair, threadId: string, sortMs: number | null):
   await storage.restoreThreadToFolder(threadId, accountId, inboxId, sortMs)
   if (!isImapAccountId(accountId))
     await takeOutMoved(repair, threadId, inboxId).catch(error =>
-      mailbox.log.warn(
-        `snooze reconcile left unchecked account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
-      ),
+      mailbox.log.warn('snooze reconcile left unchecked', { accountId, threadId, reason: error }),
     )
 }
 

@@ -6,7 +6,6 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupEmail } from '#shared/mail/folder-ids.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_DISABLED_CODE } from '#shared/mail/refusals.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type {
   ResurfacedThread,
@@ -33,7 +32,7 @@ export const snoozeThread = async (
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const members = await _readThreadMembers(mailbox, accountId, threadId)
   if (members.some(isGroupEmail)) {
-    mailbox.log.warn(`Group op refused account_id:${accountId} op_type:snooze thread_id:${threadId}`)
+    mailbox.log.warn('Group op refused', { accountId, opType: 'snooze', threadId })
     throw new Error(GROUP_OP_UNSUPPORTED_CODE)
   }
   const snapshot = describeForNotice(mailbox, accountId, members)
@@ -97,9 +96,7 @@ export const wakeAnsweredThreads = async (
       const answeredAt = Math.max(...members.map(({ date }) => Date.parse(date)))
       if (!(await followLaterSnooze(mailbox, thread, answeredAt))) await unsnoozeThread(mailbox, thread)
     } catch (error) {
-      mailbox.log.warn(
-        `wake of answered thread failed account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
-      )
+      mailbox.log.warn('wake of answered thread failed', { accountId, threadId, reason: error })
     }
   }
 }
@@ -160,7 +157,7 @@ export const acknowledgeSnooze = async (
   const marked = isCurrent()
     ? await storage.markThreadSnoozeAcknowledgedAhead(accountId, threadId, cycle, fence)
     : 0
-  log.info(`snooze ack ahead of resurface account_id:${accountId} marked:${marked}`)
+  log.info('snooze ack ahead of resurface', { accountId, marked })
   return { serverAcknowledged, localMark: marked > 0 ? 'ahead' : 'none' }
 }
 
@@ -180,9 +177,7 @@ export const _readThreadMembers = async (
   try {
     return await storage.getEmailsForThread(accountId, threadId, { includeBodies: false })
   } catch (error) {
-    log.warn(
-      `thread member read failed account_id:${accountId} thread_id:${threadId} reason:${messageOf(error)}`,
-    )
+    log.warn('thread member read failed', { accountId, threadId, reason: error })
     return []
   }
 }
@@ -210,7 +205,7 @@ const readCycle = async ({ storage, log }: MailboxContext, accountId: string, th
   try {
     return await storage?.getThreadSnooze(accountId, threadId)
   } catch (error) {
-    log.warn(`snooze ack cycle read failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('snooze ack cycle read failed', { accountId, reason: error })
     return null
   }
 }

@@ -59,8 +59,8 @@ export const listSnoozedEmails = async (
     emails,
     _resolveInboxFolderId(mailbox, accountId),
   )
-  const counts = `records:${snoozed.length} rows:${emails.length} threads:${Object.keys(threads).length}`
-  mailbox.log.info(`listSnoozedEmails account_id:${accountId} ${counts} complete:${nextCursor ? 0 : 1}`)
+  const counts = { records: snoozed.length, rows: emails.length, threads: Object.keys(threads).length }
+  mailbox.log.info('listSnoozedEmails', { accountId, ...counts, complete: nextCursor ? 0 : 1 })
   return {
     emails,
     snoozedUntilByThread: Object.fromEntries(
@@ -96,9 +96,11 @@ const fetchAllRecords = async (
     for (const record of answer.records) records.set(record.threadId, record)
     if (!answer.nextCursor) return { ...answer, records: [...records.values()] }
     if (page === SNOOZED_LIST_MAX_PAGES) {
-      log.warn(
-        `listSnoozedEmails page cap hit account_id:${account.accountId} pages:${page} records:${records.size}`,
-      )
+      log.warn('listSnoozedEmails page cap hit', {
+        accountId: account.accountId,
+        pages: page,
+        records: records.size,
+      })
       return { ...answer, records: [...records.values()] }
     }
     cursor = answer.nextCursor

@@ -1,7 +1,6 @@
 // The database keeps running counts of each folder. Now and then they are counted anew.
 
 import { isRecent } from '#main/foundation/clock.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -46,7 +45,5 @@ export const _maybeCalibrateFolderCounters = (
   folderId: string,
 ): void =>
   void _calibrateFolderCounters(mailbox, accountId, folderId).catch(error =>
-    mailbox.log.warn(
-      `folder counter calibration failed account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`,
-    ),
+    mailbox.log.warn('folder counter calibration failed', { accountId, folderId, reason: error }),
   )

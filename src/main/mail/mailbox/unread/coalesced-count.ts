@@ -1,7 +1,6 @@
 // The two counts of the sidebar that come from the cache. Every change of mail asks for them again.
 
 import type { FolderKey } from '#shared/mail/folders.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { findFolderIdByKey } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
@@ -55,7 +54,7 @@ const countInFolder = async (
   try {
     return await mailbox.storage[operation](accountId, folderId)
   } catch (error) {
-    mailbox.log.warn(`${name} failed account_id:${accountId} reason:${messageOf(error)}`)
+    mailbox.log.warn(`${name} failed`, { accountId, reason: error })
     return null
   }
 }

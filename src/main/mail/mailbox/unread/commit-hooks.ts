@@ -1,7 +1,6 @@
 // The queue's side of the unread ledger. What is booked is the difference between a read before a write and one after
 // it, so a write that changed nothing books nothing.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { UnreadCorrectionHooks, UnreadTarget } from '../../ops/cache-bridge.ts'
 import { diffRawUnread, type RawUnreadRow } from '../../sync/unread-ledger/raw-unread.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -140,7 +139,7 @@ const readRawUnread = async ({ storage, log }: MailboxContext, target: UnreadTar
   try {
     return (await storage?.rawUnreadMembership(target)) ?? null
   } catch (error) {
-    log.warn(`raw unread read failed account_id:${target.accountId} reason:${messageOf(error)}`)
+    log.warn('raw unread read failed', { accountId: target.accountId, reason: error })
     return null
   }
 }

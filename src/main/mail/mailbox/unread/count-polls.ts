@@ -1,6 +1,5 @@
 // Keeps the server's counts coming while something waits for them: a folder that is being marked read, or a debt.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
 import { UNREAD_DEBT_FOLLOW_UP_MS } from '../../sync/unread-corrections.ts'
 import { captureSessionLease } from '../leases.ts'
@@ -17,7 +16,7 @@ export const refreshCountsQuietly = async (
   if (mailbox.userId === null) return
   await mailbox.unread.refresher
     .refresh(options)
-    .catch(error => mailbox.log.debug(`unread count refresh ended reason:${messageOf(error)}`))
+    .catch(error => mailbox.log.debug('unread count refresh ended', { reason: error }))
 }
 
 /** The server has accepted the job. Only its counts tell when the job is done. */

@@ -3,7 +3,6 @@
 
 import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
@@ -37,7 +36,7 @@ export const _repairFolderReadOnFuse = async (
     })
     .catch(error => {
       if (error instanceof VURaziError && WITHOUT_NETWORK.has(error.errorCode)) throw error
-      log.warn(`${TOPIC} fetch failed account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn(`${TOPIC} fetch failed`, { accountId, reason: error })
     })
   if (!page)
     return MailTelemetry.markAllReadFuseRepair({ ...report, result: 'fetch_failed', patchedCount: 0 })
@@ -46,15 +45,15 @@ export const _repairFolderReadOnFuse = async (
   const touchedFolderIds = new Set<string>()
   let patchedCount = 0
   for (const { id, unread } of page.emails) {
-    if (!isCurrent()) return log.info(`${abandoned} patched:${patchedCount}`)
+    if (!isCurrent()) return log.info(`${abandoned}`, { patched: patchedCount })
     const folderIds = await cache.updateEmailMetadata(id, { isRead: !unread }).catch(error => {
-      log.warn(`${TOPIC} patch failed account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn(`${TOPIC} patch failed`, { accountId, reason: error })
       return []
     })
     if (folderIds.length > 0) patchedCount += 1
     for (const touched of folderIds) touchedFolderIds.add(touched)
   }
-  log.info(`${TOPIC} account_id:${accountId} fetched:${page.emails.length} patched:${patchedCount}`)
+  log.info(`${TOPIC}`, { accountId, fetched: page.emails.length, patched: patchedCount })
   const result = patchedCount > 0 ? 'patched' : 'nothing_to_patch'
   MailTelemetry.markAllReadFuseRepair({ ...report, result, patchedCount })
 

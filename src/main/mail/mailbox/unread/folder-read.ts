@@ -4,7 +4,6 @@
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { AGGREGATE_MARK_READ_KEYS } from '#shared/mail/folders.ts'
 import { FOLDER_READ_WATERMARK_SLACK_MS } from '#shared/mail/limits.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../../ops/op-payload.ts'
@@ -28,9 +27,11 @@ export const markFolderReadViaOps = async (
   const watermarkDateTs = Math.min(newest, clickedAt + FOLDER_READ_WATERMARK_SLACK_MS)
   const provider = mailbox.accounts.get(accountId)?.platform
   await opsService.markFolderRead({ accountId, folderId, watermarkDateTs, clickedAt, provider, scope })
-  log.info(
-    `markFolderRead queued account_id:${accountId} watermark_ts:${watermarkDateTs} clamped:${newest > watermarkDateTs}`,
-  )
+  log.info('markFolderRead queued', {
+    accountId,
+    watermarkTs: watermarkDateTs,
+    clamped: newest > watermarkDateTs,
+  })
 }
 
 /** Fails only when every account has. */
@@ -40,19 +41,19 @@ export const markAggregateFolderReadViaOps = async (
 ): Promise<void> => {
   const { log } = mailbox
   const key = AGGREGATE_MARK_READ_KEYS.find(offered => offered === folderKey)
-  if (!key) return log.warn(`markAggregateFolderRead refused folder_key:${folderKey}`)
+  if (!key) return log.warn('markAggregateFolderRead refused', { folderKey })
   const folders = _aggregatePairs(mailbox, key)
-  if (folders.length === 0) return log.warn(`markAggregateFolderRead no_pairs folder_key:${key}`)
+  if (folders.length === 0) return log.warn('markAggregateFolderRead no_pairs', { folderKey: key })
 
   const failures: unknown[] = []
   for (const folder of folders) {
     await markFolderReadViaOps(mailbox, { ...folder, scope: 'aggregate' }).catch(error => {
-      log.error(`markAggregateFolderRead enqueue failed account_id:${folder.accountId}`, error)
+      log.error('markAggregateFolderRead enqueue failed', { accountId: folder.accountId }, error)
       failures.push(error)
     })
   }
   const queued = folders.length - failures.length
-  log.info(`markAggregateFolderRead queued folder_key:${key} accounts:${queued} skipped:${failures.length}`)
+  log.info('markAggregateFolderRead queued', { folderKey: key, accounts: queued, skipped: failures.length })
   if (queued === 0) throw failures.at(-1)
 }
 
@@ -89,7 +90,7 @@ export const _confirmFolderReadsFromCounts = async (
         if (await landMaskIfDone(mailbox, { accountId, folderId, providerUnread, clickedAt }))
           hasSettled = true
       } catch (error) {
-        mailbox.log.warn(`mark-folder-read confirm failed account_id:${accountId} reason:${messageOf(error)}`)
+        mailbox.log.warn('mark-folder-read confirm failed', { accountId, reason: error })
       }
     }
   }
@@ -111,9 +112,9 @@ export const _releaseFolderReadIfSettled = async (
     if (await isStillToBeSent(mailbox, { accountId, folderId })) return
     const released = await opsService.releaseFolderReadOps(accountId, folderId)
     if (released > 0)
-      log.info(`mark-folder-read released early account_id:${accountId} ops:${released} reason:residual_zero`)
+      log.info('mark-folder-read released early', { accountId, ops: released, reason: 'residual_zero' })
   } catch (error) {
-    log.warn(`mark-folder-read residual check failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('mark-folder-read residual check failed', { accountId, reason: error })
   }
 }
 
@@ -135,9 +136,12 @@ const landMaskIfDone = async (mailbox: MailboxContext, read: CountedFolderRead):
   if (providerUnread > visibleUnread || (await isStillToBeSent(mailbox, read))) return false
 
   const rowsWritten = await storage.applyFolderReadToCache(accountId, folderId)
-  log.info(
-    `mark-folder-read confirmed by unread-counts account_id:${accountId} provider_unread:${providerUnread} visible_unread:${visibleUnread} rows_written:${rowsWritten}`,
-  )
+  log.info('mark-folder-read confirmed by unread-counts', {
+    accountId,
+    providerUnread,
+    visibleUnread,
+    rowsWritten,
+  })
   MailTelemetry.markAllReadConfirmed({
     folder: folderId,
     provider: mailbox.accounts.get(accountId)?.platform,

@@ -2,7 +2,6 @@
 // is only incomplete then.
 
 import { isRecent } from '#main/foundation/clock.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _calibrateFolderCounters } from './calibration.ts'
@@ -24,7 +23,7 @@ export const _checkOutlookUnreadDrift = async (
   const account = mailbox.accounts.get(accountId)
   if (!storage || !reconcileService || !account) return
   const key = toLedgerKey({ accountId, folderId })
-  const where = `account_id:${accountId} folder_id:${folderId}`
+  const where = { accountId, folderId }
   // Closing raises the generation too.
   const isCurrent = () =>
     mailbox.unreadCountRefreshGeneration === generation && mailbox.accounts.get(accountId) === account
@@ -52,13 +51,11 @@ export const _checkOutlookUnreadDrift = async (
     const triggered = streak >= OBSERVATIONS_TO_RECONCILE
     driftStreaks.set(key, { serverUnread, streak, observedAt: now(), triggered })
     if (!triggered) return
-    log.info(
-      `unread drift trigger ${where} cache:${cached} server:${serverUnread} streak:${streak} segment_idx:0`,
-    )
+    log.info('unread drift trigger', { ...where, cache: cached, server: serverUnread, streak, segmentIdx: 0 })
     reconcileNewestSegment(mailbox, accountId, folderId)
   } catch (error) {
     if (!isCurrent()) return
     driftStreaks.delete(key)
-    log.warn(`unread drift check failed ${where} reason:${messageOf(error)}`)
+    log.warn('unread drift check failed', { ...where, reason: error })
   }
 }

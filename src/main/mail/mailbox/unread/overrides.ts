@@ -2,7 +2,6 @@
 // waiting changes, or changes that no count contains yet, have moved.
 
 import { findFolderById } from '#shared/mail/folder-tree.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { FolderUnread, FolderUnreadOverrides } from '#shared/types/mail-lists.ts'
 import type { OpStatuses } from '../../sync/unread-ledger/debts.ts'
 import { sumByKey, toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'
@@ -48,7 +47,7 @@ const readProjections = async (
     const deltas = (await storage?.pendingUnreadDeltaByFolder(accountId)) ?? []
     return deltas.map(({ folderId, delta }) => ({ accountId, folderId, unread: delta }))
   } catch (error) {
-    log.warn(`unread projection failed account_id:${accountId} reason:${messageOf(error)}`)
+    log.warn('unread projection failed', { accountId, reason: error })
     return []
   }
 }
@@ -91,7 +90,7 @@ const _listMaskedFolderUnread = async (
     try {
       masks.push({ accountId, folderId, unread: await storage.countUnreadInFolder(accountId, folderId) })
     } catch (error) {
-      log.warn(`masked folder count failed account_id:${accountId} reason:${messageOf(error)}`)
+      log.warn('masked folder count failed', { accountId, reason: error })
     }
   }
   return masks

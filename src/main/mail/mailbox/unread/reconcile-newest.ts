@@ -1,4 +1,3 @@
-import { messageOf } from '#shared/outside-values.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /** Compares the folder's newest mail with the server in the background. */
@@ -9,8 +8,4 @@ export const reconcileNewestSegment = (
 ): void =>
   void reconcileService
     ?.scheduleSegmentReconcile(accountId, folderId, 0)
-    .catch(error =>
-      log.debug(
-        `segment reconcile failed account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`,
-      ),
-    )
+    .catch(error => log.debug('segment reconcile failed', { accountId, folderId, reason: error }))

@@ -4,7 +4,6 @@ import { computedAtOf } from '#main/mail-api/accounts/unread-counts.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { folderForLog } from '#shared/telemetry/values.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-kinds.ts'
@@ -75,7 +74,7 @@ export const _refreshUnreadCountsNow = async (mailbox: MailboxContext): Promise<
   if (hasSettledFolderRead || installations.some(({ hasChanged }) => hasChanged))
     sendToRenderers('mail', 'onAccountsUpdated', { accounts })
   const summary = accounts.map(({ id }) => `${id}:[${describeCounts(counts[id])}]`).join(' ')
-  log.info(`refreshUnreadCounts ok accounts:${accounts.length} summary:${summary}`)
+  log.info('refreshUnreadCounts ok', { accounts: accounts.length, summary })
   return accounts
 }
 
@@ -92,7 +91,7 @@ const findAccountsInFlux = async (mailbox: MailboxContext): Promise<ReadonlySet<
     )
     return new Set(running.map(({ accountId }) => accountId))
   } catch (error) {
-    log.warn(`queue status read failed reason:${messageOf(error)}`)
+    log.warn('queue status read failed', { reason: error })
     return new Set()
   }
 }
@@ -104,7 +103,7 @@ const readDebtStatusesOrWarn = async (mailbox: MailboxContext): Promise<OpStatus
     const statuses = await _readDebtOpStatuses(mailbox)
     return new Map(askedOpIds.map(opId => [opId, statuses.get(opId) ?? 'absent']))
   } catch (error) {
-    mailbox.log.warn(`unread debt status read failed reason:${messageOf(error)}`)
+    mailbox.log.warn('unread debt status read failed', { reason: error })
     return new Map()
   }
 }

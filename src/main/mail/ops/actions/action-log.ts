@@ -2,7 +2,6 @@
 // its outcome to whoever waits for that.
 
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
 import type { EnqueueResult, OpsReductionHint, QueuedOp } from '#shared/types/op-queue.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
@@ -32,14 +31,14 @@ export const _logEnqueueResult = (
   id: string | null | undefined,
   { opId, mergedCount, cancelOut }: EnqueueResult,
 ): void => {
-  const subject = `op_type:${opType} account_id:${accountId} email_id:${id || '-'}`
+  const subject = { opType, accountId, emailId: id || '-' }
   if (cancelOut) {
-    log.debug(`Enqueue cancel_out ${subject} reason:matches_server`)
+    log.debug('Enqueue cancel_out', { ...subject, reason: 'matches_server' })
     return
   }
   // A draft is saved every few seconds while someone writes.
   const level = opType === 'draft-upsert' ? 'debug' : 'info'
-  log[level](`Enqueued ${subject} op_id:${opId} merged:${mergedCount}`)
+  log[level]('Enqueued', { ...subject, opId, merged: mergedCount })
 }
 
 /** Takes the count of replaced rows, of one change or summed over a batch. The windows hear of one more: the new click. */
@@ -70,7 +69,7 @@ export const _emitOpSettled = (
     try {
       listener(event)
     } catch (error) {
-      log.warn(`op_settled_listener:crashed op_id:${id} msg:${messageOf(error)}`)
+      log.warn('op_settled_listener:crashed', { opId: id, msg: error })
     }
   }
 }

@@ -1,7 +1,6 @@
 // "Mark all read" writes no cached message. Its row in the queue is a mask over the folder: everything up to the
 // watermark reads as read while the row lives, and there is nothing to roll back when it goes.
 
-import { messageOf } from '#shared/outside-values.ts'
 import { folderForLog } from '#shared/telemetry/values.ts'
 import type { ActiveFolderRead } from '#shared/types/op-queue.ts'
 import { parsePayload } from '../op-payload.ts'
@@ -89,7 +88,7 @@ export const listActiveFolderReadOps = async (
   try {
     return await run.opQueueStorage.listActiveFolderReadOps(accountId)
   } catch (error) {
-    log.warn(`listActiveFolderReadOps failed account_id:${accountId} msg:${messageOf(error)}`)
+    log.warn('listActiveFolderReadOps failed', { accountId, msg: error })
     return []
   }
 }
@@ -105,14 +104,14 @@ export const _settleFolderMaskBeforeMoveOut = async (
 ): Promise<void> => {
   if (emailIds.length === 0) return
   const maskedIds = await run.opQueueStorage.listFolderMaskedEmailIds(accountId, emailIds).catch(error => {
-    log.warn(`folder-mask settle probe failed account_id:${accountId} msg:${messageOf(error)}`)
+    log.warn('folder-mask settle probe failed', { accountId, msg: error })
     return []
   })
   for (const emailId of maskedIds) {
     await enqueue({ accountId, emailId, opType: 'mark-read', apply: { isRead: true }, accountEmail }).catch(
-      error => log.warn(`folder-mask settle enqueue failed email_id:${emailId} msg:${messageOf(error)}`),
+      error => log.warn('folder-mask settle enqueue failed', { emailId, msg: error }),
     )
   }
   if (maskedIds.length > 0)
-    log.info(`folder-mask settled before move-out account_id:${accountId} count:${maskedIds.length}`)
+    log.info('folder-mask settled before move-out', { accountId, count: maskedIds.length })
 }

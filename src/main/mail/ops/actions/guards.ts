@@ -5,7 +5,6 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { isSnoozeEnabled, isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
 import type { OpsContext } from '../ops-context.ts'
 import { _trackAction, type TrackedAction } from './action-log.ts'
@@ -63,7 +62,7 @@ export const _anyGroupOwnedIds = async (
   try {
     return await run.opQueueStorage.listGroupOwnedEmailIds(accountId, emailIds)
   } catch (error) {
-    log.warn(`group-op probe failed account_id:${accountId} msg:${messageOf(error)}`)
+    log.warn('group-op probe failed', { accountId, msg: error })
     return []
   }
 }
@@ -77,7 +76,7 @@ export const _threadHasGroupMember = async (
   try {
     return await run.opQueueStorage.threadHasGroupMember(accountId, threadId)
   } catch (error) {
-    log.warn(`group-op thread probe failed account_id:${accountId} msg:${messageOf(error)}`)
+    log.warn('group-op thread probe failed', { accountId, msg: error })
     return false
   }
 }
@@ -95,7 +94,7 @@ export const _assertNotSnoozed = async (
   if (references.length > 1 && !(await cache.hasSnoozes(accountId).catch(() => true))) return
   for (const reference of references) {
     const isHidden = await cache.isSnoozeHidden(accountId, reference).catch((error: unknown) => {
-      context.log.warn(`snooze probe failed account_id:${accountId} msg:${messageOf(error)}`)
+      context.log.warn('snooze probe failed', { accountId, msg: error })
       return false
     })
     if (!isHidden) continue

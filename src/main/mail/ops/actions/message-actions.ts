@@ -3,7 +3,6 @@
 import { randomUUID } from 'node:crypto'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isRestorableFolder } from '#shared/mail/folder-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { InboxLabel, RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { hasStableMoveIds } from '../op-families.ts'
@@ -247,8 +246,6 @@ const showInInbox = async (
   try {
     await (cache.unreadCorrections?.trackOptimisticWrite({ opId, target, write }) ?? write())
   } catch (error) {
-    log.warn(
-      `not-spam optimistic relocate failed account_id:${accountId} email_id:${emailId} msg:${messageOf(error)}`,
-    )
+    log.warn('not-spam optimistic relocate failed', { accountId, emailId, msg: error })
   }
 }

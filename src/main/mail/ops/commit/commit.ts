@@ -5,6 +5,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import { UNREAD_DEBT_OP_TYPES } from '#shared/types/op-kinds.ts'
 import { _anyGroupOwnedIds, _threadHasGroupMember } from '../actions/guards.ts'
 import type { DispatchResult, MovedEmail, OkResult } from '../dispatch/dispatch-result.ts'
@@ -90,7 +91,7 @@ const commitMark = async (commit: Commit, emailId: string): Promise<void> => {
 const commitMessageMove = async (commit: Commit, emailId: string): Promise<void> => {
   const { context, cache, op, payload, movedEmail } = commit
   const groupPosts = await _anyGroupOwnedIds(context, op.accountId, [emailId])
-  if (groupPosts.length > 0) return context.log.info(`Group row commit skipped ${subjectOf(commit)}`)
+  if (groupPosts.length > 0) return context.log.info('Group row commit skipped', subjectOf(commit))
   await forgetSupersededMoves(commit, [emailId])
   if (_undoneDuringCommit(commit) || !payload.sourceFolder) return
   if (isImapAccountId(op.accountId)) return followImapMove(commit, emailId, movedEmail)
@@ -147,7 +148,7 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   const threadId = threadOf(commit)
   const source = payload.sourceFolder && resolveFolderLeft(cache, op, payload.sourceFolder)
   if (await _threadHasGroupMember(context, accountId, threadId))
-    return context.log.info(`Group thread commit skipped ${subjectOf(commit)}`)
+    return context.log.info('Group thread commit skipped', subjectOf(commit))
   if (!threadId || !source) return
   const present = await cache.listThreadMembersInFolder(accountId, threadId, source)
   const members = present.filter(emailId => !sparedIds.includes(emailId))
@@ -228,7 +229,7 @@ const _undoneDuringCommit = (commit: Commit, reason = 'undone_during_commit'): b
   const { context, cache, op } = commit
   const { retireMarkers, retiredResults } = context.undo
   if (!retireMarkers.delete(op.id)) return false
-  context.log.info(`Success commit skipped reason:${reason} ${subjectOf(commit)}`)
+  context.log.info('Success commit skipped', { reason, ...subjectOf(commit) })
   const result = retiredResults.get(op.id)
   retiredResults.delete(op.id)
   if (result) _settleRetiredRemoval(cache.unreadCorrections, op.id, result)
@@ -238,4 +239,4 @@ const _undoneDuringCommit = (commit: Commit, reason = 'undone_during_commit'): b
 const threadOf = ({ op, payload }: Commit): string | null =>
   (THREAD_OP_TYPES.has(op.opType) && filledText(payload.apply.threadId)) || null
 
-const subjectOf = ({ op }: Commit): string => `op_id:${op.id} op_type:${op.opType} account_id:${op.accountId}`
+const subjectOf = ({ op }: Commit): LogFacts => ({ opId: op.id, opType: op.opType, accountId: op.accountId })

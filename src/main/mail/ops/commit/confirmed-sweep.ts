@@ -34,7 +34,7 @@ export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: str
     else if (!lease()) return processed
   }
   if (processed === 0) return 0
-  log.info(`sweepExpiredConfirmed account_id:${accountId ?? '-'} processed:${processed}`)
+  log.info('sweepExpiredConfirmed', { accountId, processed })
   context.summary.noteChange()
   return processed
 }
@@ -50,15 +50,18 @@ export const endOutdatedCovers = async (
   news: readonly MailNews[],
 ): Promise<void> => {
   if (!run) return
-  await tryOrWarn(log, `endOutdatedCovers failed account_id:${accountId} msg:`, async () => {
-    for (const opId of await run.opQueueStorage.listOutdated(accountId, askedAt, news)) {
-      // Without its commit, the cache does not know the change yet.
-      if (run.cache?.unreadCorrections?.isCommitHeld(opId) || undo.commitsFailed.has(opId)) continue
-      await run.opQueueStorage.remove(opId)
-      committedThreadMembers.delete(opId)
-      summary.noteChange()
-    }
-  })
+  await tryOrWarn(
+    error => log.warn('endOutdatedCovers failed', { accountId, msg: error }),
+    async () => {
+      for (const opId of await run.opQueueStorage.listOutdated(accountId, askedAt, news)) {
+        // Without its commit, the cache does not know the change yet.
+        if (run.cache?.unreadCorrections?.isCommitHeld(opId) || undo.commitsFailed.has(opId)) continue
+        await run.opQueueStorage.remove(opId)
+        committedThreadMembers.delete(opId)
+        summary.noteChange()
+      }
+    },
+  )
 }
 
 /** False when the row stays, also because the lease has ended on the way. */
@@ -72,8 +75,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   leaveOverruledMembers(row)
   if (payload && !isOverruled(row))
     await tryOrWarn(
-      context.log,
-      `sweep re-commit failed op_id:${op.id} op_type:${op.opType} msg:`,
+      error => context.log.warn('sweep re-commit failed', { opId: op.id, opType: op.opType, msg: error }),
       async () => {
         await replayCommit({ ...row, payload })
         context.undo.commitsFailed.delete(op.id)
@@ -119,14 +121,19 @@ const finishUnconfirmedFolderRead = async (
   const { accountId } = op
   let residualCount = 0
   if (folderId) {
-    const subject = `account_id:${accountId} folder_id:${folderId}`
-    const isRepaired = await tryOrWarn(context.log, `fuse repair failed ${subject} msg:`, async () => {
-      await leasedCache(row).repairFolderReadOnFuse(accountId, folderId)
-      return true
-    })
+    const subject = { accountId, folderId }
+    const isRepaired = await tryOrWarn(
+      error => context.log.warn('fuse repair failed', subject, { msg: error }),
+      async () => {
+        await leasedCache(row).repairFolderReadOnFuse(accountId, folderId)
+        return true
+      },
+    )
     if (!isRepaired) return false
     const count = () => cache.countFolderReadResidual(accountId, folderId)
-    residualCount = (await tryOrWarn(context.log, `residual count failed ${subject} msg:`, count)) ?? -1
+    residualCount =
+      (await tryOrWarn(error => context.log.warn('residual count failed', subject, { msg: error }), count)) ??
+      -1
   }
   context.telemetry.markAllReadResidual({ folder: folderId, accountId, residualCount, fuseTriggered: true })
   return true

@@ -19,16 +19,19 @@ export const _afterDiscard = async (context: OpsContext, op: QueuedOp): Promise<
   context.summary.noteChange()
   const cache = context.run?.cache
   if (!cache) return
-  await tryOrWarn(context.log, `discardOp side-effect failed op_id:${op.id} type:${op.opType} msg:`, () => {
-    const payload = parsePayload(op) ?? { apply: {} }
-    return _discardSideEffects({
-      context,
-      cache,
-      op,
-      payload,
-      lease: cache.captureAccountLease(op.accountId),
-    })
-  })
+  await tryOrWarn(
+    error => context.log.warn('discardOp side-effect failed', { opId: op.id, type: op.opType, msg: error }),
+    () => {
+      const payload = parsePayload(op) ?? { apply: {} }
+      return _discardSideEffects({
+        context,
+        cache,
+        op,
+        payload,
+        lease: cache.captureAccountLease(op.accountId),
+      })
+    },
+  )
 }
 
 const _discardSideEffects = async (writer: CacheWriter): Promise<void> => {
@@ -49,12 +52,14 @@ const _discardSideEffects = async (writer: CacheWriter): Promise<void> => {
 const clearSendMarks = async (writer: CacheWriter, emailId: string): Promise<void> => {
   const { context, op } = writer
   if (op.status === 'queued')
-    return tryOrWarn(context.log, `discard send-queued clearSendingMark failed op_id:${op.id} msg:`, () =>
-      leasedCache(writer).clearSendingMark(emailId, op.accountId),
+    return tryOrWarn(
+      error => context.log.warn('discard send-queued clearSendingMark failed', { opId: op.id, msg: error }),
+      () => leasedCache(writer).clearSendingMark(emailId, op.accountId),
     )
   if (op.status !== 'dead') return
-  await tryOrWarn(context.log, `abandon send clearSendFailedMark failed op_id:${op.id} msg:`, () =>
-    leasedCache(writer).clearSendFailedMark(emailId, op.accountId),
+  await tryOrWarn(
+    error => context.log.warn('abandon send clearSendFailedMark failed', { opId: op.id, msg: error }),
+    () => leasedCache(writer).clearSendFailedMark(emailId, op.accountId),
   )
   const provider = providerKindFromAccountId(op.accountId) === 'outlook' ? 'outlook' : 'google'
   trackingService.track('mail_send_abandoned', { provider })
@@ -63,8 +68,9 @@ const clearSendMarks = async (writer: CacheWriter, emailId: string): Promise<voi
 const removeUnsavedDraft = async (writer: CacheWriter, emailId: string): Promise<void> => {
   const { context, op } = writer
   const { accountId } = op
-  await tryOrWarn(context.log, `discard draft-upsert removeDraft failed op_id:${op.id} msg:`, () =>
-    leasedCache(writer).removeDraft(emailId, accountId),
+  await tryOrWarn(
+    error => context.log.warn('discard draft-upsert removeDraft failed', { opId: op.id, msg: error }),
+    () => leasedCache(writer).removeDraft(emailId, accountId),
   )
   callListener(context.log, 'onDraftSyncState', () =>
     context.run?.onDraftSyncState?.({ accountId, emailId, state: 'failed' }),

@@ -2,7 +2,6 @@
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import { MOVING_OP_TYPES } from '../op-families.ts'
@@ -38,7 +37,7 @@ export const dropMovedImapMail = async ({ api }: OpsRun, writer: CacheWriter): P
     await (cache.unreadCorrections?.fenceRawWrite(drop) ?? drop())
     return true
   } catch (error) {
-    context.log.warn(`dropMovedImapMail failed op_id:${op.id} msg:${messageOf(error)}`)
+    context.log.warn('dropMovedImapMail failed', { opId: op.id, msg: error })
     return classifyError(error).kind !== 'retry'
   }
 }

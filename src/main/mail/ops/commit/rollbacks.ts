@@ -14,10 +14,13 @@ export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
   // What cannot get its label back still returns to the inbox.
   if (!removalId || undoAfter || op.opType === 'move') return
   // They would start from where this one has not brought the mail, and leave it in the trash as if it were restored.
-  await tryOrWarn(context.log, `later undo steps not dropped op_id:${op.id} msg:`, async () => {
-    for (const later of (await context.run?.opQueueStorage.removeLaterUndoSteps(removalId)) ?? [])
-      await hideRestored({ ...writer, op: later, payload: parsePayload(later) ?? { apply: {} } })
-  })
+  await tryOrWarn(
+    error => context.log.warn('later undo steps not dropped', { opId: op.id, msg: error }),
+    async () => {
+      for (const later of (await context.run?.opQueueStorage.removeLaterUndoSteps(removalId)) ?? [])
+        await hideRestored({ ...writer, op: later, payload: parsePayload(later) ?? { apply: {} } })
+    },
+  )
 }
 
 /** An undo has shown the mail in its folder again. It stays there when the removal may never have happened. */
@@ -27,8 +30,9 @@ const hideRestored = async (writer: CacheWriter): Promise<void> => {
   const folderId = filledText(payload.apply.restoreFolderId)
   const threadId = filledText(payload.apply.threadId)
   if (!folderId || payload.apply.originUncertain === true) return
-  const failureLine = `undo ${emailId ? '' : 'thread '}reverse rollback failed op_id:${op.id} msg:`
-  await tryOrWarn(context.log, failureLine, async () => {
+  const warn = (error: unknown) =>
+    context.log.warn(`undo ${emailId ? '' : 'thread '}reverse rollback failed`, { opId: op.id, msg: error })
+  await tryOrWarn(warn, async () => {
     if (emailId) await leasedCache(writer).removeEmailFromFolder(emailId, accountId, folderId)
     else if (threadId) await leasedCache(writer).removeThreadFromFolder(threadId, accountId, folderId)
     leasedCache(writer).emitFolderRefresh(accountId, folderId)
@@ -44,8 +48,11 @@ export const rollBackNotSpam = async (writer: CacheWriter): Promise<void> => {
   if (!folderOnServer || !isRestorableFolder(folderOnServer)) return
   const target = { accountId, emailIds: [emailId], threadId: null }
   const write = async () => leasedCache(writer).relocateEmailToFolder(emailId, accountId, folderOnServer)
-  await tryOrWarn(context.log, `not-spam rollback failed op_id:${op.id} msg:`, async () => {
-    await (cache.unreadCorrections?.trackOptimisticWrite({ opId: op.id, target, write }) ?? write())
-    leasedCache(writer).emitFolderRefresh(accountId, cache.resolveWellKnownFolderId(accountId, 'inbox'))
-  })
+  await tryOrWarn(
+    error => context.log.warn('not-spam rollback failed', { opId: op.id, msg: error }),
+    async () => {
+      await (cache.unreadCorrections?.trackOptimisticWrite({ opId: op.id, target, write }) ?? write())
+      leasedCache(writer).emitFolderRefresh(accountId, cache.resolveWellKnownFolderId(accountId, 'inbox'))
+    },
+  )
 }

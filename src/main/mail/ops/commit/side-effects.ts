@@ -58,8 +58,9 @@ const _handleSideEffects = async (
   const { cache } = run
   const moves = result.kind === 'ok' ? context.movedIds.record(op.emailId, result) : []
   if (moves.length > 0)
-    void tryOrWarn(context.log, `noteMovedIds failed op_id:${op.id} msg:`, () =>
-      run.opQueueStorage.noteMovedIds(moves),
+    void tryOrWarn(
+      error => context.log.warn('noteMovedIds failed', { opId: op.id, msg: error }),
+      () => run.opQueueStorage.noteMovedIds(moves),
     )
   context.summary.noteChange()
   _emitOpSettled(context, op, result)
@@ -84,7 +85,10 @@ const _handleSideEffects = async (
   const failureLine = THREAD_OP_TYPES.has(op.opType)
     ? `${op.opType} commit failed op_id:${op.id}`
     : `Success commit failed op_id:${op.id} op_type:${op.opType}`
-  await tryOrWarn(context.log, `${failureLine} msg:`, () => _commitWithUnreadDebt(writer, result))
+  await tryOrWarn(
+    error => context.log.warn(`${failureLine}`, { msg: error }),
+    () => _commitWithUnreadDebt(writer, result),
+  )
   // The server had moved it before the last start, and tells no new ids any more.
   if (result.kind === 'gone' && THREAD_OP_TYPES.has(op.opType)) await dropMovedImapMail(run, writer)
   refreshAfter(writer)
@@ -95,8 +99,9 @@ export const rollBack = async (writer: CacheWriter): Promise<void> => {
   const { context, cache, op, payload, lease } = writer
   const { emailId, accountId } = op
   if (op.opType === 'draft-upsert' && emailId)
-    return tryOrWarn(context.log, `draft-upsert reject side-effect failed op_id:${op.id} msg:`, () =>
-      leasedCache(writer).markDraftSyncFailed(emailId, accountId),
+    return tryOrWarn(
+      error => context.log.warn('draft-upsert reject side-effect failed', { opId: op.id, msg: error }),
+      () => leasedCache(writer).markDraftSyncFailed(emailId, accountId),
     )
   await rollBackUndoStep(writer)
   await rollBackNotSpam(writer)

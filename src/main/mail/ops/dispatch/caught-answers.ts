@@ -40,13 +40,16 @@ export const returnCaughtAnswers = async (
     const removal = removals.findLast(({ payload }) => payload.apply.threadId === email.threadId)
     if (!removal || !wasCaught(cache, removal, email)) continue
     const { row, payload } = removal
-    await tryOrWarn(log, `caught answer not returned email_id:${email.id} msg:`, async () => {
-      if (!lease()) return
-      // Else the removal would go on hiding it.
-      await run.opQueueStorage.noteUnseenMail(row.id, { seenUpTo: Date.parse(email.date) - 1 })
-      await run.opQueueStorage.enqueue(wayBackOf(cache, row, payload, email.id))
-      log.info(`Answer returned that its conversation had taken along op_id:${row.id} email_id:${email.id}`)
-    })
+    await tryOrWarn(
+      error => log.warn('caught answer not returned', { emailId: email.id, msg: error }),
+      async () => {
+        if (!lease()) return
+        // Else the removal would go on hiding it.
+        await run.opQueueStorage.noteUnseenMail(row.id, { seenUpTo: Date.parse(email.date) - 1 })
+        await run.opQueueStorage.enqueue(wayBackOf(cache, row, payload, email.id))
+        log.info('Answer returned that its conversation had taken along', { opId: row.id, emailId: email.id })
+      },
+    )
     _wakeAccount(context, accountId)
   }
 }
@@ -61,14 +64,17 @@ export const returnLateAnswers = async (
     return []
   const folderId = resolveFolderLeft(cache, op, payload.sourceFolder)
   const seenUpTo = latestSeen(payload.newestKnown, op.createdAt)
-  const listed = await tryOrWarn(log, `late answers not returned op_id:${id} msg:`, async () => {
-    const present = await cache.listThreadActionMemberIds(accountId, threadId, folderId)
-    const seen = new Set(await cache.listThreadActionMemberIds(accountId, threadId, folderId, seenUpTo))
-    const lateIds = present.filter(emailId => !seen.has(emailId))
-    if (lateIds.length > 0) await run.opQueueStorage.noteUnseenMail(id, { seenUpTo })
-    for (const emailId of lateIds) await run.opQueueStorage.enqueue(wayBackOf(cache, op, payload, emailId))
-    return lateIds
-  })
+  const listed = await tryOrWarn(
+    error => log.warn('late answers not returned', { opId: id, msg: error }),
+    async () => {
+      const present = await cache.listThreadActionMemberIds(accountId, threadId, folderId)
+      const seen = new Set(await cache.listThreadActionMemberIds(accountId, threadId, folderId, seenUpTo))
+      const lateIds = present.filter(emailId => !seen.has(emailId))
+      if (lateIds.length > 0) await run.opQueueStorage.noteUnseenMail(id, { seenUpTo })
+      for (const emailId of lateIds) await run.opQueueStorage.enqueue(wayBackOf(cache, op, payload, emailId))
+      return lateIds
+    },
+  )
   return listed ?? []
 }
 

@@ -72,7 +72,7 @@ const chooseCall = ({ log }: DispatchContext, first: QueuedOp): BatchCall | Reje
     if (!folderId) return rejection('move batch missing targetFolderId')
     return (api, items) => api.moveToFolderBatch(items, folderId)
   }
-  log.error(`dispatchBatch unsupported op_type:${opType}`)
+  log.error('dispatchBatch unsupported', { opType })
   return rejection(`op_type ${opType} batch dispatch not implemented`)
 }
 

@@ -47,8 +47,9 @@ export const messageTargetOf = (
     messageIdOf: async ref => cache?.readMessageId(ref),
     earlier: payload?.copyAttempt,
     note: attempt =>
-      tryOrWarn(log, `noteCopyAttempt failed op_id:${id} msg:`, () =>
-        run.opQueueStorage.noteCopyAttempt(id, attempt),
+      tryOrWarn(
+        error => log.warn('noteCopyAttempt failed', { opId: id, msg: error }),
+        () => run.opQueueStorage.noteCopyAttempt(id, attempt),
       ),
   },
 })

@@ -138,8 +138,9 @@ const noteUnseenMail = (
   { run, op, log }: Dispatch,
   unseen: Pick<OpPayload, 'seenUpTo' | 'unseenIds'>,
 ): Promise<unknown> =>
-  tryOrWarn(log, `noteUnseenMail failed op_id:${op.id} msg:`, () =>
-    run.opQueueStorage.noteUnseenMail(op.id, unseen),
+  tryOrWarn(
+    error => log.warn('noteUnseenMail failed', { opId: op.id, msg: error }),
+    () => run.opQueueStorage.noteUnseenMail(op.id, unseen),
   )
 
 /** Else the change would go on hiding it in this device's lists. */
@@ -173,4 +174,5 @@ const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<Email
 const tryToSpare = <Result>(
   { log, op }: Dispatch,
   step: () => Promise<Result>,
-): Promise<Result | undefined> => tryOrWarn(log, `Unseen mail not spared op_id:${op.id} reason:`, step)
+): Promise<Result | undefined> =>
+  tryOrWarn(error => log.warn('Unseen mail not spared', { opId: op.id, reason: error }), step)

@@ -3,7 +3,6 @@
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkState } from '#shared/types/op-queue.ts'
 import { callListener } from '../queue-log.ts'
@@ -120,7 +119,7 @@ export class NetworkStateMonitor {
       kind = (await probe(abort.signal)).kind
     } catch (error) {
       if (abort.signal.aborted) return
-      this.#log.warn(`Probe threw — treating as offline msg:${messageOf(error)}`)
+      this.#log.warn('Probe threw — treating as offline', { msg: error })
     }
     if (abort.signal.aborted)
       return this.#log.info(`Probe outcome arrived after watchdog — discarding late ${kind}`)
@@ -220,7 +219,7 @@ export class NetworkStateMonitor {
     const now = this.#clock.elapsedMs()
     if (now - this.#lastFailureProbeAt < FAILURE_PROBE_DEBOUNCE_MS || this.#watchdog.isArmed) return
     this.#lastFailureProbeAt = now
-    this.#log.info(`Kicking probe to arbitrate failure state:${this.#state}`)
+    this.#log.info('Kicking probe to arbitrate failure', { state: this.#state })
     void this.kickReprobe(this.#probe)
   }
 
@@ -254,9 +253,7 @@ export class NetworkStateMonitor {
     const elapsedMs = this.#clock.elapsedMs() - this.#bootAt
     if (this.#hasEverSucceeded || elapsedMs >= BOOT_GRACE_MS) return false
     this.#hasAbsorbedFailure = true
-    this.#log.warn(
-      `Failure during boot grace — offline suppressed cause:${cause} state:${this.#state} elapsed_ms:${elapsedMs}`,
-    )
+    this.#log.warn('Failure during boot grace — offline suppressed', { cause, state: this.#state, elapsedMs })
     this.#scheduleBootRetry()
     return true
   }
@@ -281,7 +278,7 @@ export class NetworkStateMonitor {
     this.#bootRetry.cancel()
     if (!this.#hasAbsorbedFailure) return
     const stallMs = this.#clock.elapsedMs() - (this.#firstProbeAt ?? this.#bootAt)
-    this.#log.info(`Boot transport stall recovered stall_ms:${stallMs}`)
+    this.#log.info('Boot transport stall recovered', { stallMs })
     callListener(this.#log, 'onBootTransportStall listener', () => this.#onBootTransportStall?.(stallMs))
   }
 
@@ -292,7 +289,7 @@ export class NetworkStateMonitor {
     if (next === 'online' || next === 'recovering') this.#serverFailureTimes = []
     if (next !== 'degraded') this.#successRun = 0
     this.#scheduleOfflineReprobe()
-    this.#log.info(`Transition from:${previous} to:${next} cause:${cause}`)
+    this.#log.info('Transition', { from: previous, to: next, cause })
     for (const listener of [...this.#listeners]) callListener(this.#log, 'Listener', () => listener(next))
   }
 }

@@ -2,7 +2,6 @@ import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { describeFailure } from '#main/foundation/http/transport-failures.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkProbe } from './network-gate.ts'
 
@@ -26,7 +25,7 @@ export const createNetFetchProbe = (
     try {
       url = withCacheBuster(getBaseUrl(), clock.now())
     } catch (error) {
-      log.warn(`target resolve failed msg:${messageOf(error)}`)
+      log.warn('target resolve failed', { msg: error })
       return { kind: 'network' }
     }
     if (signal.aborted) return { kind: 'network' }
@@ -38,14 +37,14 @@ export const createNetFetchProbe = (
         headers: { 'Cache-Control': 'no-store' },
         signal: AbortSignal.any([signal, timeout.signal]),
       })
-      log.info(`ok status:${status}`)
+      log.info('ok', { status })
       return { kind: 'ok' }
     } catch (error) {
       if (timeout.signal.aborted) {
-        log.warn(`timeout after_ms:${PROBE_FETCH_TIMEOUT_MS}`)
+        log.warn('timeout', { afterMs: PROBE_FETCH_TIMEOUT_MS })
         return { kind: 'timeout' }
       }
-      log.warn(`transport failure msg:${describeFailure(error)}`)
+      log.warn('transport failure', { msg: describeFailure(error) })
       return { kind: 'network' }
     } finally {
       cancelTimeout()

@@ -91,7 +91,7 @@ const bringDraftBack = async (
 ): Promise<DispatchResult> => {
   const { run, op, log, target } = dispatch
   const { accountId, emailId } = target
-  log.info(`draft not deleted reason:written_elsewhere op_id:${op.id}`)
+  log.info('draft not deleted reason:written_elsewhere', { opId: op.id })
   // It would go on hiding the draft for minutes.
   await run.opQueueStorage.remove(op.id)
   run.emailIdAliases.record(emailId, presentId)
@@ -159,10 +159,11 @@ export const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly 
 const hasArrivedAlready = async ({ cache, op, log }: Dispatch): Promise<boolean> => {
   const { emailId } = op
   if (!emailId || !isRepetition(op)) return false
-  const isConfirmed = await tryOrWarn(log, `isSendConfirmed failed op_id:${op.id} reason:`, () =>
-    cache?.isSendConfirmed(emailId),
+  const isConfirmed = await tryOrWarn(
+    error => log.warn('isSendConfirmed failed', { opId: op.id, reason: error }),
+    () => cache?.isSendConfirmed(emailId),
   )
-  if (isConfirmed) log.info(`Send dispatch skipped reason:already_confirmed op_id:${op.id}`)
+  if (isConfirmed) log.info('Send dispatch skipped reason:already_confirmed', { opId: op.id })
   return isConfirmed === true
 }
 
@@ -199,17 +200,20 @@ const queueDraftDeletion = async (
   { accountId, accountEmail, emailId, draftId }: ComposeEmailData,
 ): Promise<void> => {
   if (!emailId) return
-  await tryOrWarn(log, `draft of a sent message not deleted op_id:${op.id} reason:`, () => {
-    assertLease(lease)
-    return run.opQueueStorage.enqueue({
-      accountId,
-      accountEmail,
-      emailId,
-      opType: 'delete-server-draft',
-      apply: { draftId: draftId ?? null },
-      silentSuccess: true,
-    })
-  })
+  await tryOrWarn(
+    error => log.warn('draft of a sent message not deleted', { opId: op.id, reason: error }),
+    () => {
+      assertLease(lease)
+      return run.opQueueStorage.enqueue({
+        accountId,
+        accountEmail,
+        emailId,
+        opType: 'delete-server-draft',
+        apply: { draftId: draftId ?? null },
+        silentSuccess: true,
+      })
+    },
+  )
 }
 
 /** Never fails. */
@@ -218,8 +222,11 @@ const writeOutcome = async (
   name: keyof OpsCacheBridge,
   write: (cache: OpsCacheBridge) => Promise<void>,
 ): Promise<void> => {
-  await tryOrWarn(log, `${name} failed op_id:${op.id} reason:`, () => {
-    assertLease(lease)
-    return cache && write(cache)
-  })
+  await tryOrWarn(
+    error => log.warn(`${name} failed`, { opId: op.id, reason: error }),
+    () => {
+      assertLease(lease)
+      return cache && write(cache)
+    },
+  )
 }

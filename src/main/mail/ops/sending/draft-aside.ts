@@ -33,9 +33,12 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
     const data = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, given), emailId }
     const saved = await saveWithPresentFiles(run, data, upload)
     noteFileIds(run.fileIds, data, saved.attachments)
-    await tryOrWarn(log, `draft saved aside not cached email_id:${emailId} reason:`, async () => {
-      if (lease()) await keepSavedText(context, run, data, saved)
-    })
+    await tryOrWarn(
+      error => log.warn('draft saved aside not cached', { emailId, reason: error }),
+      async () => {
+        if (lease()) await keepSavedText(context, run, data, saved)
+      },
+    )
     return saved
   }
   return run.draftTurns.take(given.emailId, uploadInTurn, { isUpload: true })

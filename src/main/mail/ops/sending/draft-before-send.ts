@@ -4,7 +4,6 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { DraftSaveResult } from '#main/mail-api/sending/drafts.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
@@ -24,7 +23,7 @@ export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailD
   // Without a draft the save would make one, which stays behind when the send fails.
   if (!data.draftId || !(await needsUpsert(dispatch, data))) return { kind: 'ready', data }
   const startedAt = clock.now()
-  const timing = () => `duration_ms:${clock.now() - startedAt} op_id:${op.id}`
+  const timing = () => ({ durationMs: clock.now() - startedAt, opId: op.id })
   let saved: DraftSaveResult
   try {
     saved = await saveWithPresentFiles(run, data, present => api.upsertDraft({ ...present, autoSave: false }))
@@ -32,15 +31,13 @@ export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailD
     const result = classifyError(error)
     const isOffline = error instanceof VURaziError && error.errorCode === 'NetworkOffline'
     if (isOffline || result.kind === 'auth') return { kind: 'abort', result }
-    log.warn(
-      `Send dispatch step:upsert failed draft_id:${data.draftId} ${timing()} reason:${messageOf(error)}`,
-    )
+    log.warn('Send dispatch step:upsert failed', { draftId: data.draftId, ...timing(), reason: error })
     return { kind: 'ready', data }
   }
   const { draftRevision } = saved
   const draftId = saved.draftId || data.draftId
   const revision = draftRevision?.slice(0, 8) ?? 'none'
-  log.info(`Send dispatch step:upsert draft_id:${draftId} revision:${revision} ${timing()}`)
+  log.info('Send dispatch step:upsert', { draftId, revision, ...timing() })
   const rekeyed = await followNewEmailId(dispatch, data, saved.emailId, draftId)
   noteFileIds(run.fileIds, data, saved.attachments)
   const next = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, rekeyed), draftId, draftRevision }
@@ -54,14 +51,19 @@ const needsUpsert = async ({ run, op, log }: Dispatch, data: ComposeEmailData): 
     const verdict = isReused
       ? 'skipped reason:revision_cached'
       : 'refreshing reason:revision_attempts_exhausted'
-    log.info(
-      `Send dispatch step:upsert ${verdict} draft_id:${data.draftId} attempt:${op.attemptCount} op_id:${op.id}`,
-    )
+    log.info(`Send dispatch step:upsert ${verdict}`, {
+      draftId: data.draftId,
+      attempt: op.attemptCount,
+      opId: op.id,
+    })
     if (isReused) return false
   }
   if (isImapAccountId(op.accountId)) return false
   const askGate = async () => run.isSendByDraftRevisionEnabled?.()
-  return (await tryOrWarn(log, 'isSendByDraftRevisionEnabled threw msg:', askGate)) === true
+  return (
+    (await tryOrWarn(error => log.warn('isSendByDraftRevisionEnabled threw', { msg: error }), askGate)) ===
+    true
+  )
 }
 
 /** Gmail gives a draft another message id at each save. */
@@ -73,34 +75,36 @@ const followNewEmailId = async (
 ): Promise<ComposeEmailData> => {
   const oldId = op.emailId
   if (!cache || !oldId || !newId || newId === oldId) return data
-  const ids = `old:${oldId} new:${newId}`
+  const ids = { old: oldId, new: newId }
   if (!lease()) {
-    log.info(`Send dispatch step:upsert rekey skipped reason:account_lease_expired ${ids} op_id:${op.id}`)
+    log.info('Send dispatch step:upsert rekey skipped reason:account_lease_expired', { ...ids, opId: op.id })
     return data
   }
   run.emailIdAliases.record(oldId, newId)
   try {
     await cache.rekeyDraftRowForSend(oldId, newId, op.accountId, draftId)
   } catch (error) {
-    log.warn(`Send dispatch step:upsert rekey failed ${ids} reason:${messageOf(error)}`)
+    log.warn('Send dispatch step:upsert rekey failed', { ...ids, reason: error })
     return data
   }
   // The worker hands this very record on with the result, and a failure must find the draft under its new id.
   Object.assign(op, { emailId: newId })
-  log.info(`Send dispatch step:upsert row rekeyed new_email_id:${newId} op_id:${op.id}`)
+  log.info('Send dispatch step:upsert row rekeyed', { newEmailId: newId, opId: op.id })
   return { ...data, emailId: newId, ...(data.originalMessageId === oldId && { originalMessageId: newId }) }
 }
 
 /** For the next attempt, which may come after a restart. A missing revision takes the stored one away. */
 const stampOnOp = async ({ run, op, log }: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { emailId, originalMessageId, draftId, draftRevision, attachments } = data
-  await tryOrWarn(log, `stampSendRevision failed op_id:${op.id} reason:`, () =>
-    run.opQueueStorage.stampSendRevision(op.id, {
-      ...(emailId && { emailId }),
-      ...(originalMessageId && { originalMessageId }),
-      draftId,
-      draftRevision: draftRevision ?? null,
-      ...(attachments && { attachments }),
-    }),
+  await tryOrWarn(
+    error => log.warn('stampSendRevision failed', { opId: op.id, reason: error }),
+    () =>
+      run.opQueueStorage.stampSendRevision(op.id, {
+        ...(emailId && { emailId }),
+        ...(originalMessageId && { originalMessageId }),
+        draftId,
+        draftRevision: draftRevision ?? null,
+        ...(attachments && { attachments }),
+      }),
   )
 }

@@ -82,7 +82,7 @@ export class DraftTurns {
   /** Settles when no upload of the draft is on its way. */
   async _waitForInflightDraft(emailId: string): Promise<void> {
     const uploads = this.#turnsOf(emailId).filter(turn => turn.isUpload && turn.hasBegun)
-    if (uploads.length > 0) this.#log.debug(`waiting on in-flight draft-upsert email_id:${emailId}`)
+    if (uploads.length > 0) this.#log.debug('waiting on in-flight draft-upsert', { emailId })
     await Promise.all(uploads.map(({ ended }) => ended))
   }
 

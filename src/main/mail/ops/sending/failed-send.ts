@@ -50,10 +50,13 @@ export const _restoreFailedSendDraft = async (
   if (!emailId) return
   const lease = captureLease(run, accountId)
   const write = <Result>(step: string, call: () => Promise<Result>) =>
-    tryOrWarn(log, `send failure ${step} failed op_id:${opId} msg:`, () => {
-      assertLease(lease)
-      return call()
-    })
+    tryOrWarn(
+      error => log.warn(`send failure ${step} failed`, { opId, msg: error }),
+      () => {
+        assertLease(lease)
+        return call()
+      },
+    )
   // A service that has failed may have delivered it first.
   const isOpen =
     maySentCopyReplaceDraft(op) || (isOutlookAccountId(accountId) && op.lastErrorCode === 'http_5xx')

@@ -4,7 +4,7 @@
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { stringsIn } from '#shared/read-fields.ts'
 import type { ComposeEmailData, UnsavedVersions } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -28,7 +28,7 @@ export const keepTextBeforeSave = async (dispatch: Dispatch, data: ComposeEmailD
     if (unsaved) await keepOtherText(dispatch, data, unsaved)
   } catch (error) {
     if (isTriedAgain(error)) throw error
-    log.warn(`keepTextBeforeSave failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.warn('keepTextBeforeSave failed', { emailId, reason: error })
   }
 }
 
@@ -40,7 +40,7 @@ export const keepTextBeforeSend = async (dispatch: Dispatch, data: ComposeEmailD
     if (typeof since === 'number') await keepOtherText(dispatch, data, { since, digests: stringsIn(digests) })
   } catch (error) {
     if (isNetworkFailure(error)) throw error
-    log.warn(`keepTextBeforeSend failed op_id:${op.id} reason:${messageOf(error)}`)
+    log.warn('keepTextBeforeSend failed', { opId: op.id, reason: error })
   }
 }
 
@@ -55,7 +55,7 @@ export const findTextSinceDiscard = async (dispatch: Dispatch, draft: DraftIds):
     return isUnchanged ? null : found
   } catch (error) {
     if (isTriedAgain(error)) throw error
-    dispatch.log.warn(`findTextSinceDiscard failed email_id:${draft.emailId} reason:${messageOf(error)}`)
+    dispatch.log.warn('findTextSinceDiscard failed', { emailId: draft.emailId, reason: error })
     return null
   }
 }
@@ -88,7 +88,7 @@ const keepOtherText = async (
   if (run.keptTexts.has(keptText)) return
   const copy = await api.upsertDraft(copyOf(present, data))
   run.keptTexts.add(keptText)
-  log.info(`kept the text of another device email_id:${emailId} copy_id:${copy.emailId}`)
+  log.info('kept the text of another device', { emailId, copyId: copy.emailId })
 }
 
 /** At Gmail the save of another device has given the draft another message id. */

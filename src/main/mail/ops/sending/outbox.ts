@@ -48,11 +48,11 @@ export const discardHeldSend = async (context: OpsContext, opId: string): Promis
   const op = await run?.opQueueStorage.getById(opId)
   if (!run || !op) return false
   if (op.opType !== 'send') {
-    log.warn(`discardHeldSend refused reason:not_a_send op_id:${opId} op_type:${op.opType}`)
+    log.warn('discardHeldSend refused reason:not_a_send', { opId, opType: op.opType })
     return false
   }
   if (await takeBackQueuedSend(context, run, op)) return true
-  log.info(`discardHeldSend too_late op_id:${opId} status:${op.status}`)
+  log.info('discardHeldSend too_late', { opId, status: op.status })
   return false
 }
 

@@ -32,7 +32,8 @@ export const queueDraftUpsert = async (
   const lease = captureLease(run, data.accountId)
   const givenId = data.emailId || randomUUID()
   return run.draftTurns.within(held, givenId, async emailId => {
-    if (emailId !== givenId) context.log.debug(`queueDraftUpsert alias hit stale:${givenId} real:${emailId}`)
+    if (emailId !== givenId)
+      context.log.debug('queueDraftUpsert alias hit', { stale: givenId, real: emailId })
     const save = draftSaveOf(withPresentIds(context, data), emailId)
     if (!held?.isOvertaken) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
@@ -79,8 +80,7 @@ export const deleteDraft = async (
   await run.draftTurns.within(held, givenId, async emailId => {
     assertLease(lease)
     const unsaved = await tryOrWarn(
-      context.log,
-      `readDiscardedVersions failed email_id:${emailId} reason:`,
+      error => context.log.warn('readDiscardedVersions failed', { emailId, reason: error }),
       () => cache?.readDiscardedVersions(emailId),
     )
     assertLease(lease)
@@ -159,17 +159,21 @@ export const abandonFailedSends = async (
   { opQueueStorage }: OpsRun,
   { emailId, accountId }: Pick<DraftSaveInput, 'emailId' | 'accountId'>,
 ): Promise<void> => {
-  await tryOrWarn(context.log, `abandonFailedSends failed email_id:${emailId} msg:`, async () => {
-    for (const send of await opQueueStorage.removeFailedSends(emailId, accountId))
-      await _afterDiscard(context, send)
-  })
+  await tryOrWarn(
+    error => context.log.warn('abandonFailedSends failed', { emailId, msg: error }),
+    async () => {
+      for (const send of await opQueueStorage.removeFailedSends(emailId, accountId))
+        await _afterDiscard(context, send)
+    },
+  )
 }
 
 /** Never fails: the row in the queue keeps the text. */
 const writeLocalDraft = ({ log }: OpsContext, { cache }: OpsRun, save: DraftSaveInput): Promise<void> => {
   const { composeData } = save.apply
-  return tryOrWarn(log, `applyLocalDraftWrite failed email_id:${save.emailId} msg:`, () =>
-    cache?.applyLocalDraftWrite(composeData, save.emailId, composeData.draftId ?? null),
+  return tryOrWarn(
+    error => log.warn('applyLocalDraftWrite failed', { emailId: save.emailId, msg: error }),
+    () => cache?.applyLocalDraftWrite(composeData, save.emailId, composeData.draftId ?? null),
   )
 }
 

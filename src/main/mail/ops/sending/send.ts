@@ -64,13 +64,14 @@ const queueSendOfDraft = async (
   const { cache } = run
   const { emailId, accountId } = data
   await cancelQueuedDraftUpserts(context, emailId, accountId)
-  const unsaved = await tryOrWarn(log, `readUnsavedVersions failed email_id:${emailId} reason:`, () =>
-    cache?.readUnsavedVersions(emailId, data),
+  const unsaved = await tryOrWarn(
+    error => log.warn('readUnsavedVersions failed', { emailId, reason: error }),
+    () => cache?.readUnsavedVersions(emailId, data),
   )
   assertLease(lease)
   const opId = await enqueueSend(context, run, data, options, unsaved)
   // The draft has been hidden together with the new row. The windows hear of it here.
-  if (await hideDraft(context, run, data)) log.info(`send marked in-flight email_id:${emailId} op_id:${opId}`)
+  if (await hideDraft(context, run, data)) log.info('send marked in-flight', { emailId, opId })
   await removeFailedSends(context, emailId, accountId)
   return opId
 }
@@ -85,8 +86,9 @@ export const hideDraft = async (
   { emailId, accountId, deliveryMode }: ComposeEmailData & Readonly<{ emailId: string }>,
 ): Promise<boolean> => {
   if (deliveryMode === 'outlook_group_reply') return false
-  const isMarked = await tryOrWarn(log, `markSendingIfEligible failed email_id:${emailId} reason:`, () =>
-    cache?.markSendingIfEligible(emailId, accountId),
+  const isMarked = await tryOrWarn(
+    error => log.warn('markSendingIfEligible failed', { emailId, reason: error }),
+    () => cache?.markSendingIfEligible(emailId, accountId),
   )
   return isMarked === true
 }
@@ -97,10 +99,13 @@ export const removeFailedSends = async (
   emailId: string,
   accountId: string,
 ): Promise<void> => {
-  await tryOrWarn(log, `removeFailedSends failed email_id:${emailId} reason:`, async () => {
-    const failed = await run?.opQueueStorage.removeFailedSends(emailId, accountId)
-    if (failed?.length) summary.noteChange()
-  })
+  await tryOrWarn(
+    error => log.warn('removeFailedSends failed', { emailId, reason: error }),
+    async () => {
+      const failed = await run?.opQueueStorage.removeFailedSends(emailId, accountId)
+      if (failed?.length) summary.noteChange()
+    },
+  )
 }
 
 const enqueueSend = async (

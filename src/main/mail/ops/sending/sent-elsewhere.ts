@@ -4,7 +4,6 @@ import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
@@ -31,11 +30,11 @@ export const findSentElsewhere = async (
   try {
     const messageId = await findSentCopy(dispatch, data, draftId)
     if (!messageId) return null
-    log.info(`Send dispatch skipped reason:sent_elsewhere op_id:${op.id} sent_id:${messageId}`)
+    log.info('Send dispatch skipped reason:sent_elsewhere', { opId: op.id, sentId: messageId })
     return { messageId, platform: '', deduplicated: true }
   } catch (error) {
     if (isNetworkFailure(error)) throw error
-    log.warn(`findSentElsewhere failed op_id:${op.id} reason:${messageOf(error)}`)
+    log.warn('findSentElsewhere failed', { opId: op.id, reason: error })
     return null
   }
 }

@@ -16,7 +16,10 @@ export const readServerDraftId = async (
 ): Promise<string | null> => {
   if (!emailId) return null
   const read = () => run.cache?.readServerDraftId(emailId, accountId)
-  const known = await tryOrWarn(log, `readServerDraftId failed email_id:${emailId} reason:`, read)
+  const known = await tryOrWarn(
+    error => log.warn('readServerDraftId failed', { emailId, reason: error }),
+    read,
+  )
   return known ?? findUnansweredDraft(run, log, emailId)
 }
 

@@ -5,7 +5,6 @@ import type { Clock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -87,13 +86,13 @@ export const findUnansweredDraft = async (
       if (emailIdAliases.isTaken(listed.id) || likely.length === 0) continue
       const draft = await api.readEmail({ emailId: listed.id, accountId, accountEmail: accountEmail ?? '' })
       if (!likely.some(({ data }) => isSameText(draft, data))) continue
-      log.info(`found the draft of an upload without an answer email_id:${emailId} server_id:${listed.id}`)
+      log.info('found the draft of an upload without an answer', { emailId, serverId: listed.id })
       return listed.draftId || draft.draftId || listed.id
     }
   } catch (error) {
     const isFromServer = error instanceof VURaziError || error instanceof MailApiError
     if (isFromServer && classifyError(error).kind === 'retry') throw error
-    log.warn(`findUnansweredDraft failed email_id:${emailId} reason:${messageOf(error)}`)
+    log.warn('findUnansweredDraft failed', { emailId, reason: error })
   }
   return null
 }

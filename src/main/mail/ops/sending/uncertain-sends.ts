@@ -18,10 +18,13 @@ const NOT_IN_SENT = 'Delivery may have completed, and Sent holds no copy.'
 export const settleUncertainSends = async (context: OpsContext, accountId: string): Promise<void> => {
   const { run, summary, log } = context
   if (!run || !isImapAccountId(accountId) || summary.current.dead === 0) return
-  await tryOrWarn(log, `uncertain sends not looked up account_id:${accountId} reason:`, async () => {
-    for (const op of await run.opQueueStorage.listOutbox(accountId))
-      if (isUncertain(op)) await lookForCopy(context, run, op)
-  })
+  await tryOrWarn(
+    error => log.warn('uncertain sends not looked up', { accountId, reason: error }),
+    async () => {
+      for (const op of await run.opQueueStorage.listOutbox(accountId))
+        if (isUncertain(op)) await lookForCopy(context, run, op)
+    },
+  )
 }
 
 const isUncertain = ({ opType, status, lastError, lastErrorCode }: QueuedOp): boolean =>
@@ -55,7 +58,7 @@ const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
     return isEnded
   })
   if (!isEnded) return
-  context.log.info(`Send found in Sent op_id:${opId}`)
+  context.log.info('Send found in Sent', { opId })
   context.summary.noteChange()
   callListener(context.log, 'onDrainSuccess', () =>
     run.onDrainSuccess?.({ accountId, groups: [], sendSuccesses: [describeSend(op)] }),

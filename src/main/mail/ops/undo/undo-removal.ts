@@ -148,14 +148,18 @@ const report = (
     if (ending === 'discarded' || ending === 'reversed') counts[ending] += 1
     else {
       failReasons.push(ending)
-      context.log.warn(`undoRemoval failed op_id:${opId} reason:${ending} status:${row?.status ?? 'gone'}`)
+      context.log.warn('undoRemoval failed', { opId, reason: ending, status: row?.status ?? 'gone' })
     }
   }
   const { discarded, reversed } = counts
   const path = pathOf(discarded, reversed, failReasons.length)
-  context.log.info(
-    `undoRemoval kind:${kind} ops:${opIds.length} discarded:${discarded} reversed:${reversed} failed:${failReasons.length}`,
-  )
+  context.log.info('undoRemoval', {
+    kind,
+    ops: opIds.length,
+    discarded,
+    reversed,
+    failed: failReasons.length,
+  })
   const accountIds = [...new Set(takenBack.flatMap(({ row }) => row?.accountId ?? []))]
   if (path)
     _trackAction(context, {

@@ -50,13 +50,15 @@ export const bookUndoneRemoval = async (
   const sourceFolderId = filledText(payload.apply.physicalSourceFolder) ?? payload.sourceFolder
   if (!wasCommitSkipped || !sourceFolderId) return
   const target = _resolveCommitTargetFolder(cache, row, payload)
-  const booking = tryOrWarn(context.log, `undo unread pair not booked op_id:${row.id} msg:`, () =>
-    hooks.recordRetiredRemoval({
-      removalOpId: row.id,
-      sourceFolderId,
-      targetFolderIds: target ? [target] : [],
-      reverses: legs,
-    }),
+  const booking = tryOrWarn(
+    error => context.log.warn('undo unread pair not booked', { opId: row.id, msg: error }),
+    () =>
+      hooks.recordRetiredRemoval({
+        removalOpId: row.id,
+        sourceFolderId,
+        targetFolderIds: target ? [target] : [],
+        reverses: legs,
+      }),
   )
   const failedCommit = context.undo.commitsFailed.get(row.id)
   context.undo.commitsFailed.delete(row.id)

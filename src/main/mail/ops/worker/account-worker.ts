@@ -3,7 +3,6 @@
 
 import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { headRun, isBatchable } from './batch-key.ts'
 import { DrainReport } from './drain-summary.ts'
@@ -109,19 +108,21 @@ export class AccountWorkerFiber {
     if (this.#isStopped()) return
     this.#isLeaving = true
     const { clock, log, deps } = this.#state
-    const account = `account_id:${deps.accountId}`
+    const account = { accountId: deps.accountId }
     const deadline = clock.elapsedMs() + budgetMs
     await this.#waitUntil(() => !this.#isRunning, budgetMs)
     if (this.#isStopped() || this.#isRunning)
-      return log.warn(
-        `drainNow gave up waiting ${account} stopped:${this.#isStopped()} running:${this.#isRunning}`,
-      )
+      return log.warn('drainNow gave up waiting', {
+        ...account,
+        stopped: this.#isStopped(),
+        running: this.#isRunning,
+      })
     this.#timer.cancel()
     const remainingMs = deadline - clock.elapsedMs()
-    if (remainingMs <= 0) return log.warn(`drainNow no_budget_for_final_tick ${account}`)
+    if (remainingMs <= 0) return log.warn('drainNow no_budget_for_final_tick', account)
     void this.#tick()
     if (!(await this.#waitUntil(() => !this.#isRunning, remainingMs)))
-      log.warn(`drainNow final_tick_timed_out ${account} budget_ms:${budgetMs}`)
+      log.warn('drainNow final_tick_timed_out', { ...account, budgetMs })
   }
 
   /** A dispatch that is on its way is not cancelled: its row is still settled, but its result is not handed on. */
@@ -131,7 +132,7 @@ export class AccountWorkerFiber {
     this.#state.stopReason = reason
     this.#timer.cancel()
     if (!(await this.#waitUntil(() => !this.#isRunning, budgetMs)))
-      log.warn(`stop gave up waiting for in-flight tick account_id:${deps.accountId} budget_ms:${budgetMs}`)
+      log.warn('stop gave up waiting for in-flight tick', { accountId: deps.accountId, budgetMs })
     this.#unsubscribe?.()
     report.flush()
   }
@@ -160,7 +161,7 @@ export class AccountWorkerFiber {
       hasProgressed = (await this.#drain()) + (await this.#sweep()) > 0
       report.flush()
     } catch (error) {
-      log.warn(`tick aborted account_id:${deps.accountId} reason:${messageOf(error)}`)
+      log.warn('tick aborted', { accountId: deps.accountId, reason: error })
       return this.#schedule(delays.storageMs)
     } finally {
       this.#isRunning = false
@@ -210,7 +211,7 @@ export class AccountWorkerFiber {
     try {
       return (await deps.sweepExpiredConfirmed?.()) ?? 0
     } catch (error) {
-      log.warn(`sweepExpiredConfirmed threw account_id:${deps.accountId} msg:${messageOf(error)}`)
+      log.warn('sweepExpiredConfirmed threw', { accountId: deps.accountId, msg: error })
       return 0
     }
   }
@@ -227,7 +228,7 @@ export class AccountWorkerFiber {
       const isStuck = fruitlessSince !== null && deadline <= fruitlessSince
       return isStuck ? delays.storageMs : Math.max(0, deadline - clock.now())
     } catch (error) {
-      log.warn(`nextDeadlineAt failed account_id:${deps.accountId} reason:${messageOf(error)}`)
+      log.warn('nextDeadlineAt failed', { accountId: deps.accountId, reason: error })
       return delays.storageMs
     }
   }

@@ -57,7 +57,7 @@ export class DrainReport {
     const { errorClass } = result
     if (opType === 'send') this.#sendFailures.push(describeSendFailure(op, result))
     else if (this.#deps.isOpRetired?.(id))
-      this.#log.info(`Failure not surfaced reason:undone op_id:${id} op_type:${opType}`)
+      this.#log.info('Failure not surfaced reason:undone', { opId: id, opType })
     else if (!parsePayload(op)?.silentFailure) this.#failures.push({ opType, errorClass })
     this.#emitDraftSync(op, { state: 'failed', errorClass })
   }

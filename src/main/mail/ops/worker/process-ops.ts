@@ -21,7 +21,7 @@ export const processSingle = async (worker: WorkerState, op: QueuedOp): Promise<
   const startedAt = clock.now()
   const subject = `op_id:${op.id} op_type:${op.opType} account_id:${op.accountId}`
   const routineLevel = op.opType === 'draft-upsert' ? 'debug' : 'info'
-  log[routineLevel](`Dispatch start ${subject} email_id:${op.emailId ?? '-'} attempt:${op.attemptCount}`)
+  log[routineLevel](`Dispatch start ${subject}`, { emailId: op.emailId, attempt: op.attemptCount })
   const claim = async () => {
     if (await deps.storage.markRunning(op.id)) return [op]
     log.info(`Dispatch skipped reason:not_queued ${subject}`)
@@ -56,13 +56,15 @@ export const processBatch = async (
   if (!anchor) return
   const startedAt = clock.now()
   const subject = `batch:${anchor.id} op_type:${anchor.opType} account_id:${deps.accountId}`
-  log.info(`Batch dispatch start ${subject} count:${run.length}`)
+  log.info(`Batch dispatch start ${subject}`, { count: run.length })
   const claim = async () => {
     const ids = await deps.storage.markRunningByIds(run.map(op => op.id))
     if (ids.length < run.length)
-      log.info(
-        `Batch dispatch trimmed reason:not_queued account_id:${deps.accountId} picked:${run.length} claimed:${ids.length}`,
-      )
+      log.info('Batch dispatch trimmed reason:not_queued', {
+        accountId: deps.accountId,
+        picked: run.length,
+        claimed: ids.length,
+      })
     return run.filter(op => ids.includes(op.id))
   }
   const dispatched = await claimAndDispatch(worker, claim, 'batch dispatch threw', dispatchBatch)
@@ -72,7 +74,7 @@ export const processBatch = async (
   const outcomes = await settle(worker, answered, `handleBatchResult crashed batch:${anchor.id}`)
   const line = `Batch dispatch ${batch.kind} ${subject} count:${ops.length} elapsed_ms:${clock.now() - startedAt}`
   if (batch.kind === 'ok')
-    log.info(`${line} succeeded:${batch.successOpIds.size} failed:${batch.failed.size}`)
+    log.info(`${line}`, { succeeded: batch.successOpIds.size, failed: batch.failed.size })
   else log.warn(line + failureFieldsOf(batch))
   for (const { op, result } of outcomes) await handOn(worker, op, summarizeRowRetry(batch, result))
 }
@@ -117,7 +119,7 @@ const settle = async (
   try {
     return await settleResults(worker, outcomes)
   } catch (error) {
-    worker.log.error(`${crashLine} msg:${messageOf(error)}`)
+    worker.log.error(`${crashLine}`, { msg: error })
     return outcomes
   }
 }
@@ -127,7 +129,7 @@ const handOn = async ({ deps, log, stopReason }: WorkerState, op: QueuedOp, resu
   try {
     await deps.onResult(op, result)
   } catch (error) {
-    log.error(`onResult crashed op_id:${op.id} msg:${messageOf(error)}`)
+    log.error('onResult crashed', { opId: op.id, msg: error })
   }
 }
 

@@ -4,7 +4,6 @@ import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
 import { listRefusedRecipients, refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import {
   ACCOUNT_DISCONNECTED,
@@ -134,9 +133,13 @@ const giveUp = async (
   death: SendDeath,
 ): Promise<SettledOutcome> => {
   const attempts = message === 'gone' ? op.attemptCount : op.attemptCount + 1
-  worker.log.error(
-    `Dispatch dead op_id:${op.id} op_type:${op.opType} account_id:${op.accountId} reason:${message} total_attempts:${attempts}`,
-  )
+  worker.log.error('Dispatch dead', {
+    opId: op.id,
+    opType: op.opType,
+    accountId: op.accountId,
+    reason: message,
+    totalAttempts: attempts,
+  })
   const result = rejection(message)
   await fail(worker, op, result, death)
   return { op, result, isGivenUp: true }
@@ -217,9 +220,14 @@ const waitForProvider = async (
   const delayMs = worker.delays.providerMs(streak, advisedMs)
   const lastError = providerWaitError(provider, deps.accountId)
   await requeue(worker, ops, delayMs, { attemptDelta: 0, lastError })
-  worker.log.warn(
-    `Provider wait requeued account_id:${deps.accountId} op_type:${ops[0]?.opType ?? '-'} count:${ops.length} streak:${streak} delay_ms:${delayMs} retry_after_ms:${advisedMs ?? '-'}`,
-  )
+  worker.log.warn('Provider wait requeued', {
+    accountId: deps.accountId,
+    opType: ops[0]?.opType,
+    count: ops.length,
+    streak,
+    delayMs,
+    retryAfterMs: advisedMs,
+  })
 }
 
 const requeue = async (
@@ -252,7 +260,7 @@ const writeOncePossible = async (worker: WorkerState, write: () => Promise<unkno
       return
     } catch (error) {
       if (!isUnwritable(error)) throw error
-      worker.log.warn(`result not written yet account_id:${worker.deps.accountId} reason:${messageOf(error)}`)
+      worker.log.warn('result not written yet', { accountId: worker.deps.accountId, reason: error })
       await new Promise<void>(resolve => worker.clock.startTimer(worker.delays.storageMs, resolve))
       if (worker.stopReason) throw error
     }

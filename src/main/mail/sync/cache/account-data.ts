@@ -1,7 +1,7 @@
 // The accounts of the cache, what they hold, and the end of both.
 
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import { type CacheContext, toListKey } from './cache-context.ts'
 
@@ -48,7 +48,7 @@ export const accountData = ({
   async getStats() {
     const count = await storage.countEmails()
     const { withBody, estimatedSize, accounts } = await storage.getDetailedStorageStats().catch(error => {
-      getLogger('main').warn(`[EmailCache] detailed statistics failed reason:${messageOf(error)}`)
+      getLogger('main').warn('[EmailCache] detailed statistics failed', { reason: error })
       return { withBody: 0, estimatedSize: 0, accounts: [] }
     })
     return {
@@ -69,7 +69,7 @@ export const accountData = ({
       if (leases.isAccountRemoved(accountId))
         storage
           .deleteAccount(accountId)
-          .catch(error => getLogger('main').warn(`[EmailCache] removal cut short reason:${messageOf(error)}`))
+          .catch(error => getLogger('main').warn('[EmailCache] removal cut short', { reason: error }))
     bodies.clear()
     recentDeletions.clear()
     listRuntime.clear()

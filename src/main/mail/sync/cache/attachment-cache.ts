@@ -9,6 +9,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
+import type { LogFacts } from '#shared/types/log.ts'
 import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import { MAX_TOTAL_BYTES } from '../../tuning.ts'
 
@@ -58,10 +59,10 @@ export class AttachmentDiskCache {
     try {
       mkdirSync(folder, { recursive: true })
     } catch (error) {
-      log.warn(`${TAG} mkdir failed user_id:${userId}`, error)
+      log.warn(`${TAG} mkdir failed`, { userId }, error)
       return
     }
-    log.info(`${TAG} Opened user_id:${userId} dir:${folder} cap_bytes:${this.#maxTotalBytes}`)
+    log.info(`${TAG} Opened`, { userId, dir: folder, capBytes: this.#maxTotalBytes })
     void this.#sweepInTurn()
   }
 
@@ -76,10 +77,10 @@ export class AttachmentDiskCache {
     try {
       const bytes = await readFile(path)
       await markUsed(path)
-      log.info(`${TAG} hit ${describe(accountId, attachmentId)} size_bytes:${bytes.byteLength}`)
+      log.info(`${TAG} hit`, { ...describe(accountId, attachmentId), sizeBytes: bytes.byteLength })
       return bytes
     } catch (error) {
-      if (!isMissing(error)) log.warn(`${TAG} read failed ${describe(accountId, attachmentId)}`, error)
+      if (!isMissing(error)) log.warn(`${TAG} read failed`, describe(accountId, attachmentId), error)
       return null
     }
   }
@@ -97,7 +98,7 @@ export class AttachmentDiskCache {
       await markUsed(path)
       return path
     } catch (error) {
-      if (!isMissing(error)) log.warn(`${TAG} stat failed ${describe(accountId, attachmentId)}`, error)
+      if (!isMissing(error)) log.warn(`${TAG} stat failed`, describe(accountId, attachmentId), error)
       return null
     }
   }
@@ -113,10 +114,10 @@ export class AttachmentDiskCache {
       await mkdir(dirname(path), { recursive: true })
       await writeFile(temporary, bytes)
       await rename(temporary, path)
-      log.info(`${TAG} put ${describe(accountId, attachmentId)} size_bytes:${bytes.byteLength}`)
+      log.info(`${TAG} put`, { ...describe(accountId, attachmentId), sizeBytes: bytes.byteLength })
       void this.#sweepInTurn()
     } catch (error) {
-      log.warn(`${TAG} write failed ${describe(accountId, attachmentId)}`, error)
+      log.warn(`${TAG} write failed`, describe(accountId, attachmentId), error)
       await tryToDelete(temporary)
     } finally {
       this.#inflightTmps.delete(basename(temporary))
@@ -135,7 +136,7 @@ export class AttachmentDiskCache {
     try {
       const names = await readdir(folder)
       await Promise.all(names.map(name => tryToDelete(join(folder, name))))
-      log.info(`${TAG} cleared count:${names.length}`)
+      log.info(`${TAG} cleared`, { count: names.length })
     } catch (error) {
       if (!isMissing(error)) log.warn(`${TAG} clear failed`, error)
     }
@@ -174,9 +175,7 @@ const evictOldest = async (entries: readonly Entry[], maxTotalBytes: number): Pr
     freedBytes += size
   }
   if (evicted === 0) return
-  log.info(
-    `${TAG} swept evicted:${evicted} freed_bytes:${freedBytes} total_before_bytes:${totalBefore} total_after_bytes:${total}`,
-  )
+  log.info(`${TAG} swept`, { evicted, freedBytes, totalBeforeBytes: totalBefore, totalAfterBytes: total })
 }
 
 /** A failure only makes the entry go earlier. */
@@ -193,5 +192,7 @@ const tryToDelete = (path: string): Promise<boolean> =>
 
 const isMissing = (error: unknown): boolean => recordOf(error).code === 'ENOENT'
 
-const describe = (accountId: string, id: string): string =>
-  `account_id:${accountId} attachment_id:${id.length > LONGEST_LOGGED_ID ? `${id.slice(0, 8)}…${id.slice(-4)}` : id}`
+const describe = (accountId: string, id: string): LogFacts => ({
+  accountId,
+  attachmentId: id.length > LONGEST_LOGGED_ID ? `${id.slice(0, 8)}…${id.slice(-4)}` : id,
+})

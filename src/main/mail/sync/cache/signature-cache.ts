@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { scheduleDeferredJsonWrite } from '#main/foundation/deferred-json.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
-import { messageOf, recordOf, textOf } from '#shared/outside-values.ts'
+import { recordOf, textOf } from '#shared/outside-values.ts'
 import type { SignaturesPayload } from '#shared/types/signature.ts'
 import { CACHE_FILENAME, CACHE_VERSION } from '../../tuning.ts'
 
@@ -36,11 +36,11 @@ export class SignatureCacheStore {
     if (!existsSync(path)) return null
     try {
       const record: unknown = JSON.parse(readFileSync(path, 'utf8'))
-      if (!isCacheRecord(record)) log.warn(`${TAG} Cache shape invalid path:${path}`)
+      if (!isCacheRecord(record)) log.warn(`${TAG} Cache shape invalid`, { path })
       else if (record.userId === userId) return { fetchedAt: record.fetchedAt, payload: record.payload }
-      else log.info(`${TAG} Cache user mismatch cached:${record.userId} current:${userId}`)
+      else log.info(`${TAG} Cache user mismatch`, { cached: record.userId, current: userId })
     } catch (error) {
-      log.warn(`${TAG} Cache read failed path:${path} reason:${messageOf(error)}`)
+      log.warn(`${TAG} Cache read failed`, { path, reason: error })
     }
     return null
   }
@@ -52,9 +52,9 @@ export class SignatureCacheStore {
     const record: CacheRecord = { version: CACHE_VERSION, userId, fetchedAt: Date.now(), payload }
     try {
       scheduleDeferredJsonWrite(path, record, 'signature-cache')
-      log.info(`${TAG} Cache saved user_id:${userId} signatures:${payload.signatures.length}`)
+      log.info(`${TAG} Cache saved`, { userId, signatures: payload.signatures.length })
     } catch (error) {
-      log.warn(`${TAG} Cache write failed path:${path} reason:${messageOf(error)}`)
+      log.warn(`${TAG} Cache write failed`, { path, reason: error })
     }
   }
 
@@ -70,7 +70,7 @@ export class SignatureCacheStore {
       if (existsSync(legacyPath)) this.#moveToItsUser(legacyPath)
       this.#isLegacyFileSettled = true
     } catch (error) {
-      log.warn(`${TAG} Legacy cache migration failed path:${legacyPath} reason:${messageOf(error)}`)
+      log.warn(`${TAG} Legacy cache migration failed`, { path: legacyPath, reason: error })
     }
   }
 
@@ -79,12 +79,12 @@ export class SignatureCacheStore {
     const target = owner && this.#pathOf(owner)
     if (!target || existsSync(target)) {
       rmSync(legacyPath)
-      log.info(`${TAG} Legacy cache removed path:${legacyPath}`)
+      log.info(`${TAG} Legacy cache removed`, { path: legacyPath })
       return
     }
     mkdirSync(dirname(target), { recursive: true })
     renameSync(legacyPath, target)
-    log.info(`${TAG} Legacy cache migrated path:${target}`)
+    log.info(`${TAG} Legacy cache migrated`, { path: target })
   }
 }
 

@@ -138,11 +138,12 @@ export const announceAddedMail = (
 ): void => {
   const event = added.toEvent(accountId, email => placeUserMove(sync, startedAt, email))
   if (event.emails.length === 0 || !lease()) return
-  _log(
-    sync,
-    'info',
-    `Emitting newEmails account_id:${accountId} count:${event.emails.length} new_count:${event.newlyAddedIds.length} folders:${Object.keys(event.byFolder).length}`,
-  )
+  _log(sync, 'info', 'Emitting newEmails', {
+    accountId,
+    count: event.emails.length,
+    newCount: event.newlyAddedIds.length,
+    folders: Object.keys(event.byFolder).length,
+  })
   _emit(sync, 'newEmails', { ...event, askedAt: startedAt })
 }
 
@@ -164,7 +165,7 @@ const completeAddedMail = (
       cachedAt: record.cachedAt ?? new Date(sync.now()).toISOString(),
     }
     if (computeEmailFolders(email).length > 0) return email
-    _log(sync, 'warn', `added mail without a folder dropped account_id:${accountId} email_id:${email.id}`)
+    _log(sync, 'warn', 'added mail without a folder dropped', { accountId, emailId: email.id })
     return []
   })
 

@@ -3,7 +3,6 @@
 // IMAP mail can leave its new folder again before the feed of that folder has seen it.
 
 import { isRecent } from '#main/foundation/clock.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { _log } from '../sync-events.ts'
 import type { FolderRef, SyncContext } from '../sync-types.ts'
 import { reviseOpenPages } from './feed-watch.ts'
@@ -73,7 +72,7 @@ export const takeUnlistedDepartures = async (
     return await sync.emailApi.confirmAbsentFromFolder(accountId, folderId, unlistedIds)
   } catch (error) {
     for (const id of unlistedIds) sync.imapArrivals.set(id, { accountId, folderId })
-    _log(sync, 'debug', `moved mail not looked up account_id:${accountId} reason:${messageOf(error)}`)
+    _log(sync, 'debug', 'moved mail not looked up', { accountId, reason: error })
     return []
   }
 }

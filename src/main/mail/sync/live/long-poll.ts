@@ -9,7 +9,6 @@ import type { LongPollParams } from '#main/mail-api/changes/long-poll.ts'
 import type { LongPollResult } from '#main/mail-api/changes/long-poll-answer.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { ChangeEvent } from '#main/mail-api/wire/change-event.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NotificationSnapshot } from '#shared/types/notifications.ts'
 import { sleepUnlessAborted } from './abortable-sleep.ts'
@@ -175,7 +174,7 @@ export class LongPollService {
     if (!this.#fiber) return
     this.#fiber.controller.abort()
     this.#fiber = undefined
-    this.#log.debug(`[LongPoll] fiber aborted reason:${reason}`)
+    this.#log.debug('[LongPoll] fiber aborted', { reason })
   }
 
   #startLoop(): void {
@@ -217,7 +216,7 @@ export class LongPollService {
       this.#report({ kind: 'read_failed' })
       fiber.isDisabled = true
       this.#announceHealth()
-      this.#log.info(`[LongPoll] fiber disabled http_status:${answer.httpStatus}`)
+      this.#log.info('[LongPoll] fiber disabled', { httpStatus: answer.httpStatus })
       return null
     }
     if (notificationGeneration === this.#notificationGeneration) this.#passNotificationsOn(answer)
@@ -239,9 +238,12 @@ export class LongPollService {
     const { backoffBaseMs, backoffCapMs } = this.#options
     const longestMs = Math.min(backoffCapMs, backoffBaseMs * 2 ** Math.min(health.failures - 1, 16))
     const delayMs = Math.floor(Math.random() * longestMs)
-    this.#log.warn(
-      `[LongPoll] fiber error failures:${health.failures} status:${httpStatusOf(error) ?? '-'} delay_ms:${delayMs} message:${messageOf(error)}`,
-    )
+    this.#log.warn('[LongPoll] fiber error', {
+      failures: health.failures,
+      status: httpStatusOf(error),
+      delayMs,
+      message: error,
+    })
     return delayMs
   }
 
@@ -269,7 +271,7 @@ export class LongPollService {
     try {
       return (await this.#owner.onSignal(events, { reason })) ?? 'consumed'
     } catch (error) {
-      this.#log.warn(`[LongPoll] onSignal threw reason:${reason} message:${messageOf(error)}`)
+      this.#log.warn('[LongPoll] onSignal threw', { reason, message: error })
       return 'not_consumed'
     }
   }
@@ -278,7 +280,7 @@ export class LongPollService {
     const isHealthy = this.isHealthy()
     if (!this.#fiber || this.#fiber.announcedHealthy === isHealthy) return
     this.#fiber.announcedHealthy = isHealthy
-    this.#log.info(`[LongPoll] health_changed healthy:${isHealthy}`)
+    this.#log.info('[LongPoll] health_changed', { healthy: isHealthy })
     this.#notify('onHealthEdge', () => this.#owner.onHealthEdge?.(isHealthy))
   }
 
@@ -290,7 +292,7 @@ export class LongPollService {
     try {
       callback()
     } catch (error) {
-      this.#log.warn(`[LongPoll] ${name} threw message:${messageOf(error)}`)
+      this.#log.warn(`[LongPoll] ${name} threw`, { message: error })
     }
   }
 }

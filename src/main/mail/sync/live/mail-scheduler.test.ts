@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { toLogLine } from '#shared/log-line.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { MailScheduler, type SchedulerCollaborators } from './mail-scheduler.ts'
 import type { PressureSignal } from './server-pressure.ts'
 
@@ -17,7 +19,7 @@ const startScheduler = (more: Partial<SchedulerCollaborators> = {}) => {
     calls.push(name)
     await outcomes.get(name)?.()
   }
-  const note = (line: string) => void logLines.push(line)
+  const note: LogWriter = (...words) => void logLines.push(toLogLine(...words))
   const scheduler = new MailScheduler({
     listAccountInboxKeys: () => [
       { accountId: 'a', folderId: 'inbox' },

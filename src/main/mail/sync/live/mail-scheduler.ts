@@ -3,7 +3,6 @@
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import { sleepUnlessAborted } from './abortable-sleep.ts'
 import { ScheduledTask, type SchedulerTimers, SYSTEM_TIMERS, type TaskSpec } from './scheduled-task.ts'
@@ -132,7 +131,7 @@ export class MailScheduler {
   start(): void {
     if (this.#isStarted) return
     this.#isStarted = true
-    this.#log.info(`[MailScheduler] start mode:${this.#mode}`)
+    this.#log.info('[MailScheduler] start', { mode: this.#mode })
     for (const task of this.#tasks.values()) this.#restartTimer(task)
   }
 
@@ -155,14 +154,16 @@ export class MailScheduler {
   /** For a task whose interval outlasts a usual run of the application. */
   fireTaskNow(taskId: string): void {
     if (!this.#isStarted || this.#mode === 'paused') {
-      this.#log.info(
-        `[MailScheduler] fire_task_now skipped task:${taskId} started:${Number(this.#isStarted)} mode:${this.#mode}`,
-      )
+      this.#log.info('[MailScheduler] fire_task_now skipped', {
+        task: taskId,
+        started: Number(this.#isStarted),
+        mode: this.#mode,
+      })
       return
     }
     const task = this.#tasks.get(taskId)
     if (task) void task.run()
-    else this.#log.warn(`[MailScheduler] fire_task_now unknown task:${taskId}`)
+    else this.#log.warn('[MailScheduler] fire_task_now unknown', { task: taskId })
   }
 
   /** At once, also beside a sweep that is on its way: a single mailbox can keep that one waiting for half a minute. */
@@ -182,7 +183,7 @@ export class MailScheduler {
     const previous = this.#mode
     if (mode === previous) return
     this.#mode = mode
-    this.#log.info(`[MailScheduler] mode_changed from:${previous} to:${mode}`)
+    this.#log.info('[MailScheduler] mode_changed', { from: previous, to: mode })
     if (!this.#isStarted || (mode !== 'paused' && previous !== 'paused')) return
     for (const task of this.#tasks.values()) this.#restartTimer(task)
     if (previous === 'paused') for (const taskId of RESUME_FIRE_TASKS) this.fireTaskNow(taskId)
@@ -195,7 +196,7 @@ export class MailScheduler {
       return
     }
     this.#isLongPollHealthy = isHealthy
-    this.#log.info(`[MailScheduler] long_poll_healthy:${isHealthy}`)
+    this.#log.info('[MailScheduler]', { longPollHealthy: isHealthy })
     if (!this.#isStarted) return
     const mustCatchUp = !isHealthy && catchUp && !this.isServerDegraded() && this.#mode !== 'paused'
     for (const task of this.#tasks.values()) {
@@ -228,7 +229,7 @@ export class MailScheduler {
       return
     }
     this.#activeFolder = { accountId, folderId }
-    this.#log.info(`[MailScheduler] active_folder set account_id:${accountId} folder_id:${folderId}`)
+    this.#log.info('[MailScheduler] active_folder set', { accountId, folderId })
     if (!this.#isStarted) return
     this.#restartTimer(this.#task(SWEEP_TASK))
     const refresh = this.#refreshActiveFolder('folder-switch')
@@ -333,7 +334,7 @@ export class MailScheduler {
     try {
       await call()
     } catch (error) {
-      this.#log.warn(`[MailScheduler] ${label} failed err:${messageOf(error)}`)
+      this.#log.warn(`[MailScheduler] ${label} failed`, { err: error })
     }
   }
 }

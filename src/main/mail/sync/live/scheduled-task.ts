@@ -1,6 +1,5 @@
 // One periodic task of the mail scheduler: its timer, and the guard that keeps it from running twice at once.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
 /** In milliseconds. Without `longPollHealthy` a task does not care about the change stream. */
@@ -58,7 +57,7 @@ export class ScheduledTask {
     try {
       await this.spec.run()
     } catch (error) {
-      this.#log.error(`[MailScheduler] task_failed id:${this.spec.id} message:${messageOf(error)}`)
+      this.#log.error('[MailScheduler] task_failed', { id: this.spec.id, message: error })
     }
     this.#isInFlight = false
     if (!this.#isRerunRequested) return

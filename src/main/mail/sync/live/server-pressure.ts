@@ -67,7 +67,7 @@ export class ServerPressure {
       this.#backoffMs = PRESSURE_INITIAL_BACKOFF_MS
       this.#nextSweepAt = 0
     }
-    this.#options.logger.info(`[MailScheduler] server_degraded:${isDegraded}`)
+    this.#options.logger.info('[MailScheduler]', { serverDegraded: isDegraded })
     this.#options.onChange()
   }
 

@@ -2,7 +2,6 @@
 // failed pull or a crash come again. A database that fails never stops the stream.
 
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 
@@ -57,7 +56,7 @@ export class StreamCursor {
     if (verdict === 'not_consumed') return this.#settleUnconsumed(wake)
     if (verdict === 'no_target') {
       const { logger, track } = this.#options
-      logger.warn(`[LongPoll] wake had no fan-out target, advancing cursor reason:${wake.reason}`)
+      logger.warn('[LongPoll] wake had no fan-out target, advancing cursor', { reason: wake.reason })
       track('sync_longpoll_no_target', { reason: wake.reason })
     }
     await this.#advance(wake)
@@ -69,15 +68,14 @@ export class StreamCursor {
     const { reason, nextStreamId } = wake
     const streak = ++this.#unconsumedStreak
     if (streak < forceAdvanceAt) {
-      if (streak === UNCONSUMED_WARN_AT)
-        logger.warn(`[LongPoll] cursor stalled streak:${streak} reason:${reason}`)
+      if (streak === UNCONSUMED_WARN_AT) logger.warn('[LongPoll] cursor stalled', { streak, reason })
       return
     }
     if (reason === 'events' && !nextStreamId) {
-      logger.warn(`[LongPoll] cursor stalled streak:${streak} next_stream_id:absent cannot_force:1`)
+      logger.warn('[LongPoll] cursor stalled', { streak, nextStreamId: 'absent', cannotForce: 1 })
       return
     }
-    logger.warn(`[LongPoll] forcing cursor advance streak:${streak} reason:${reason}`)
+    logger.warn('[LongPoll] forcing cursor advance', { streak, reason })
     track('sync_longpoll_cursor_forced', { reason, streak })
     await this.#advance(wake)
   }
@@ -98,7 +96,7 @@ export class StreamCursor {
     try {
       return await call(this.#options.storage)
     } catch (error) {
-      this.#options.logger.warn(`[LongPoll] ${name} failed message:${messageOf(error)}`)
+      this.#options.logger.warn(`[LongPoll] ${name} failed`, { message: error })
       return undefined
     }
   }

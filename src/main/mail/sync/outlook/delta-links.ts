@@ -130,18 +130,19 @@ const repairInboxMirror = async (sync: SyncContext, accountId: string, progress:
   if (!inboxLink && isUsableLink(historyId)) storeDeltaLink(progress, 'inbox', historyId)
   if (historyId || !inboxLink) return
   progress.historyId = inboxLink
-  _log(sync, 'warn', `outlook history_id mirror repaired account_id:${accountId} source:folder_delta_links`)
+  _log(sync, 'warn', 'outlook history_id mirror repaired', { accountId, source: 'folder_delta_links' })
   await _persistState(sync)
 }
 
 const logNothingMissing = (sync: SyncContext, accountId: string, progress: AccountSyncProgress): void => {
   const have = Object.keys(progress.folderDeltaLinks ?? {}).length
   const failed = progress.outlookFailedDeltaFolders?.length ?? 0
-  _log(
-    sync,
-    'warn',
-    `outlook delta_links noop account_id:${accountId} have:${have} failed:${failed} history_id:${progress.historyId ? 'present' : '-'}`,
-  )
+  _log(sync, 'warn', 'outlook delta_links noop', {
+    accountId,
+    have,
+    failed,
+    historyId: progress.historyId ? 'present' : '-',
+  })
 }
 
 const adoptLinks = (
@@ -186,11 +187,12 @@ const beginRetry = (
   const folders = progress.outlookFailedDeltaFolders ?? []
   sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
   progress.outlookFailedDeltaFolders = []
-  _log(
-    sync,
-    'info',
-    `outlook delta_links retry account_id:${accountId} reason:${reason} count:${folders.length} folders:${folders.join(',')}`,
-  )
+  _log(sync, 'info', 'outlook delta_links retry', {
+    accountId,
+    reason,
+    count: folders.length,
+    folders: folders.join(','),
+  })
   return { reason, folders }
 }
 
@@ -204,11 +206,7 @@ const reportRetry = (
   const retried = folders.length
   const recovered = folders.filter(key => linked.includes(key)).length
   const failedAgain = folders.filter(key => failed.includes(key)).length
-  _log(
-    sync,
-    'info',
-    `outlook delta_links retry done account_id:${accountId} reason:${reason} retried:${retried} recovered:${recovered} failed_again:${failedAgain}`,
-  )
+  _log(sync, 'info', 'outlook delta_links retry done', { accountId, reason, retried, recovered, failedAgain })
   MailTelemetry.deltaLinksRetry({ reason, outcome: 'ok', retried, recovered, failedAgain })
 }
 

@@ -37,24 +37,19 @@ export const _incrementalSyncOutlookAccount = async (
 ): Promise<IncrementalPass> => {
   const throttledUntil = sync.rateLimitGate?.throttledUntil(accountId)
   if (throttledUntil) {
-    _log(
-      sync,
-      'info',
-      `Outlook delta backoff active account_id:${accountId} remaining_ms:${throttledUntil - sync.now()}`,
-    )
+    _log(sync, 'info', 'Outlook delta backoff active', {
+      accountId,
+      remainingMs: throttledUntil - sync.now(),
+    })
     return { throttled: true, changes: 0 }
   }
   const due = takeDueFolders(sync, accountId, requireLinks(sync, accountId, progress))
   if (due.length === 0) {
-    _log(sync, 'debug', `Outlook delta sync account_id:${accountId} nothing_due:1`)
+    _log(sync, 'debug', 'Outlook delta sync', { accountId, nothingDue: 1 })
     return { throttled: false, changes: 0 }
   }
 
-  _log(
-    sync,
-    'info',
-    `Outlook delta sync account_id:${accountId} folders:${due.map(({ key }) => key).join(',')}`,
-  )
+  _log(sync, 'info', 'Outlook delta sync', { accountId, folders: due.map(({ key }) => key).join(',') })
   const tick = await runTick(sync, accountId, progress, due)
   if (tick.resyncStorm) throw tick.resyncStorm
   void fetchLateDeltaLinks(sync, accountId, progress)
@@ -73,11 +68,7 @@ const findReason = ({ failures }: Tick): string | undefined =>
 const requireLinks = (sync: SyncContext, accountId: string, progress: AccountSyncProgress) => {
   const links = { inbox: progress.historyId, ...progress.folderDeltaLinks }
   if (Object.values(links).some(isUsableLink)) return links
-  _log(
-    sync,
-    'warn',
-    `Outlook account has no usable deltaLinks account_id:${accountId} treating_as:history_expired`,
-  )
+  _log(sync, 'warn', 'Outlook account has no usable deltaLinks', { accountId, treatingAs: 'history_expired' })
   throw new MailApiError({
     message: `Outlook account ${accountId} has no usable deltaLinks; bootstrap required`,
     code: 'history_expired',
@@ -192,7 +183,7 @@ const handleFolderFailure = async (
   const { accountId, queue, failures } = tick
   const where = `account_id:${accountId} folder_id:${key}`
   const pauseMailbox = (reason: string, backoffMs: number) => {
-    _log(sync, 'warn', `Outlook delta ${reason} ${where} backoff_ms:${backoffMs} pausing_mailbox:1`)
+    _log(sync, 'warn', `Outlook delta ${reason} ${where}`, { backoffMs, pausingMailbox: 1 })
     failures.set(key, reason)
     queue.length = 0
   }
@@ -206,7 +197,7 @@ const handleFolderFailure = async (
   if (outageMs !== null) return pauseMailbox('provider_outage', outageMs)
 
   if (!isExpiredLink(error)) {
-    _log(sync, 'error', `Outlook folder sync error ${where} reason:${messageOf(error)}`)
+    _log(sync, 'error', `Outlook folder sync error ${where}`, { reason: error })
     failures.set(key, messageOf(error))
   } else if (_historyExpiredBackoffMs(error) !== null) {
     tick.resyncStorm = error
@@ -244,7 +235,7 @@ const recoverFolder = async (sync: SyncContext, tick: Tick, key: string): Promis
     tick.done.add(key)
     return
   }
-  _log(sync, 'error', `Outlook deltaLink recovery failed ${where} reason:${result.reason}`)
+  _log(sync, 'error', `Outlook deltaLink recovery failed ${where}`, { reason: result.reason })
   tick.failures.set(key, result.reason)
   if (sync.rateLimitGate?.isThrottled(accountId)) tick.queue.length = 0
 }

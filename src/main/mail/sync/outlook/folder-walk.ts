@@ -34,8 +34,7 @@ export const _syncOutlookFolder = async (
 ): Promise<void> => {
   const { accountId, progress, lease, signal } = run
   const savedToken = progress.outlookDeltaPageTokens?.[key]
-  if (savedToken)
-    _log(sync, 'info', `Outlook delta resume account_id:${accountId} folder_id:${key} page_token:yes`)
+  if (savedToken) _log(sync, 'info', 'Outlook delta resume', { accountId, folderId: key, pageToken: 'yes' })
   const position: Position = { link: deltaLink, pageToken: savedToken }
   try {
     await walkPages(sync, run, key, position)

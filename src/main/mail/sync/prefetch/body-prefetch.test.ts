@@ -7,7 +7,9 @@ import {
 } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import type { ThreadParams } from '#main/mail-api/reading/read-thread.ts'
+import { toLogLine } from '#shared/log-line.ts'
 import type { EmailRow } from '#shared/types/email.ts'
+import type { LogWriter } from '#shared/types/log.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { openStore } from '#tests/support/open-mail-store.ts'
@@ -45,7 +47,7 @@ const openPrefetch = (options: Partial<BodyPrefetchOptions> = {}) => {
   const fetches: (ThreadParams & Readonly<{ atMs: number }>)[] = []
   const events: Readonly<Record<string, unknown>>[] = []
   const logLines: string[] = []
-  const note = (line: string) => void logLines.push(line)
+  const note: LogWriter = (...words) => void logLines.push(toLogLine(...words))
   let server = answerAll
   let added = 0
 

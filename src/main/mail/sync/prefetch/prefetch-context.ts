@@ -5,7 +5,7 @@ import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
-import type { Log } from '#shared/types/log.ts'
+import type { Log, LogFacts } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { RateLimitGate } from '../rate-limit-gate.ts'
 import { AccountBudget } from './account-budget.ts'
@@ -63,8 +63,6 @@ export type PrefetchOutcome =
   | 'unwritable-database'
   | 'stopped'
 
-type LogFields = Readonly<Record<string, string | number>>
-
 export type PrefetchContext = Readonly<ReturnType<typeof createPrefetchContext>>
 
 export const createPrefetchContext = ({
@@ -86,9 +84,8 @@ export const createPrefetchContext = ({
   track,
   getDbQueueDepth,
   rateLimitGate,
-  log(level: keyof Log, event: string, fields: LogFields = {}): void {
-    const pairs = Object.entries(fields).map(([key, value]) => `${key}:${value}`)
-    logger[level](['[BodyPrefetch]', event, ...pairs].join(' '))
+  log(level: keyof Log, event: string, facts: LogFacts = {}): void {
+    logger[level](`[BodyPrefetch] ${event}`, facts)
   },
   stopping: new AbortController(),
   budget: new AccountBudget(accountBudgetPerWindow, accountBudgetWindowMs),

@@ -2,7 +2,6 @@
 // below the cursor's floor disproves that, and stays hidden until "load more" runs again and lowers the floor.
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { _log } from '../sync-events.ts'
 import type { SyncContext } from '../sync-types.ts'
 import { _isStorageValid, assertLease } from '../write-guards.ts'
@@ -50,7 +49,7 @@ export const _rearmHasMoreForBelowFloorAdds = async (
   const lease = sync.cache.captureAccountLease(accountId)
   if (!_isStorageValid(sync)) return
   for (const folderId of oldest.all.keys()) {
-    const where = `account_id:${accountId} folder_id:${folderId}`
+    const where = { accountId, folderId }
     try {
       for (const { view, label, read, save } of VIEWS) {
         const dateMs = oldest[view].get(folderId)
@@ -68,14 +67,14 @@ export const _rearmHasMoreForBelowFloorAdds = async (
         if (floorMs === null) continue
         assertLease(lease)
         await sync.storage[save](accountId, folderId, { hasMore: true })
-        _log(
-          sync,
-          'info',
-          `${label} rearmed reason:below_floor_add ${where} min_date_ts:${dateMs} floor_ts:${floorMs}`,
-        )
+        _log(sync, 'info', `${label} rearmed reason:below_floor_add`, {
+          ...where,
+          minDateTs: dateMs,
+          floorTs: floorMs,
+        })
       }
     } catch (error) {
-      _log(sync, 'warn', `hasMore rearm failed ${where} reason:${messageOf(error)}`)
+      _log(sync, 'warn', 'hasMore rearm failed', { ...where, reason: error })
     }
   }
 }

@@ -13,11 +13,12 @@ export const isInNoTokenBackoff = (sync: SyncContext, { accountId, folderId }: F
   const now = sync.now()
   const failedAt = sync.firstPageNoTokenAt.get(toFolderKey(accountId, folderId))
   if (failedAt === undefined || !isRecent(failedAt, now, FIRST_PAGE_NO_TOKEN_BACKOFF_MS)) return false
-  _log(
-    sync,
-    'debug',
-    `bootstrap skipped account_id:${accountId} folder_id:${folderId} reason:no_token_backoff since_ms:${now - failedAt}`,
-  )
+  _log(sync, 'debug', 'bootstrap skipped', {
+    accountId,
+    folderId,
+    reason: 'no_token_backoff',
+    sinceMs: now - failedAt,
+  })
   return true
 }
 

@@ -5,7 +5,6 @@ import type { EmailListPage } from '#main/mail-api/lists/email-list-page.ts'
 import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { type FeedWatch, reviseItems, stampDrafts, watchFeed } from '../changes/feed-watch.ts'
 import { placeUserMove } from '../changes/user-moves.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
@@ -71,11 +70,14 @@ export const _fetchAndApplyTopN = async (
   const { accountId, folderId, lease } = pull
   const plan = await planPages(sync, pull)
   const { mode, limits, request } = plan
-  _log(
-    sync,
-    'info',
-    `topN sync account_id:${accountId} folder_id:${folderId} mode:${mode} include_body:${Number(request.includeBody)} pages:${limits.join('+')} after_date:${request.afterDate ?? 'none'}`,
-  )
+  _log(sync, 'info', 'topN sync', {
+    accountId,
+    folderId,
+    mode,
+    includeBody: Number(request.includeBody),
+    pages: limits.join('+'),
+    afterDate: request.afterDate ?? 'none',
+  })
 
   const received: ParsedEmail[] = []
   const newThreadKeys = new Set<string>()
@@ -154,7 +156,7 @@ async function* requestPages(
   { accountId, folderId, lease }: FolderPull,
   { limits, request }: PagePlan,
 ): AsyncGenerator<EmailListPage> {
-  const where = `account_id:${accountId} folder_id:${folderId}`
+  const where = { accountId, folderId }
   const groupDisplayName = _resolveGroupDisplayName(sync, accountId, folderId) || undefined
   const params = {
     ...request,
@@ -174,14 +176,13 @@ async function* requestPages(
       page = await sync.emailApi.listEmails({ ...params, limit, pageToken })
     } catch (error) {
       if (index === 0) {
-        _log(sync, 'warn', `topN first page failed ${where} reason:${messageOf(error)}`)
+        _log(sync, 'warn', 'topN first page failed', { ...where, reason: error })
         throw error
       }
-      _log(
-        sync,
-        'warn',
-        `topN page ${index + 1}/${limits.length} failed (kept ${keptCount} prior emails) ${where} reason:${messageOf(error)}`,
-      )
+      _log(sync, 'warn', `topN page ${index + 1}/${limits.length} failed (kept ${keptCount} prior emails)`, {
+        ...where,
+        reason: error,
+      })
       if (lease()) noteProviderBackoff(sync, accountId, error)
       return
     }
@@ -216,11 +217,7 @@ const findNewThreadKeys = async (
     const heldKeys = await sync.storage.getFolderThreadKeys(accountId, folderId, keys)
     return keys.filter(key => !heldKeys.has(key))
   } catch (error) {
-    _log(
-      sync,
-      'warn',
-      `getFolderThreadKeys failed account_id:${accountId} folder_id:${folderId} reason:${messageOf(error)}`,
-    )
+    _log(sync, 'warn', 'getFolderThreadKeys failed', { accountId, folderId, reason: error })
     return keys
   }
 }
@@ -304,11 +301,13 @@ const announcePage = (
   _emit(sync, 'topNPageWritten', { accountId, folderId })
   const emails = pageEmails.filter(({ id }) => newIds.includes(id))
   if (emails.length === 0) return
-  _log(
-    sync,
-    'info',
-    `📣 Emitting newEmails account_id:${accountId} count:${emails.length} new_count:${newIds.length} folders:1 source:topn_refresh`,
-  )
+  _log(sync, 'info', '📣 Emitting newEmails', {
+    accountId,
+    count: emails.length,
+    newCount: newIds.length,
+    folders: 1,
+    source: 'topn_refresh',
+  })
   assertLease(lease)
   _emit(sync, 'newEmails', {
     accountId,

@@ -4,7 +4,6 @@
 import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import { confirmAbsentBeforeUnmap, diffAndPatchReconcilable, unmapAndMaybeDelete } from '../cache-repair.ts'
 import { type FeedWatch, watchFeed } from '../changes/feed-watch.ts'
 import { isExemptFromRemoval } from './removal-exemptions.ts'
@@ -40,9 +39,7 @@ export const listRange = async (
       .listEmails({ ...request, accountId, folderId, pageToken, includeBody: false, signal })
       .catch(error => {
         isFolderMissing = isMissingFolder(error)
-        log.warn(
-          `${logTag} fetch failed ${describeFolder(run)} partial:${serverIds.size} reason:${messageOf(error)}`,
-        )
+        log.warn(`${logTag} fetch failed`, describeFolder(run), { partial: serverIds.size, reason: error })
       })
     if (!isCurrent()) return { serverIds, outcome: 'abandoned' }
     if (!page) return { serverIds, outcome: isFolderMissing ? 'no-folder' : 'failed' }
@@ -52,7 +49,10 @@ export const listRange = async (
     if (!page.pageToken) break
     pageToken = page.pageToken
   }
-  log.warn(`${logTag} page-truncated ${describeFolder(run)} pages:${maxPages} server_count:${serverIds.size}`)
+  log.warn(`${logTag} page-truncated`, describeFolder(run), {
+    pages: maxPages,
+    serverCount: serverIds.size,
+  })
   return { serverIds, outcome: 'truncated' }
 }
 
@@ -111,7 +111,5 @@ export const removeUnlisted = async (
 
 const countRowFailure = (run: RepairRun, step: 'patch' | 'unmap', emailId: string, error: unknown): void => {
   run.counts.errors++
-  run.log.warn(
-    `${run.logTag} ${step} row failed ${describeFolder(run)} email_id:${emailId} reason:${messageOf(error)}`,
-  )
+  run.log.warn(`${run.logTag} ${step} row failed`, describeFolder(run), { emailId, reason: error })
 }

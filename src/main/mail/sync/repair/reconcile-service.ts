@@ -1,8 +1,9 @@
 // Puts right what the change feeds have missed, one segment at a time: on the scheduler's tick, when the mailbox opens,
 // after a cursor has expired, and on demand. One instance serves one open mailbox.
 
+import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
-import { messageOf } from '#shared/outside-values.ts'
+import type { Log, LogFacts } from '#shared/types/log.ts'
 import type { FolderRef, SyncEvents } from '../sync-types.ts'
 import {
   GHOST_RETRY_BACKOFF_MS,
@@ -39,6 +40,7 @@ export class ReconcileService {
   readonly started: Promise<void>
   readonly #collaborators: ReconcileCollaborators
   readonly #reconciler: SegmentReconciler
+  readonly #log: Log
   readonly #now: () => number
   readonly #concurrency: number
   readonly #disposal = new AbortController()
@@ -50,6 +52,7 @@ export class ReconcileService {
 
   constructor(collaborators: ReconcileCollaborators) {
     this.#collaborators = collaborators
+    this.#log = taggedLog(LOG_TAG, collaborators.logger)
     this.#reconciler = new SegmentReconciler(collaborators)
     this.#now = collaborators.nowProvider ?? Date.now
     this.#concurrency = collaborators.maxConcurrentSegments ?? DEFAULT_MAX_CONCURRENT_SEGMENTS
@@ -57,29 +60,31 @@ export class ReconcileService {
     collaborators.syncManager.on('cleanup', this.#onCleanup)
     this.started = seedLadders(collaborators, this.#now, this.#disposal.signal)
       .then(() => this.#runBootBurst())
-      .catch(error => this.#warn('seed from cache failed', error))
+      .catch(error => this.#log.warn('seed from cache failed', { reason: error }))
   }
 
   /** Runs the most overdue segments. It yields to any other phase of the sync engine. */
   async tick(): Promise<void> {
     const { syncManager, segmentStore } = this.#collaborators
     const { phase } = syncManager.state
-    if (phase !== 'idle') return this.#info(`tick skipped — sync phase:${phase}`)
+    if (phase !== 'idle') return this.#log.info('tick skipped — sync', { phase })
     const nowMs = this.#now()
     const segments = (await segmentStore.listAll()).filter(({ accountId }) => !this.#bursts.has(accountId))
     const due = selectDue(segments, syncManager.mailboxAccounts, nowMs)
     if (due.length === 0) return
 
     const picked = pickSegments(due, this.#concurrency)
-    this.#info(
-      `tick eligible:${due.length} picked:${picked.length} seg0_eligible:${due.filter(isNewestBand).length}`,
-    )
+    this.#log.info('tick', {
+      eligible: due.length,
+      picked: picked.length,
+      seg0Eligible: due.filter(isNewestBand).length,
+    })
     await Promise.all(picked.map(segment => this.#runAndNotify(segment, nowMs)))
   }
 
   /** Every segment of the account, one after the other. Whoever asks meanwhile shares the burst. */
   runImmediate(accountId: string, reason: string): Promise<void> {
-    if (this.#bursts.has(accountId)) this.#info(`immediate dedup account_id:${accountId} reason:${reason}`)
+    if (this.#bursts.has(accountId)) this.#log.info('immediate dedup', { accountId, reason })
     return this.#bursts.getOrInsertComputed(accountId, () =>
       this.#runBurst(accountId, reason).finally(() => this.#bursts.delete(accountId)),
     )
@@ -90,7 +95,7 @@ export class ReconcileService {
     if (this.#isDisposed) return false
     const segment = { accountId, folderId, segmentIdx }
     const key = [accountId, folderId, segmentIdx].join('\0')
-    if (this.#scheduledRuns.has(key)) this.#info(`scheduled reconcile dedup ${describeSegment(segment)}`)
+    if (this.#scheduledRuns.has(key)) this.#log.info('scheduled reconcile dedup', describeSegment(segment))
     return this.#scheduledRuns.getOrInsertComputed(key, () =>
       this.#runAndNotify(segment, this.#now()).finally(() => this.#scheduledRuns.delete(key)),
     )
@@ -124,7 +129,7 @@ export class ReconcileService {
   readonly #onReconcileRequested = ({ accountId, reason }: SyncEvents['reconcileRequested']): void => {
     if (this.#isDisposed || !accountId) return
     this.runImmediate(accountId, reason).catch(error =>
-      this.#warn(`immediate from event failed account_id:${accountId}`, error),
+      this.#log.warn('immediate from event failed', { accountId }, { reason: error }),
     )
   }
 
@@ -147,18 +152,21 @@ export class ReconcileService {
     const newest = (await segmentStore.listAll()).filter(isNewestBand)
     if (newest.length === 0) return
     const due = selectDue(newest, syncManager.mailboxAccounts, nowMs)
-    if (due.length === 0) return this.#info(`boot seg0 burst skipped — none overdue total:${newest.length}`)
+    if (due.length === 0)
+      return this.#log.info('boot seg0 burst skipped — none overdue', { total: newest.length })
 
-    this.#info(
-      `boot seg0 burst start eligible:${due.length} total:${newest.length} concurrency:${this.#concurrency}`,
-    )
+    this.#log.info('boot seg0 burst start', {
+      eligible: due.length,
+      total: newest.length,
+      concurrency: this.#concurrency,
+    })
     const outcomes: boolean[] = []
     while (outcomes.length < due.length && !this.#isDisposed) {
       const chunk = due.slice(outcomes.length, outcomes.length + this.#concurrency)
       outcomes.push(...(await Promise.all(chunk.map(segment => this.#runAtBoot(segment)))))
     }
     const succeeded = outcomes.filter(Boolean).length
-    this.#info(`boot seg0 burst done succeeded:${succeeded} failed:${outcomes.length - succeeded}`)
+    this.#log.info('boot seg0 burst done', { succeeded, failed: outcomes.length - succeeded })
   }
 
   async #runBurst(accountId: string, reason: string): Promise<void> {
@@ -169,17 +177,19 @@ export class ReconcileService {
     const segments = (await segmentStore.listAll())
       .filter(segment => segment.accountId === accountId)
       .sort((one, other) => one.folderId.localeCompare(other.folderId) || one.segmentIdx - other.segmentIdx)
-    if (segments.length === 0) return this.#info(`immediate no segments account_id:${accountId}`)
+    if (segments.length === 0) return this.#log.info('immediate no segments', { accountId })
 
-    this.#info(`immediate start account_id:${accountId} reason:${reason} count:${segments.length}`)
+    this.#log.info('immediate start', { accountId, reason, count: segments.length })
     const summaries = new Map<string, SegmentReconcileSummary>()
     let failed = 0
     for (const [done, segment] of segments.entries()) {
       if (this.#isDisposed || !isCurrent()) {
         const cause = this.#isDisposed ? 'disposed' : 'account removed'
-        return this.#info(
-          `immediate aborted (${cause}) succeeded:${done - failed} failed:${failed} remaining:${segments.length - done}`,
-        )
+        return this.#log.info(`immediate aborted (${cause})`, {
+          succeeded: done - failed,
+          failed,
+          remaining: segments.length - done,
+        })
       }
       try {
         const result = await this.#runPass(segment, this.#now())
@@ -187,13 +197,15 @@ export class ReconcileService {
           summaries.set(segment.folderId, summarise(segment, result, summaries.get(segment.folderId)))
       } catch (error) {
         failed++
-        this.#warn(`immediate segment failed ${describeSegment(segment)}`, error)
+        this.#log.warn('immediate segment failed', { ...describeSegment(segment), reason: error })
       }
     }
     if (isCurrent()) for (const summary of summaries.values()) this.#notify(summary)
-    this.#info(
-      `immediate done succeeded:${segments.length - failed} failed:${failed} folders_affected:${summaries.size}`,
-    )
+    this.#log.info('immediate done', {
+      succeeded: segments.length - failed,
+      failed,
+      foldersAffected: summaries.size,
+    })
   }
 
   /** A segment that fails stays due for the next tick: the network may still be coming up. */
@@ -201,7 +213,7 @@ export class ReconcileService {
     try {
       return await this.#runPassAndNotify(segment, this.#now())
     } catch (error) {
-      this.#warn(`boot segment failed ${describeSegment(segment)}`, error)
+      this.#log.warn('boot segment failed', { ...describeSegment(segment), reason: error })
       return false
     }
   }
@@ -215,10 +227,12 @@ export class ReconcileService {
       return await this.#runPassAndNotify(segment, nowMs)
     } catch (error) {
       if (!isCurrent()) return false
-      this.#warn(`tick segment failed ${describeSegment(segment)}`, error)
+      this.#log.warn('tick segment failed', { ...describeSegment(segment), reason: error })
       await segmentStore
         .upsert(accountId, folderId, segmentIdx, new Date(nowMs).toISOString())
-        .catch(failure => this.#warn(`failed-advance write failed ${describeSegment(segment)}`, failure))
+        .catch(failure =>
+          this.#log.warn('failed-advance write failed', { ...describeSegment(segment), reason: failure }),
+        )
       return false
     }
   }
@@ -249,7 +263,7 @@ export class ReconcileService {
     try {
       this.#collaborators.track?.('mail_ghost_folder_detected', { family, segment_idx: segmentIdx })
     } catch (error) {
-      this.#warn('ghost tracking emit failed', error)
+      this.#log.warn('ghost tracking emit failed', { reason: error })
     }
   }
 
@@ -264,28 +278,24 @@ export class ReconcileService {
         segment.segmentIdx,
         new Date(stampMs).toISOString(),
       )
-      .catch(error => this.#warn(`ghost backoff write failed ${describeSegment(segment)}`, error))
+      .catch(error =>
+        this.#log.warn('ghost backoff write failed', { ...describeSegment(segment), reason: error }),
+      )
   }
 
   #notify(summary: SegmentReconcileSummary): void {
     try {
       this.#collaborators.onSegmentReconciled?.(summary)
     } catch (error) {
-      this.#warn(`onSegmentReconciled threw ${describeFolder(summary)}`, error)
+      this.#log.warn('onSegmentReconciled threw', { ...describeFolder(summary), reason: error })
     }
-  }
-
-  #info(line: string): void {
-    this.#collaborators.logger.info(`${LOG_TAG} ${line}`)
-  }
-
-  #warn(line: string, error: unknown): void {
-    this.#collaborators.logger.warn(`${LOG_TAG} ${line} reason:${messageOf(error)}`)
   }
 }
 
-const describeSegment = (segment: SegmentRef): string =>
-  `${describeFolder(segment)} idx:${segment.segmentIdx}`
+const describeSegment = (segment: SegmentRef): LogFacts => ({
+  ...describeFolder(segment),
+  idx: segment.segmentIdx,
+})
 
 const hasChanged = ({ added, patched, deleted, floorLowered }: SegmentRunResult): boolean =>
   added + patched + deleted > 0 || floorLowered

@@ -1,7 +1,7 @@
 // What the two reconcilers share: their collaborators, and one comparison of a folder with its server.
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
-import type { Log } from '#shared/types/log.ts'
+import type { Log, LogFacts } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import type { SyncManager } from '../sync-manager.ts'
 import type { AccountLease, FolderRef } from '../sync-types.ts'
@@ -49,5 +49,4 @@ export const startRepairRun = (
 })
 
 /** For log lines. */
-export const describeFolder = ({ accountId, folderId }: FolderRef): string =>
-  `account_id:${accountId} folder_id:${folderId}`
+export const describeFolder = ({ accountId, folderId }: FolderRef): LogFacts => ({ accountId, folderId })

@@ -26,9 +26,10 @@ export const seedLadders = async (
     newRowCount += (await segmentStore.listForFolder(accountId, folderId)).length - before.length
   }
   if (newRowCount > 0)
-    logger.info(
-      `${LOG_TAG} seeded segment ladder from existing cache pairs:${folders.length} new_rows:${newRowCount}`,
-    )
+    logger.info(`${LOG_TAG} seeded segment ladder from existing cache`, {
+      pairs: folders.length,
+      newRows: newRowCount,
+    })
 }
 
 const purgeGroupLadders = async (
@@ -43,5 +44,5 @@ const purgeGroupLadders = async (
     if (disposal.aborted) return
     await segmentStore.deleteForFolder(accountId, folderId)
   }
-  if (ladders.size > 0) logger.info(`${LOG_TAG} purged group-folder segment ladders pairs:${ladders.size}`)
+  if (ladders.size > 0) logger.info(`${LOG_TAG} purged group-folder segment ladders`, { pairs: ladders.size })
 }

@@ -4,7 +4,6 @@ import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isLocalImapDraft, isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
 import { segmentIdxForDate, segmentTimeRange } from '#shared/mail/segment-bands.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { SegmentStoreProxy } from '../../database/store-proxies.ts'
 import type { FeedWatch } from '../changes/feed-watch.ts'
 import { forgetImapFolder } from '../expired-cursor.ts'
@@ -82,9 +81,14 @@ export class SegmentReconciler {
 
     const { added, patched, deleted, errors } = run.counts
     const completed = fetched.isWholeBand && errors === 0
-    run.log.info(
-      `${LOG_TAG} segment done ${describeFolder(run)} idx:${segmentIdx} added:${added} patched:${patched} deleted:${deleted} errors:${errors} completed:${completed}`,
-    )
+    run.log.info(`${LOG_TAG} segment done`, describeFolder(run), {
+      idx: segmentIdx,
+      added,
+      patched,
+      deleted,
+      errors,
+      completed,
+    })
     return { added, patched, deleted, floorLowered, completed, unresolvedFolder: false }
   }
 
@@ -115,7 +119,7 @@ export class SegmentReconciler {
     if (hasMail) await segmentStore.upsert(accountId, folderId, segmentIdx, new Date(nowMs).toISOString())
     else await segmentStore.deleteForFolder(accountId, folderId)
     this.forgetFolder(accountId, folderId)
-    run.log.info(`${LOG_TAG} folder vanished ${describeFolder(run)} deleted:${counts.deleted}`)
+    run.log.info(`${LOG_TAG} folder vanished`, describeFolder(run), { deleted: counts.deleted })
     return { ...NOT_RUN, deleted: counts.deleted, completed: true }
   }
 
@@ -163,7 +167,7 @@ const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): P
     } catch (error) {
       hasHole = true
       run.counts.errors++
-      run.log.warn(`${LOG_TAG} insert failed ${describeFolder(run)} reason:${messageOf(error)}`)
+      run.log.warn(`${LOG_TAG} insert failed`, { ...describeFolder(run), reason: error })
     }
     const dates = emails.map(({ date }) => Date.parse(date)).filter(Number.isFinite)
     if (!hasHole) oldestMs = Math.min(oldestMs, ...dates)

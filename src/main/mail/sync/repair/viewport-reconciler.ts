@@ -46,13 +46,13 @@ export class ViewportReconciler {
       sparesDrafts: !isImapAccountId(accountId),
     }
     if (!run.storage.isOpen) return NOTHING
-    const range = `${describeFolder(run)} from:${fromDate} to:${toDate}`
+    const range = { ...describeFolder(run), from: fromDate, to: toDate }
     if (fromDate > toDate) {
-      run.log.warn(`${LOG_TAG} empty range — skipping ${range}`)
+      run.log.warn(`${LOG_TAG} empty range — skipping`, range)
       return NOTHING
     }
 
-    run.log.info(`${LOG_TAG} run start ${range}`)
+    run.log.info(`${LOG_TAG} run start`, range)
     const cachedIds = await readCachedIds(run, Date.parse(fromDate), Date.parse(toDate))
     const request = {
       afterDate: fromDate,
@@ -67,9 +67,14 @@ export class ViewportReconciler {
     const { patched, deleted, errors } = run.counts
     const serverCount = listing.serverIds.size
     const truncated = listing.outcome === 'truncated'
-    run.log.info(
-      `${LOG_TAG} run done ${describeFolder(run)} server_count:${serverCount} patched:${patched} deleted:${deleted} errors:${errors} truncated:${truncated} cache_count:${cachedIds.length}`,
-    )
+    run.log.info(`${LOG_TAG} run done`, describeFolder(run), {
+      serverCount,
+      patched,
+      deleted,
+      errors,
+      truncated,
+      cacheCount: cachedIds.length,
+    })
     return { serverCount, patched, deleted, errors, truncated }
   }
 }

@@ -104,9 +104,15 @@ export class Debts {
     const now = nowMono()
     const isExpired = (debt: Debt) => debt.fuseDeadlineMono <= now
     for (const { accountId, folderId, opId, kind, delta, createdMono } of this.#live.filter(isExpired)) {
-      logger.warn(
-        `[UnreadLedger] Debt fused account_id:${accountId} folder_id:${folderId} op_id:${opId} kind:${kind} delta:${delta} age_ms:${Math.round(now - createdMono)} reason:fuse`,
-      )
+      logger.warn('[UnreadLedger] Debt fused', {
+        accountId,
+        folderId,
+        opId,
+        kind,
+        delta,
+        ageMs: Math.round(now - createdMono),
+        reason: 'fuse',
+      })
     }
     if (this.drop(isExpired) > 0) onFused()
     else this.#armFuse()

@@ -26,7 +26,7 @@ export class RawWrites {
     if (this.#holds.has(opId)) return
     const { logger, holdMaxMs, onChange } = this.#options
     const expire = () => {
-      logger.warn(`[UnreadLedger] Commit hold expired op_id:${opId} hold_ms:${holdMaxMs}`)
+      logger.warn('[UnreadLedger] Commit hold expired', { opId, holdMs: holdMaxMs })
       this.releaseCommit(opId)
     }
     this.#holds.set(opId, { accountId, timer: setTimeout(expire, holdMaxMs).unref() })

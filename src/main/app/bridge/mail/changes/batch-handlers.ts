@@ -76,7 +76,7 @@ export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
       },
       async moveToFolderBatch(_window, batch) {
         const targetFolderId = requireText(batch?.targetFolderId)
-        log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)} target:${folderForLog(targetFolderId)}`)
+        log.info(`[Bridge] mailMoveToFolderBatch ${countOf(batch)}`, { target: folderForLog(targetFolderId) })
         const { direct, queued } = splitBatch(batch)
         const served = await askServer(direct, () => emailApi.moveToFolderBatch(direct, targetFolderId))
         const move = { ...queued, targetFolderId, isUndo: batch.isUndo === true }

@@ -90,9 +90,12 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           const { source, ...message } = readMessage(change)
           const targetFolderId = requireText(change.targetFolderId)
           const sourceFolder = filledText(change.folderId)
-          log.info(
-            `[Bridge] mailMoveToFolder account_id:${message.accountId} email_id:${message.emailId} target:${folderForLog(targetFolderId)} source_folder:${sourceFolder ?? '-'}`,
-          )
+          log.info('[Bridge] mailMoveToFolder', {
+            accountId: message.accountId,
+            emailId: message.emailId,
+            target: folderForLog(targetFolderId),
+            sourceFolder,
+          })
           const todoId = filledText(change.todoId)
           const isUndo = change.isUndo === true
           if (sourceFolder)

@@ -17,7 +17,7 @@ import { findGroupPost } from '#main/mail/mailbox/reading/group-posts.ts'
 import type { AttachmentDiskCache } from '#main/mail/sync/cache/attachment-cache.ts'
 import type { FileDialogs } from '#platform/system/file-dialogs.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
-import { isRecord, messageOf, textOf } from '#shared/outside-values.ts'
+import { isRecord, textOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -153,7 +153,7 @@ export const attachmentHandlers = (services: AttachmentServices) => {
     fetchSignatureImage: (_window, picture) =>
       answer(() =>
         fetchImage(picture?.url).catch((error: unknown) => {
-          log.warn(`[Bridge] mailFetchSignatureImage failed reason:${messageOf(error)}`)
+          log.warn('[Bridge] mailFetchSignatureImage failed', { reason: error })
           throw error
         }),
       ),

@@ -110,12 +110,15 @@ const _launchBindFlow = async (
   }
   // Before the browser opens: the link can be back before the system has confirmed the opening.
   if (!adding.bindFlow.arm(flow)) {
-    log.info(`addAccount bind_start result=superseded provider:${provider} attempt:${attemptId}`)
+    log.info('addAccount bind_start result=superseded', { provider, attempt: attemptId })
     return 'superseded'
   }
-  log.info(
-    `addAccount bind_start result=ok provider:${provider} expires_in:${started.expiresIn} attempt:${attemptId} hinted:${loginHint !== undefined}`,
-  )
+  log.info('addAccount bind_start result=ok', {
+    provider,
+    expiresIn: started.expiresIn,
+    attempt: attemptId,
+    hinted: loginHint !== undefined,
+  })
   try {
     await mailbox.addingSurroundings.openExternal(started.authorizeUrl)
   } catch (error) {
@@ -136,20 +139,20 @@ const fallBackOrFail = ({ log }: MailboxContext, launch: Launch, error: unknown)
   const isOutOfReach =
     error instanceof VURaziError || (error instanceof OauthBindRefusedError && error.httpStatus >= 500)
   if (!isUnsupported && !isOutOfReach) {
-    log.warn(`addAccount bind_start result=failed provider:${provider} reason:${safeMessageOf(error)}`)
+    log.warn('addAccount bind_start result=failed', { provider, reason: safeMessageOf(error) })
     throw error
   }
   if (reconnectTarget) throw isUnsupported ? reconnectUnsupported() : error
   const reason = isUnsupported ? 'unsupported' : 'unavailable'
-  log.warn(`addAccount bind_start result=${reason} provider:${provider}`)
+  log.warn(`addAccount bind_start result=${reason}`, { provider })
   trackEvent('account_add_bind_fallback', { provider, reason })
   return 'unavailable'
 }
 
 const startPoll = ({ adding, log }: MailboxContext, { flowRef, attemptId, expiresAt }: PendingBindFlow) => {
   if (adding.bindPoller.start(flowRef, attemptId, expiresAt))
-    log.info(`addAccount bind_poll started attempt:${attemptId} interval_ms:${BIND_POLL_INTERVAL_MS}`)
-  else log.info(`addAccount bind_poll skipped attempt:${attemptId} reason:claim_too_short`)
+    log.info('addAccount bind_poll started', { attempt: attemptId, intervalMs: BIND_POLL_INTERVAL_MS })
+  else log.info('addAccount bind_poll skipped', { attempt: attemptId, reason: 'claim_too_short' })
 }
 
 const launchLegacyPage = async (mailbox: MailboxContext, launch: Launch): Promise<LaunchResult> => {

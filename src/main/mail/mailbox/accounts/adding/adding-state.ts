@@ -65,7 +65,7 @@ export const createAddingState = ({ api, log, clock, onPendingChanged, onTimeout
     // A decline without a code must still reach the user, as a failure.
     onDeclined: (attemptId, error, provider) =>
       onPolled(attemptId, { error: error || 'bind_declined', provider }),
-    log: line => log.info(`addAccount ${line}`),
+    log: (line, facts) => log.info(`addAccount ${line}`, facts),
     clock,
   }),
   /** Takes an outcome that the poll has brought to where those of a link go. */

@@ -37,7 +37,7 @@ export const standDownLandedAttempt = (mailbox: MailboxContext, incoming: readon
     _trackAddAccountFunnelResult(mailbox, { ok: true, provider })
   }
   if (adding.bindPoller.activeAttemptId === attemptId)
-    log.info(`addAccount stood_down attempt:${attemptId} bind_poll:continues silenced:${hasNew}`)
+    log.info('addAccount stood_down', { attempt: attemptId, bindPoll: 'continues', silenced: hasNew })
 }
 
 export const _onAddAccountTimeout = (
@@ -51,9 +51,12 @@ export const _onAddAccountTimeout = (
   // A later attempt whose page is just opening has no deadline yet, and keeps its verifier.
   if ((bindFlow.pending?.attemptId ?? 0) <= (attempt.lastAttemptId ?? 0)) bindFlow.clear()
   bindPoller.stop()
-  mailbox.log.warn(
-    `addAccount timed_out provider:${provider} timeout_ms:${ADD_ACCOUNT_TIMEOUT_MS} live_poll_killed:${isKillingLivePoll} claim_remaining_ms:${claimRemainingMs}`,
-  )
+  mailbox.log.warn('addAccount timed_out', {
+    provider,
+    timeoutMs: ADD_ACCOUNT_TIMEOUT_MS,
+    livePollKilled: isKillingLivePoll,
+    claimRemainingMs,
+  })
   trackEvent('account_add_failed', { provider, reason: 'timeout', cancelled: false, source: 'none' })
   _trackAddAccountFunnelResult(mailbox, { ok: false, provider, reason: 'timeout' })
   funnelClosedAttempts.add(attempt.lastAttemptId)

@@ -28,7 +28,7 @@ export const completeBindFlow = async (
   const pollSettlement = findPollSettlement(mailbox, back)
   const dropReason = findDropReason(mailbox, back)
   if (dropReason) {
-    log.info(`addAccount bind_complete dropped:${dropReason} attempt:${namedAttemptId ?? '-'}`)
+    log.info('addAccount bind_complete', { dropped: dropReason, attempt: namedAttemptId })
     return staleOutcome(back)
   }
 
@@ -40,7 +40,7 @@ export const completeBindFlow = async (
   const isLateFailure = hasLanded && !outcome.ok
   if (isLateFailure || pollSettlement) {
     const reason = isLateFailure ? 'attempt_already_stood_down' : 'poll_already_settled'
-    log.info(`addAccount bind_complete withheld:${reason} attempt:${attemptId}`)
+    log.info('addAccount bind_complete', { withheld: reason, attempt: attemptId })
     return { ...outcome, stale: true }
   }
   return {
@@ -59,14 +59,14 @@ export const _completeBindFromPoll = async (
   const { adding, log } = mailbox
   // Redeeming into a newer flow would spend the wrong verifier.
   if (adding.bindFlow.pending?.attemptId !== attemptId)
-    return log.info(`addAccount bind_poll result=stale attempt:${attemptId}`)
+    return log.info('addAccount bind_poll result=stale', { attempt: attemptId })
   try {
     const outcome = await completeBindFlow(mailbox, { ...answer, clientRef: String(attemptId) }, 'poll')
     if (outcome.stale) return
     if (adding.oauthBindSettle) adding.oauthBindSettle(outcome)
-    else log.error(`addAccount bind_poll settle_handler_missing attempt:${attemptId}`)
+    else log.error('addAccount bind_poll settle_handler_missing', { attempt: attemptId })
   } catch (error) {
-    log.warn(`addAccount bind_poll settle_failed attempt:${attemptId} reason:${safeMessageOf(error)}`)
+    log.warn('addAccount bind_poll settle_failed', { attempt: attemptId, reason: safeMessageOf(error) })
   }
 }
 
@@ -93,7 +93,7 @@ const _settleBindReturn = async (mailbox: MailboxContext, back: BindReturn): Pro
   const { bindFlow, bindPoller, returnedAttempts } = mailbox.adding
   const { clientRef, namedAttemptId, source } = back
   if (bindFlow.pending && clientRef && namedAttemptId !== bindFlow.pending.attemptId) {
-    mailbox.log.info(`addAccount bind_complete result=stale attempt:${namedAttemptId ?? '-'}`)
+    mailbox.log.info('addAccount bind_complete result=stale', { attempt: namedAttemptId })
     return staleOutcome(back)
   }
 
@@ -122,7 +122,7 @@ const judgeReturn = async (
 ): Promise<Verdict> => {
   const { adding, api, log } = mailbox
   if (error) {
-    log.info(`addAccount bind_complete result=declined error:${checkedCode(error) ?? 'unknown'}`)
+    log.info('addAccount bind_complete result=declined', { error: checkedCode(error) ?? 'unknown' })
     return error === 'access_denied' ? { ok: false, cancelled: true } : failure(error)
   }
   if (!bindCode) {
@@ -139,9 +139,12 @@ const judgeReturn = async (
       codeVerifier: flow?.verifier ?? '',
       via: source === 'poll' ? source : undefined,
     })
-    log.info(
-      `addAccount bind_complete result=ok accounts:${accounts.length} had_flow:${flow !== null} merged:${mergedInto !== undefined} warning:${warning ?? 'none'}`,
-    )
+    log.info('addAccount bind_complete result=ok', {
+      accounts: accounts.length,
+      hadFlow: flow !== null,
+      merged: mergedInto !== undefined,
+      warning: warning ?? 'none',
+    })
     return {
       ok: true,
       cancelled: false,
@@ -151,7 +154,7 @@ const judgeReturn = async (
   } catch (thrown) {
     const verdict =
       thrown instanceof OauthBindRefusedError ? readRefusal(thrown, flow) : failure('bind_failed')
-    log.warn(`addAccount bind_complete result=failed code:${verdict.errorCode}`)
+    log.warn('addAccount bind_complete result=failed', { code: verdict.errorCode })
     // Only the answer may be lost. A new mailbox in the list then ends the attempt as a success.
     if (flow && !isRefusal(thrown))
       await refreshAccountsFromServer(mailbox, { force: true, reason: 'oauth-bind' })

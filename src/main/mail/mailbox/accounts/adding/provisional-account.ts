@@ -25,7 +25,7 @@ export const registerBoundAccountsAndRefresh = async (
   for (const accountId of reconnectedIds) clearAuthFailuresForAccount(mailbox, accountId)
   if (added.length > 0) {
     registerAddedAccounts(mailbox, added)
-    mailbox.log.info(`addAccount provisional_registered platform:${bound?.platform} count:${added.length}`)
+    mailbox.log.info('addAccount provisional_registered', { platform: bound?.platform, count: added.length })
   }
   await refreshKeeping(mailbox, added, reason)
   for (const accountId of reconnectedIds) void pullInbox(mailbox, accountId)

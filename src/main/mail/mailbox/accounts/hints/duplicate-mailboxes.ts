@@ -27,9 +27,11 @@ export const _detectDuplicateMailboxes = (
     const pair = [claimant, id].sort().join('|')
     if (claimant === id || hints.reportedDuplicatePairs.has(pair)) continue
     hints.reportedDuplicatePairs.add(pair)
-    log.warn(
-      `duplicate_mailbox_detected platform:outlook account_a:${claimant} account_b:${id} folders_matched:${marks.length}`,
-    )
+    log.warn('duplicate_mailbox_detected platform:outlook', {
+      accountA: claimant,
+      accountB: id,
+      foldersMatched: marks.length,
+    })
     trackEvent('account_duplicate_mailbox_detected', {
       platform: 'outlook',
       account_a: shortHash(claimant),

@@ -13,7 +13,6 @@ import {
   type MailboxHintKind,
   namesProvider,
 } from '#shared/mail/mailbox-hints.ts'
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account, MailboxStats } from '#shared/types/account.ts'
 import { captureSessionLease } from '../../leases.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
@@ -31,7 +30,7 @@ export const _runMailboxHintRound = async (mailbox: MailboxContext): Promise<voi
   const initiators = listKnownAccounts(mailbox).filter(account => isWorthProbing(mailbox, userId, account))
   if (initiators.length === 0) return
   const probe = await api.listAccountsWithMailboxStats().catch(error => {
-    log.warn(`mailboxHint probe failed initiators:${initiators.length} reason:${messageOf(error)}`)
+    log.warn('mailboxHint probe failed', { initiators: initiators.length, reason: error })
     return null
   })
   if (!probe) return
@@ -49,16 +48,14 @@ const forgetStaleVerdict = ({ config, log }: MailboxContext, userId: string, acc
     config.clearMailboxHintForAccount(userId, account.id)
     const basis = entry.evidence?.basis ?? 'legacy'
     const accountType = account.accountType ?? 'absent'
-    log.info(
-      `mailboxHint verdict invalidated account_id:${account.id} basis:${basis} account_type:${accountType}`,
-    )
+    log.info('mailboxHint verdict invalidated', { accountId: account.id, basis, accountType })
     trackEvent('mail_mailbox_hint_ledger_invalidated', {
       basis,
       account_type: accountType,
       platform: platformTagOf(account),
     })
   } catch (error) {
-    log.warn(`mailboxHint invalidate failed account_id:${account.id} reason:${messageOf(error)}`)
+    log.warn('mailboxHint invalidate failed', { accountId: account.id, reason: error })
   }
 }
 
@@ -103,7 +100,7 @@ const judgeAccount = (round: Round, probed: Account, stats: MailboxStats | undef
 const noteRetry = (round: Round, account: Account, reason: string): void => {
   const { config, log } = round.mailbox
   if (reason === 'state_unknown' && config.chargeMailboxHintUnknown(round.userId, account.id))
-    log.info(`mailboxHint gave up account_id:${account.id} reason:state_unknown_budget`)
+    log.info('mailboxHint gave up', { accountId: account.id, reason: 'state_unknown_budget' })
   trackProbe(round, account, { result: 'retry', retry_reason: reason })
 }
 

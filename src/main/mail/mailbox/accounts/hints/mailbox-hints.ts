@@ -1,7 +1,6 @@
 // A mailbox that receives no mail shows an empty inbox and no reason. Its user is told once: changes of the registry
 // start a round of decisions, and a hint stays queued until a window says that it has shown it.
 
-import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 import type { MailboxContext } from '../../mailbox-context.ts'
@@ -23,7 +22,7 @@ export const ackMailboxHint = (
   if (!shown || userId === null) return false
   hints.pending = hints.pending.filter(hint => hint !== shown)
   config.recordMailboxHintVerdict(userId, shown.accountId, 'warned', undefined, shown.kind)
-  log.info(`mailboxHint acked account_id:${shown.accountId} kind:${shown.kind}`)
+  log.info('mailboxHint acked', { accountId: shown.accountId, kind: shown.kind })
   return true
 }
 
@@ -32,7 +31,7 @@ export const _runMailboxHintStep = ({ log }: MailboxContext, name: string, step:
   try {
     step()
   } catch (error) {
-    log.warn(`mailboxHint step failed step:${name} reason:${messageOf(error)}`)
+    log.warn('mailboxHint step failed', { step: name, reason: error })
   }
 }
 
@@ -66,7 +65,7 @@ export const _dropMailboxHintsForAccount = ({ hints, log }: MailboxContext, acco
   const kept = hints.pending.filter(hint => hint.accountId !== accountId)
   const count = hints.pending.length - kept.length
   hints.pending = kept
-  if (count > 0) log.info(`mailboxHint dropped account_id:${accountId} count:${count} cause:account_gone`)
+  if (count > 0) log.info('mailboxHint dropped', { accountId, count, cause: 'account_gone' })
   return count
 }
 
@@ -79,7 +78,7 @@ export const _resetMailboxHintState = (mailbox: MailboxContext): void => {
 const _bumpMailboxHintRevision = (mailbox: MailboxContext, reason: string): void => {
   const { hints, log } = mailbox
   hints.revision++
-  log.debug(`mailboxHint revision bumped reason:${reason} revision:${hints.revision}`)
+  log.debug('mailboxHint revision bumped', { reason, revision: hints.revision })
   if (hints.isDraining) return
   hints.isDraining = true
   queueMicrotask(() => void drain(mailbox, hints))
