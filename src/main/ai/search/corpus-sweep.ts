@@ -4,7 +4,7 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import type { CorpusScope } from '#main/mail/mailbox/accounts/small-reads.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
-import { messageOf, recordOf } from '#shared/outside-values.ts'
+import { recordOf } from '#shared/outside-values.ts'
 import { finiteNumber, textOrNull, wireNumber } from '#shared/read-fields.ts'
 import { sumOf } from '#shared/sum-of.ts'
 import type { LogFacts } from '#shared/types/log.ts'
@@ -187,8 +187,14 @@ const summarize = (
   inputTokens: sumOf(answers.map(({ inputTokens }) => inputTokens)),
 })
 
-const outlineOf = ({ shards, shardsFailed, judged, hits, elapsedMs, inputTokens }: SweepReport): string =>
-  `shards:${shards} failed:${shardsFailed} judged:${judged} hits:${hits} elapsed_ms:${elapsedMs} input_tokens:${inputTokens}`
+const outlineOf = ({
+  shards,
+  shardsFailed,
+  judged,
+  hits,
+  elapsedMs,
+  inputTokens,
+}: SweepReport): LogFacts => ({ shards, failed: shardsFailed, judged, hits, elapsedMs, inputTokens })
 
 /** "The last seven days" begin at another moment with each search. Within an hour they count as the same. */
 export const sweepScopeKey = ({ accountId, folderId, filters = {} }: SweepScope): string =>

@@ -31,7 +31,7 @@ export class UserSwitchQueue {
 /** Settles when nothing of the user is open any more. No failure leaves a later step undone. */
 export const signOutEverywhere = ({ userId = 'null', atOnce, inTurn }: SignOut): Promise<void> => {
   const reportFailure = (step: string, error: unknown) =>
-    getLogger('main').warn(`[App] Logout cleanup failed user_id:${userId} step:${step}`, error)
+    getLogger('main').warn('[App] Logout cleanup failed', { userId, step }, error)
   startAll(atOnce, reportFailure)
   return finishInTurn(inTurn, reportFailure)
 }
