@@ -3,9 +3,10 @@
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
+import { filledText } from '#shared/read-fields.ts'
+import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { SqliteStorageProxy } from '../database/store-proxies.ts'
-import { extractReconcilableFields } from '../reconcile-fields.ts'
 import { _hardDeleteEmail, notifyUnmappedFromFolder } from './hard-delete.ts'
 import { logOf } from './sync-events.ts'
 import type { AccountLease, SyncContext } from './sync-types.ts'
@@ -31,7 +32,9 @@ export type UnmapDeps = Logging<'info'> &
 export type AbsentCheckDeps = Logging<'info' | 'warn'> &
   Readonly<{ emailApi: Pick<EmailApiService, 'confirmAbsentFromFolder'> }>
 
-type ComparedEmail = Parameters<typeof extractReconcilableFields>[0]
+type ComparedEmail = Readonly<
+  Partial<Pick<EmailRow, 'unread' | 'isStarred' | 'providerCategory' | 'unifiedCategory'>>
+>
 
 const COMPARED_FIELDS = ['unread', 'is_starred', 'provider_category', 'unified_category'] as const
 
@@ -115,3 +118,11 @@ export const confirmAbsentBeforeUnmap = async (
     return { absent: [], failed: true }
   }
 }
+
+/** What of a message is compared between the cache and its server. */
+const extractReconcilableFields = (message: ComparedEmail) => ({
+  unread: Number(Boolean(message.unread)),
+  is_starred: Number(Boolean(message.isStarred)),
+  provider_category: filledText(message.providerCategory) ?? null,
+  unified_category: filledText(message.unifiedCategory) ?? null,
+})
