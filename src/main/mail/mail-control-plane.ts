@@ -12,8 +12,8 @@ import type { MailboxContext } from './mailbox/mailbox-context.ts'
 export type DefaultMailControlPlane = ReturnType<typeof createMailControlPlane>
 
 /**
- * All that the assistant may do to the mail of this device: show at once what the server has been told already. Nothing
- * here changes anything on a mail server.
+ * What the assistant may do to the mail on this device: show at once what a server has already been told. Nothing here
+ * changes mail on a server.
  */
 export const createMailControlPlane = (mailbox: MailboxContext) => ({
   ...bindContext(mailbox, {
@@ -27,7 +27,7 @@ export const createMailControlPlane = (mailbox: MailboxContext) => ({
   removeLocal: (emailId: string, accountId: string, folderId?: string | null): Promise<void> =>
     removeLocalEmail(mailbox, { emailId, accountId, folderId, mode: 'delete' }),
 
-  /** Null for mail that is not in the cache. */
+  /** Where a message lies. Null when it is not in the cache. */
   describeEmail: async (
     emailId: string,
   ): Promise<Readonly<{ accountId: string; folderIds: readonly string[] }> | null> =>

@@ -16,16 +16,16 @@ export type RemoteStore<Store> = {
 
 type StoreNamed<Name extends string> = DbStores extends Readonly<Record<Name, infer Store>> ? Store : object
 
-/** What the mail store's proxy answers by itself. */
+/** Members of the mail store's proxy that are not forwarded to the store on the thread. */
 type LocalMembers = Readonly<{
   __proxyMarker: 'SqliteStorageProxy'
-  /** The connection lives on the thread. */
+  /** Always undefined, because the connection lives on the thread. */
   handle: undefined
   isOpen: boolean
   open(userId?: string): Promise<void>
   close(): Promise<void>
   deleteDatabase(): Promise<void>
-  /** Both are wired on the thread itself. */
+  /** Does nothing here, like `setFolderResolver`: the thread wires both itself. */
   setOpQueueOverlay(): void
   setFolderResolver(): void
   setOnEmailsWritten(callback: (() => void) | undefined): void
@@ -88,7 +88,7 @@ const mailStoreMembers = (client: DbWorkerClient): LocalMembers => {
   }
 }
 
-/** An awaited proxy must not become a call, nor one that is printed or made into JSON. */
+/** Names that never become calls. They are read when a proxy is awaited, printed or made into JSON. */
 const NEVER_FORWARDED: ReadonlySet<string> = new Set(['then', 'catch', 'finally', 'constructor', 'toJSON'])
 
 type Forward = (name: string, args: readonly unknown[]) => Promise<unknown>

@@ -7,5 +7,5 @@ const UNWRITABLE_CODES: ReadonlySet<unknown> = new Set([
   'SQLITE_READONLY',
 ])
 
-/** The disk is full or gone, or another program holds the file: the same write can succeed later. */
+/** True when the disk is full or gone, or another program holds the file: the same write can succeed later. */
 export const isUnwritable = (error: unknown): boolean => UNWRITABLE_CODES.has(recordOf(error).code)

@@ -86,7 +86,7 @@ test.each([
   client.onReopened(reopened)
   await notes.open('a')
   await notes.write('kept')
-  // The thread may answer the first one before it dies.
+  // The thread may answer the first call before it dies.
   const [, ...reasons] = await Promise.all(
     [client.call('sqlite', method, []), notes.wait(60_000), notes.count()].map(reasonOf),
   )
@@ -108,7 +108,7 @@ test('the fourth crash within a minute is the last', async () => {
   await notes.open('a')
   await notes.write('kept')
   client.onReopened(() => {
-    // Counts as a failed try, like an opening that fails.
+    // A listener that fails counts as a failed restart, like a file that does not open.
     throw new Error('The listener has failed')
   })
   const onLost = vi.fn()

@@ -18,7 +18,7 @@ export type DbWorkerClientOptions = Readonly<{
   /** The application's user data folder. */
   baseDir: string
   logsDir: string
-  /** That of the environment provider. */
+  /** The `environmentType` of the environment provider. */
   environmentType?: number
   logger?: Log
   workerPath?: string
@@ -27,7 +27,10 @@ export type DbWorkerClientOptions = Readonly<{
 
 type Unnumbered<Request> = Request extends unknown ? Omit<Request, 'id'> : never
 type Pending = Readonly<{ resolve: (result: unknown) => void; reject: (error: Error) => void }>
-/** Calls are answered; or its thread has died and the next one has not opened the file yet; or none will follow. */
+/**
+ * serving: calls are answered. replacing: the thread has died, and the next one has not opened the file yet. ended: no
+ * thread follows.
+ */
 type Phase = 'serving' | 'replacing' | 'ended'
 type ReadyState = Readonly<{ promise: Promise<void>; resolve: () => void; reject: (error: Error) => void }>
 
@@ -72,14 +75,14 @@ export class DbWorkerClient {
     return this.#ready.promise
   }
 
-  /** Works while a thread is being replaced: the replay after a crash calls it. */
+  /** Opens the user's file. Works while a thread is being replaced, because the restart after a crash calls it. */
   async init(userId: string): Promise<void> {
     if (this.#phase === 'ended') throw new Error(TERMINATED)
     this.#currentUserId = userId
     const { baseDir, logsDir, environmentType = 0, logger } = this.#options
     const logsDebugLines = logger !== undefined || isLogged('debug')
     if (!this.#hasThread) await this.#ready.promise
-    // Posted before the thread is ready, it waits there, and calls that follow at once find the file open.
+    // Posted before the thread is ready, this request waits there, and calls that follow at once find the file open.
     const opening = this.#send({ kind: 'init', baseDir, userId, logsDir, environmentType, logsDebugLines })
     await Promise.all([this.#ready.promise, opening])
   }
@@ -113,17 +116,19 @@ export class DbWorkerClient {
     this.#phase = 'ended'
     clearTimeout(this.#restartTimer)
     this.#restartTimer = undefined
-    // Whoever waits for the next thread would wait for ever.
+    // Without this, whoever waits for the next thread would wait for ever.
     if (!this.#hasThread) this.#ready.reject(new Error(TERMINATED))
     await this.#worker.terminate()
   }
 
-  /** Called after a crash, once the file is open again; never after the first opening. */
+  /** Sets what runs after a crash, once the file is open again. It never runs after the first opening. */
   onReopened(listener: () => unknown): void {
     this.#reopened = listener
   }
 
-  /** Called when the thread has died too often, or the file is damaged: calls fail, and only a new client helps. */
+  /**
+   * Sets what runs when the thread has died too often or the file is damaged: calls fail, and only a new client helps.
+   */
   onLost(listener: () => void): void {
     this.#lost = listener
   }
@@ -199,7 +204,7 @@ export class DbWorkerClient {
     }
   }
 
-  /** The exit that follows starts the next thread. */
+  /** Fails the open calls. The thread's exit follows, and that starts the next thread. */
   #handleError(error: Error): void {
     this.#log.error('[DbClient] worker error', { msg: error.message })
     this.#loseThread(error, `db-worker crashed before ready msg:${error.message}`)
@@ -221,7 +226,7 @@ export class DbWorkerClient {
     this.#restartLater()
   }
 
-  /** Whoever opens a file from now on waits for the next thread. */
+  /** Fails the open calls. Whoever opens a file from now on waits for the next thread. */
   #loseThread(error: Error, reasonBeforeReady: string): void {
     if (this.#phase === 'serving') this.#phase = 'replacing'
     if (!this.#hasThread) return
@@ -253,7 +258,7 @@ export class DbWorkerClient {
     const attempt = this.#restartTimes.length
     this.#restartTimer = setTimeout(() => {
       this.#restartTimer = undefined
-      // Read only now: another user may have opened a file since the crash.
+      // The user is read only now: another one may have opened a file since the crash.
       const userId = this.#currentUserId
       this.#log.warn('[DbClient] restarting crashed worker', { attempt })
       this.#worker = this.#spawn()
@@ -263,7 +268,9 @@ export class DbWorkerClient {
     this.#restartTimer.unref()
   }
 
-  /** Calls keep failing until the file is open: a writer must not take a refused write for a done one. */
+  /**
+   * Opens the file again. Calls keep failing until it is open: a writer must not take a refused write for a done one.
+   */
   async #reopen(userId: string, worker: Worker): Promise<void> {
     try {
       await this.init(userId)
@@ -273,13 +280,13 @@ export class DbWorkerClient {
     } catch (error) {
       if (this.#phase === 'ended') return
       this.#log.error('[DbClient] re-init after restart failed', { reason: error })
-      // The exit runs the next try. A thread that is gone already has done so.
+      // The thread's exit starts the next try. A thread that has exited already has done so.
       if (!this.#restartTimer && this.#worker === worker) await worker.terminate()
     }
   }
 }
 
-/** Nobody may be waiting for it when it fails, and an unhandled rejection would end the process. */
+/** The promise handles its own rejection: nobody may be waiting for it, and an unhandled one would end the process. */
 const newReadyState = (): ReadyState => {
   const state = Promise.withResolvers<void>()
   state.promise.catch(() => undefined)

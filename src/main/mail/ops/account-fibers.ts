@@ -1,4 +1,4 @@
-// Each registered account has one worker.
+// Starts, wakes and ends the workers that send the queued changes: one for each registered account.
 
 import { getAuthBlockReason } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -37,8 +37,8 @@ export const ensureFiberFor = (context: OpsContext, accountId: string, accountEm
 }
 
 /**
- * Changes that wait for an IMAP server, of one account or of all, get another attempt at once. So does every
- * other change that is due: timers stand still while the computer sleeps. Never fails.
+ * Gives changes that wait for an IMAP server another attempt at once, those of one account or of all. Every other
+ * change that is due is tried as well, because timers stand still while the computer sleeps. Never fails.
  */
 export const retryAwaitedServers = async (
   { run, fibers, log }: OpsContext,
@@ -56,24 +56,27 @@ export const retryAwaitedServers = async (
   }
 }
 
-/** Nothing more is dispatched for the account from the moment of the call. */
+/** Ends the account's worker. Nothing more is dispatched for the account from the moment of the call. */
 export const removeFiber = async ({ fibers }: OpsContext, accountId: string): Promise<void> => {
   const fiber = fibers.get(accountId)
   fibers.delete(accountId)
   await fiber?.stop()
 }
 
-/** Saves a message as a draft of another mailbox, and answers whose. Null when there is none. */
-export type KeepElsewhere = (data: ComposeEmailData) => Promise<string | null>
+/**
+ * Saves a message as a draft of another account and returns that account's address. Null when there is no other
+ * account.
+ */
+export type SaveInOtherAccount = (data: ComposeEmailData) => Promise<string | null>
 
 /**
- * When the quarantine fails, the account gets no worker until a later disconnect succeeds: else the changes of the
- * removed account would leave once an account of the same id is added.
+ * Ends the worker of a removed account and sets its changes aside. When that fails, the account gets no worker until a
+ * later disconnect succeeds: otherwise the changes would leave once an account of the same id is added.
  */
 export const disconnectAccount = async (
   context: OpsContext,
   accountId: string,
-  keepElsewhere?: KeepElsewhere,
+  saveInOtherAccount?: SaveInOtherAccount,
 ): Promise<void> => {
   const { run, pendingDisconnects, deferredFiberStarts } = context
   void removeFiber(context, accountId)
@@ -88,7 +91,7 @@ export const disconnectAccount = async (
     run.opQueueStorage.quarantineAccountForDisconnect(accountId),
   ])
   context.summary.noteChange()
-  await tellUnsent(context, run, accountId, waiting, keepElsewhere)
+  await reportUnsentMessages(context, run, accountId, waiting, saveInOtherAccount)
   if (pendingDisconnects.get(accountId) !== job) return
   pendingDisconnects.delete(accountId)
   const accountEmail = deferredFiberStarts.get(accountId)
@@ -96,31 +99,31 @@ export const disconnectAccount = async (
   if (accountEmail !== undefined) ensureFiberFor(context, accountId, accountEmail)
 }
 
-/** No screen shows them while their mailbox is gone. */
-const tellUnsent = async (
+/** Reports the messages of a removed account that have not left. No screen shows them while the account is gone. */
+const reportUnsentMessages = async (
   { log }: OpsContext,
   { onDrainSummary, opQueueStorage, cache }: OpsRun,
   accountId: string,
   waiting: readonly QueuedOp[],
-  keepElsewhere?: KeepElsewhere,
+  saveInOtherAccount?: SaveInOtherAccount,
 ): Promise<void> => {
   const sendFailures: SendFailure[] = []
   for (const op of waiting) {
-    // The others have left, or may do so yet.
+    // Messages in other states have left, or may still do so.
     if (op.opType !== 'send' || (op.status !== 'queued' && op.status !== 'dead')) continue
     const data = draftOfSend(op)
     const keptIn = await tryOrWarn(
       error => log.warn('unsent text not kept', { opId: op.id, reason: error }),
       async () => {
         if (op.emailId && (await cache?.isSendConfirmed(op.emailId))) return undefined
-        const address = data && (await keepElsewhere?.(data))
+        const address = data && (await saveInOtherAccount?.(data))
         if (address) await opQueueStorage.remove(op.id)
         return address || undefined
       },
     )
-    // The user knows of one that has failed before.
+    // A failure from before the removal is already known to the user.
     if (op.status !== 'queued' && !keptIn) continue
-    // The answer to an attempt was lost.
+    // When the answer to an attempt was lost, the message may have left.
     const code = isMaybeApplied(op) || mayHaveLeft(op) ? 'send_outcome_unknown' : undefined
     sendFailures.push({ ...describeSendFailure(op, { ...rejection(ACCOUNT_DISCONNECTED), code }), keptIn })
   }

@@ -9,7 +9,7 @@ import { endOutdatedCovers } from './commit/confirmed-sweep.ts'
 import { NetworkStateMonitor } from './network/network-gate.ts'
 import type { OpsContext, OpsRun, OpsStartOptions, OpsSyncHooks } from './ops-context.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
-import { recoverAtStart, recoverOncePossible } from './recovery.ts'
+import { recoverAtStart, retryRecovery } from './recovery.ts'
 import { DraftTurns } from './sending/draft-turns.ts'
 import { EmailIdAliases } from './sending/email-id-aliases.ts'
 import { forgetCommits } from './undo/removal-ledger.ts'
@@ -20,7 +20,7 @@ const GLOBAL_DISPATCH_CONCURRENCY = 6
 const QUIT_WAIT_MS = 5000
 const TAKE_BACK_WAIT_MS = 1000
 
-/** Starts no worker: the accounts are registered afterwards. */
+/** Starts the queue without any worker: the accounts are registered afterwards. */
 export const startQueue = async (context: OpsContext, options: OpsStartOptions): Promise<void> => {
   if (context.isStarted) return
   const run = createRun(context, options)
@@ -33,7 +33,7 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
       endRun(context, run)
       throw error
     }
-    // Without a queue the mailbox would not open, and stored mail can be read on a full disk.
+    // The start goes on: without a queue the mailbox would not open, and stored mail can be read on a full disk.
     context.log.warn('recovery not written yet', { msg: error })
     isRecovered = false
   }
@@ -45,7 +45,7 @@ export const startQueue = async (context: OpsContext, options: OpsStartOptions):
   context.isStarted = true
   context.log.info('Started', { semaphoreMax: GLOBAL_DISPATCH_CONCURRENCY })
   installHooks(context, run)
-  if (!isRecovered) void recoverOncePossible(context, run)
+  if (!isRecovered) void retryRecovery(context, run)
   if (run.bootProbe) void run.monitor.startProbe(run.bootProbe)
 }
 
@@ -66,8 +66,8 @@ export const stopQueue = async (context: OpsContext): Promise<void> => {
 }
 
 /**
- * What the user could still undo is carried out now, not at some later start, and so is what only waits behind another
- * change. Answers how much could still be undone, never fails.
+ * Carries out now, not at some later start, what the user could still undo and what only waits behind another change.
+ * Returns how many changes could still be undone. Never fails.
  */
 export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<number> => {
   if (!run) return 0
@@ -86,7 +86,7 @@ export const flushHeldOps = async ({ run, fibers, log }: OpsContext): Promise<nu
   }
 }
 
-/** Sends all that waits, also what the user could still undo: the account is about to leave, or its user. */
+/** Sends everything that waits, also what the user could still undo: the account or its user is about to leave. */
 export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: string): Promise<void> => {
   const storage = run?.opQueueStorage
   const warn = (error: unknown) => log.warn('drainAccount release failed', { accountId, msg: error })
@@ -95,17 +95,17 @@ export const drainAccount = async ({ run, fibers, log }: OpsContext, accountId: 
     await storage?.releaseHeldRemovals(accountId)
     return storage?.listOutbox(accountId)
   })
-  // A message with large attachments would be lost on its way.
+  // A message with large attachments gets more time, or it would be cut off on its way.
   await fibers.get(accountId)?.drainNow(waiting?.some(isUnsentMessage) ? DISPATCH_BUDGET_MS : undefined)
 }
 
-/** Not one that has failed for good: that is a draft again. */
+/** Whether a message still has to leave. One that has failed for good is a draft again. */
 const isUnsentMessage = ({ opType, status }: QueuedOp): boolean =>
   opType === 'send' && (status === 'queued' || status === 'running')
 
 /**
- * Before a sign-out: whatever still waits then comes to the server only when the same user is back. For a message the user
- * is asked first, and false is the answer when they stay. Never fails.
+ * Sends what waits before a sign-out. The rest reaches the server only when the same user is back. When a message is
+ * among it, the user is asked first, and false is returned if they stay. Never fails.
  */
 export const finishForSignOut = async (
   context: OpsContext,
@@ -122,14 +122,17 @@ export const finishForSignOut = async (
 }
 
 /**
- * The last step before the mailbox closes for a quit or a sign-out: nothing more leaves, and what is on its way ends. A
- * closed mailbox could not learn the new id of an uploaded draft, nor take the draft of a message away that has left.
+ * Begins no new request and waits for those on their way. A closed mailbox could neither learn the new id of an
+ * uploaded draft nor remove the draft of a message that has left.
  */
 const finishDispatches = async ({ fibers }: OpsContext): Promise<void> => {
   await Promise.all([...fibers.values()].map(fiber => fiber.pauseForRecovery(QUIT_WAIT_MS)))
 }
 
-/** The same without cutting off a message with large files: it is taken back, and leaves at the next start. */
+/**
+ * The last step before the mailbox closes for a quit or a sign-out. A message with large files is not cut off but taken
+ * back, and leaves at the next start.
+ */
 export const finishForQuit = async (context: OpsContext): Promise<void> => {
   await finishDispatches(context)
   const fibers = [...context.fibers.values()].filter(fiber => fiber.isInFlight())
@@ -171,8 +174,8 @@ const installHooks = (context: OpsContext, run: OpsRun): void => {
   const { log, summary } = context
   const { opQueueStorage, installSyncHooks, installStorageOverlay, uninstallers } = run
   const onEmailHardDeleted = (emailId: string, accountId: string | null): void => {
-    // A save that has come in during the deletion holds the newest text. The feed of an Outlook folder tells the same of
-    // mail that another device has filed elsewhere, where its marks hold.
+    // A save that has come in during the deletion holds the newest text. The feed of an Outlook folder also reports
+    // mail as deleted that another device has moved, and its marks still hold there.
     const keptTypes: readonly OpType[] = isOutlookAccountId(accountId)
       ? ['send', 'draft-upsert', 'mark-read', 'star']
       : ['send', 'draft-upsert']

@@ -1,4 +1,4 @@
-// Which kinds of change, and which accounts, are treated alike.
+// Sets of changes, and of accounts, that are treated alike.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { listOpTypes, movesMail, type OpType } from '#shared/types/op-kinds.ts'
@@ -7,18 +7,18 @@ export const THREAD_OP_TYPES: ReadonlySet<OpType> = new Set(
   listOpTypes(({ ofMessage }) => ofMessage !== undefined),
 )
 
-/** These take one message out of its folder. */
+/** Changes that take one message out of its folder. */
 export const FOLDER_OP_TYPES: ReadonlySet<OpType> = new Set(listOpTypes(({ sets }) => sets === 'folder'))
 
-/** These take a message or a conversation out of its folder. */
+/** Changes that take a message or a conversation out of its folder. */
 export const MOVING_OP_TYPES: ReadonlySet<OpType> = new Set(listOpTypes(movesMail))
 
-/** These can bring mail into the inbox, as an undo does. */
+/** Changes that can bring mail into the inbox, as an undo does. */
 export const RETURN_OP_TYPES: ReadonlySet<OpType> = new Set(
   listOpTypes(({ target }) => target === 'chosen' || target === 'inbox'),
 )
 
-/** These can be undone by their ids. */
+/** Changes that can be undone by their ids. */
 export const REMOVAL_OP_TYPES: ReadonlySet<OpType> = new Set(listOpTypes(({ canUndo }) => canUndo === true))
 
 /** Whether mail lies in one folder and keeps its id when it moves. Gmail has labels, and IMAP gives a new id. */

@@ -48,7 +48,7 @@ export type OpSettledListener = (event: OpSettledEvent) => void
 
 type Uninstall = () => void
 
-/** Without one of the optional ones, the work that needs it is skipped. */
+/** What the queue needs to start. Where an optional part is missing, the work that needs it is skipped. */
 export type OpsStartOptions = DrainListeners &
   Readonly<{
     opQueueStorage: OpQueueStorageProxy
@@ -61,13 +61,13 @@ export type OpsStartOptions = DrainListeners &
     onReauthNeeded?: (notice: OpsReauthNotice) => void
     onNetworkStateChanged?: (state: NetworkState) => void
     onReductionMerged?: (hint: OpsReductionHint) => void
-    /** For the boot telemetry: how long the network took to come up. */
+    /** Reports to the boot telemetry how long the network took to come up. */
     onBootTransportStall?: (stallMs: number) => void
     installSyncHooks?: (hooks: OpsSyncHooks) => Uninstall
     installStorageOverlay?: (storage: OpQueueStorageProxy) => Uninstall
   }>
 
-/** What was uploaded of a draft that the server may have made, and when. */
+/** What was uploaded of a draft whose upload was not answered, and when. The server may have made the draft. */
 export type UnansweredDraft = Readonly<{ data: ComposeEmailData; since: number }>
 
 /** What exists from one start to the following stop. A dispatch that outlasts the stop keeps the one it began with. */
@@ -79,17 +79,17 @@ export type OpsRun = OpsStartOptions &
     emailIdAliases: EmailIdAliases
     fileIds: EmailIdAliases
     draftTurns: DraftTurns
-    /** By their ids on this device: each text that has been uploaded. */
+    /** Maps the id of a draft on this device to each text that has been uploaded. */
     unansweredDrafts: Map<string, readonly UnansweredDraft[]>
-    /** What another device has written in a draft, by the draft's id on this device and the digest of the text. */
+    /** Texts of other devices in a draft: the draft's id on this device with the digest of the text. */
     keptTexts: Set<string>
-    /** The refused sends whose replacement is being queued. */
+    /** Ids of the refused sends whose replacement is being queued. */
     recoveringSendIds: Set<string>
-    /** In the order of installing. */
+    /** Functions that remove the installed hooks, in the order of installing. */
     uninstallers: Uninstall[]
   }>
 
-/** The results of one batch, which are reported as one. */
+/** The results of one batch, which one usage event reports. */
 export type ResultGroup = Readonly<{ action: string; accountId: string; pendingOpIds: Set<string> }> & {
   successCount: number
   failCount: number
@@ -99,7 +99,7 @@ export type ResultGroup = Readonly<{ action: string; accountId: string; pendingO
 }
 
 export type OpsContext = Readonly<{
-  /** Without a tag, for the parts that have one of their own. */
+  /** Has no tag, for the parts that add one of their own. */
   logger: Log
   log: Log
   clock: Clock
@@ -108,19 +108,19 @@ export type OpsContext = Readonly<{
   summary: QueueSummary
   opSettledListeners: Set<OpSettledListener>
   fibers: Map<string, AccountWorkerFiber>
-  /** By account, the latest disconnect whose quarantine has not finished. */
+  /** Maps an account to its latest disconnect that has not set all changes aside yet. */
   pendingDisconnects: Map<string, symbol>
-  /** By account, the address with which its worker starts after the pending disconnect. */
+  /** Maps an account to the address with which its worker starts after the pending disconnect. */
   deferredFiberStarts: Map<string, string>
   undo: UndoState
   movedIds: MovedIds
-  /** The Gmail messages that were reported as spam in the archive or under a label, and were not in the inbox. */
+  /** Gmail messages that were reported as spam outside the inbox: in the archive or under a label. */
   reportedOutsideInbox: Set<string>
-  /** Of the files of drafts. */
+  /** Earlier and present ids of the files of drafts. */
   fileIds: EmailIdAliases
-  /** By operation, the members of a conversation that its first commit has found in the source folder. */
+  /** Maps a change to the members of its conversation that its first commit has found in the source folder. */
   committedThreadMembers: Map<string, Set<string>>
-  /** By operation, until its result is in. */
+  /** Maps a change to the group that its result belongs to, until the result is in. */
   resultGroups: Map<string, ResultGroup>
 }> & {
   run: OpsRun | undefined

@@ -21,14 +21,17 @@ const inTenMinutes = () => ({ initialNextRetryAt: Date.now() + 600_000 })
 
 type Options = Parameters<typeof openOps>[0] & Readonly<{ probeClock?: Clock }>
 
-/** The gate has a probe only with a clock for it: on the real one, a slow machine would count as offline. */
+/**
+ * The network is probed only when a test holds the clock of the probe: on the real one, a slow machine would count as
+ * offline.
+ */
 const openWorld = async ({ probeClock, ...options }: Options = {}) => {
   const { api, backend, mail, auth } = await openMailApi({ messagesPerMailbox: 20 })
   const origin = backend.origins.default
   const bootProbe = probeClock && createNetFetchProbe(() => `${origin}/robots.txt`, undefined, probeClock)
   const threads = trackDatabaseThreads()
   const queue = await openOps({ api, bootProbe, ...options })
-  /** The next request hangs until the answered function is called. */
+  /** Lets the next request hang until the returned function is called. */
   const hold = (endpoint: typeof ARCHIVE | typeof SEND, fault = {}) => {
     const { promise, resolve } = Promise.withResolvers<void>()
     backend.faults.plan(endpoint, { heldUntil: promise, ...fault })

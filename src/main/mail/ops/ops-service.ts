@@ -145,7 +145,7 @@ export const createOpsService = ({
       upload: (data: ComposeEmailData) => Promise<Saved>,
     ): Promise<Saved> => uploadDraftAside(context, data, upload),
 
-    /** Without an open queue there is nothing to wait for. */
+    /** Runs `work` in turn with the other requests of the draft. Without an open queue there is nothing to wait for. */
     takeDraftTurn: <Result>(
       emailId: string,
       work: (turn: DraftTurn | null) => Promise<Result>,
@@ -159,7 +159,10 @@ export const createOpsService = ({
       await context.run?.draftTurns._waitForInflightDraft(emailId)
     },
 
-    /** Another device has saved the draft, which is another message with other files since then. */
+    /**
+     * Lets earlier ids lead to a draft that another device has saved: it is another message with other files since
+     * then.
+     */
     followSavedElsewhere(former: EmailRow, present: EmailRow): void {
       context.run?.emailIdAliases.record(former.id, present.id)
       noteFileIds(context.fileIds, former, storedFilesOf(present))
@@ -169,12 +172,12 @@ export const createOpsService = ({
       context.fibers.get(accountId)?.resumeAfterReauth()
     },
 
-    /** For a refusal that another request has met: the account's changes wait without trying. */
+    /** Stops sending the account's changes after another request was refused. They wait without further attempts. */
     pauseForReauth(accountId: string): void {
       context.fibers.get(accountId)?.pauseForReauth()
     },
 
-    /** As last read, without a call of the storage. */
+    /** The counts as they were last read, without a call of the database. */
     getQueueSummary: (): OpsQueueSummary => context.summary.current,
 
     getNetworkState,

@@ -1,6 +1,6 @@
 import type { Log } from '#shared/types/log.ts'
 
-/** What a listener throws never reaches the queue. */
+/** Calls a listener and logs what it throws, so that no listener disturbs the queue. */
 export const callListener = (log: Log, name: string, call: () => void): void => {
   try {
     call()
@@ -9,7 +9,7 @@ export const callListener = (log: Log, name: string, call: () => void): void => 
   }
 }
 
-/** Undefined after a failure, which `warn` writes to the log. */
+/** Returns undefined after a failure, which it hands to `warn`. */
 export const tryOrWarn = async <Result>(
   warn: (error: unknown) => void,
   call: () => Promise<Result> | undefined,

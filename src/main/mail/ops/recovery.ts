@@ -1,4 +1,5 @@
-// Workers pick only rows that are "queued". What a dead process or database thread has left "running" is settled here.
+// Puts the queue in order at the start and after a crash of the database thread. Workers pick only rows that are
+// "queued", so what a dead process or thread has left "running" is settled here.
 
 import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
@@ -24,13 +25,16 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
   await opQueueStorage.releaseAwaitedServers()
   const waitingSends = sends.filter(({ status }) => status === 'queued')
   const failedSends = sends.filter(({ status }) => status === 'dead')
-  const keepingSends = await listSendsThatKeepText(context, run, failedSends)
+  const keepingSends = await listSendsWithUnrestoredText(context, run, failedSends)
   await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends, ...keepingSends])
   await restoreDraftsTakenBack(context, run, ops)
   await opQueueStorage.evictExcessDead()
 }
 
-/** When the process ends just as a message is taken back, only the queue has its words. */
+/**
+ * Restores drafts of messages that were just being taken back when the process ended: then only the queue has their
+ * words.
+ */
 const restoreDraftsTakenBack = async (
   { log }: OpsContext,
   { cache }: OpsRun,
@@ -48,7 +52,10 @@ const restoreDraftsTakenBack = async (
   }
 }
 
-/** Their mail shows where it was before, and only a red dot would say why. `before` is the queue as it was. */
+/**
+ * Rolls back the changes that have waited too long, and reports them: their mail is back where it was, and otherwise
+ * only a red dot would say why. `before` is the queue as it was before they expired.
+ */
 const giveUpExpiredChanges = async (
   context: OpsContext,
   run: OpsRun,
@@ -76,8 +83,11 @@ const giveUpExpiredChanges = async (
   }
 }
 
-/** What fails while the application quits can no longer write into its draft, which stays hidden. */
-const listSendsThatKeepText = async (
+/**
+ * Selects the failed sends whose text is not back in a draft. A send that fails while the application quits can no
+ * longer write into its draft, which stays hidden.
+ */
+const listSendsWithUnrestoredText = async (
   { log }: OpsContext,
   { cache }: OpsRun,
   failedSends: readonly QueuedOp[],
@@ -96,7 +106,7 @@ const listSendsThatKeepText = async (
   return keepingSends
 }
 
-/** For a database thread that has been replaced while the workers live on. Never fails. */
+/** Recovers the queue when the database thread has been replaced while the workers live on. Never fails. */
 export const recoverAfterRestart = async (context: OpsContext): Promise<void> => {
   const { run, log } = context
   if (!context.isStarted || !run) return
@@ -117,15 +127,15 @@ export const recoverAfterRestart = async (context: OpsContext): Promise<void> =>
   context.summary.noteChange()
 }
 
-/** For a start that could not write, as on a full disk. Never fails. */
-export const recoverOncePossible = async (context: OpsContext, run: OpsRun): Promise<void> => {
+/** Repeats the recovery until the disk can be written, after a start that could not. Never fails. */
+export const retryRecovery = async (context: OpsContext, run: OpsRun): Promise<void> => {
   const { clock, delays, log, summary } = context
   let isRecovered = false
   while (!isRecovered) {
     await new Promise<void>(resolve => clock.startTimer(delays.storageMs, resolve))
     if (!context.isStarted || context.run !== run) return
     try {
-      await whileWorkersRest(context, () => recoverAtStart(context, run))
+      await pauseWorkersDuring(context, () => recoverAtStart(context, run))
       isRecovered = true
     } catch (error) {
       log.warn('recovery not written yet', { msg: error })
@@ -134,17 +144,17 @@ export const recoverOncePossible = async (context: OpsContext, run: OpsRun): Pro
   summary.noteChange()
 }
 
-/** Answers the number of rows that were running. */
+/** Returns how many rows were running. */
 const rollBackRunning = (context: OpsContext, run: OpsRun): Promise<number> =>
-  whileWorkersRest(context, async () => {
+  pauseWorkersDuring(context, async () => {
     const changes = await run.opQueueStorage.recoverRunning('skip')
     const sends = await run.opQueueStorage.recoverRunning('quarantine')
     await restoreEndedSends(context, run, sends.interruptedSends)
     return changes.total + sends.total
   })
 
-/** Only then is a running row known to be nobody's. */
-const whileWorkersRest = async <Result>(
+/** Runs `recover` while no worker sends anything: only then is a running row known to be nobody's. */
+const pauseWorkersDuring = async <Result>(
   { fibers }: OpsContext,
   recover: () => Promise<Result>,
 ): Promise<Result> => {
@@ -158,7 +168,10 @@ const whileWorkersRest = async <Result>(
   }
 }
 
-/** The given rows are as they were before the recovery, without the code of their failure. Some may go on waiting. */
+/**
+ * Restores the drafts of sends that have ended, and reports the sends. The given rows are as they were before the
+ * recovery, without the code of their failure. Some may go on waiting.
+ */
 const restoreEndedSends = async (
   context: OpsContext,
   run: OpsRun,
@@ -168,24 +181,24 @@ const restoreEndedSends = async (
     const present = (await run.opQueueStorage.getById(send.id)) ?? send
     if (present.status === 'queued') continue
     await _restoreFailedSendDraft(context, present)
-    await tellOfEndedSend(context, run, send.id)
+    await reportEndedSend(context, run, send.id)
   }
 }
 
-/** Whoever has sent it believes that it has left, and finds only a draft. */
-const tellOfEndedSend = async (
+/** Reports a send that has ended without leaving: its author believes that it has left, and finds only a draft. */
+const reportEndedSend = async (
   { log }: OpsContext,
   { opQueueStorage, cache, onDrainSummary }: OpsRun,
   opId: string,
 ): Promise<void> => {
   const send = await opQueueStorage.getById(opId)
   const emailId = send?.emailId
-  // Without an id its text could not be given back, and the next start tries that again.
+  // A message without an id cannot become a draft again; the next start tries that once more.
   if (!send || !emailId || !cache?.resolveAccountEmail(send.accountId)) return
   const { accountId, lastError, lastErrorCode } = send
   const warn = (error: unknown) => log.warn('isSendConfirmed failed', { opId, msg: error })
   if (await tryOrWarn(warn, () => cache.isSendConfirmed(emailId))) return
-  // The answer to its last attempt may have come too late.
+  // The answer to the last attempt may have come too late.
   const isOpen = isMaybeApplied(send) || lastError === ACCOUNT_DISCONNECTED
   const refused = recipientsOfRefusal(lastError)
   const failure = describeSendFailure(send, {

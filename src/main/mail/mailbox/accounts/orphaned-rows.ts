@@ -35,11 +35,11 @@ export const _pruneOrphanedAccountRows = async (
       if (!isSameSession()) return
       const account = stored.find(({ id }) => id === accountId)
       if (wasRemovalAsked(account)) return mailbox.opsService?.disconnectAccount(accountId)
-      const keepElsewhere = keepUnsentIn(mailbox, authoritative, account?.sharedOwnerEmail)
+      const saveInOtherAccount = keepUnsentIn(mailbox, authoritative, account?.sharedOwnerEmail)
       // The queue knows which of them are to be sent, or have been deleted.
       const drafts = await listUnsavedDrafts(mailbox, accountId)
-      await mailbox.opsService?.disconnectAccount(accountId, keepElsewhere)
-      await keepUnsavedDrafts(mailbox, accountId, drafts, keepElsewhere)
+      await mailbox.opsService?.disconnectAccount(accountId, saveInOtherAccount)
+      await keepUnsavedDrafts(mailbox, accountId, drafts, saveInOtherAccount)
     }
     // A message on its way may still fail, and its text be needed then. The next list finds its mailbox again.
     const isSending = async (accountId: string) =>

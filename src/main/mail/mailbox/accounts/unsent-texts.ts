@@ -7,7 +7,7 @@ import type { ComposeEmailData, PendingDraftPayload } from '#shared/types/compos
 import type { EmailRow } from '#shared/types/email.ts'
 import type { OpType } from '#shared/types/op-kinds.ts'
 import { ACCOUNT_DISCONNECTED, type SendFailure } from '#shared/types/op-queue.ts'
-import type { KeepElsewhere } from '../../ops/account-fibers.ts'
+import type { SaveInOtherAccount } from '../../ops/account-fibers.ts'
 import { upsertDraft } from '../drafts/draft-writes.ts'
 import { clearPendingDraft } from '../drafts/pending-drafts.ts'
 import { captureSessionLease } from '../leases.ts'
@@ -26,7 +26,7 @@ export const keepUnsentIn = (
   mailbox: MailboxContext,
   accounts: readonly Account[],
   ownerEmail: string | null | undefined,
-): KeepElsewhere => {
+): SaveInOtherAccount => {
   const isSameSession = captureSessionLease(mailbox)
   // Others read along in a shared one.
   const ownAccounts = accounts.filter(({ isShared }) => !isShared)
@@ -88,12 +88,12 @@ export const keepUnsavedDrafts = async (
   mailbox: MailboxContext,
   accountId: string,
   drafts: readonly UnsavedDraft[],
-  keepElsewhere: KeepElsewhere,
+  saveInOtherAccount: SaveInOtherAccount,
 ): Promise<void> => {
   const sendFailures: SendFailure[] = []
   for (const draft of drafts) {
     const { emailId, subject } = draft
-    const keptIn = await keepElsewhere(draft)
+    const keptIn = await saveInOtherAccount(draft)
     if (!keptIn) return
     await clearPendingDraft(mailbox, emailId)
     sendFailures.push({

@@ -1,5 +1,5 @@
-// What is told about a change besides queueing it: its log line, its usage event, the hint that clicks were folded, and
-// its outcome to whoever waits for that.
+// Reports a change besides queueing it: in a log line, in a usage event, as a hint that clicks were folded into one,
+// and to whoever waits for its outcome.
 
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
@@ -41,7 +41,10 @@ export const _logEnqueueResult = (
   log[level]('Enqueued', { ...subject, opId, merged: mergedCount })
 }
 
-/** Takes the count of replaced rows, of one change or summed over a batch. The windows hear of one more: the new click. */
+/**
+ * Tells the windows that a click has replaced waiting changes. `replaced` counts the replaced rows, of one change or of
+ * a batch; the windows hear of one more, the new click.
+ */
 export const _emitReductionMergedIfNeeded = ({ run, log }: OpsContext, replaced: OpsReductionHint): void => {
   if (replaced.mergedCount <= 0) return
   callListener(log, 'onReductionMerged', () =>
@@ -49,7 +52,7 @@ export const _emitReductionMergedIfNeeded = ({ run, log }: OpsContext, replaced:
   )
 }
 
-/** Answers the function that removes the listener. */
+/** Returns the function that removes the listener. */
 export const onOpSettled = (
   { opSettledListeners }: OpsContext,
   listener: OpSettledListener,

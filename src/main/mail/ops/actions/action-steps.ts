@@ -7,7 +7,7 @@ import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import type { EnqueueInput, EnqueueResult } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
-import { _resolvePhysicalTargetFolder, listFoldersLeft } from '../commit/commit-targets.ts'
+import { _resolvePhysicalTargetFolder, listTouchedFolders } from '../commit/commit-targets.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction } from './action-log.ts'
@@ -15,20 +15,20 @@ import { _logEnqueueResult, _trackAction, OP_TYPE_TO_ACTION, type TrackedAction 
 /** What the usage event of an action says beyond what its rows tell. */
 export type ActionDetails = Pick<TrackedAction, 'source' | 'toFolder' | 'value'>
 
-/** One action's way into one account's queue. */
+/** Lets one action write into the queue of one account. */
 export type AccountAction = Readonly<{
   context: OpsContext
   run: OpsRun
   accountId: string
   /**
-   * The row as it is to be stored now. Fails once the account has been removed or the queue stopped: a late row would
-   * leave after the next sign-in.
+   * Returns the row as it is to be stored now. Throws once the account has been removed or the queue stopped: a late
+   * row would leave after the next sign-in.
    */
   admit(input: EnqueueInput): EnqueueInput
   enqueue(input: EnqueueInput): Promise<EnqueueResult>
 }>
 
-/** Called before the action's first wait. */
+/** Must be called before the first `await` of an action. */
 export const beginAction = (context: OpsContext, accountId: string): AccountAction => {
   const run = _assertStarted(context)
   const isSameAccount = captureLease(run, accountId)
@@ -42,8 +42,8 @@ export const beginAction = (context: OpsContext, accountId: string): AccountActi
 }
 
 /**
- * An IMAP message has another id after each move, and a window of its own still knows the first. The move may also have
- * ended while the guards ran: its commit renames only stored rows.
+ * Replaces the id that an IMAP message had before its last move: a separate window may still know only that one. The
+ * move may also have ended while the guards ran, and its commit renames only stored rows.
  */
 const followMovedId = ({ movedIds }: OpsContext, input: EnqueueInput): EnqueueInput =>
   input.emailId ? { ...input, emailId: movedIds.resolve(input.emailId) } : input
@@ -69,7 +69,10 @@ export const enqueueAndReport = async (
   return result
 }
 
-/** The windows read the folders again, which now show the change. Null stands for all folders of the account. */
+/**
+ * Wakes the worker, and makes the windows read the folders again, which now show the change. Null stands for all
+ * folders of the account.
+ */
 export const refreshAndWake = (
   { context, run, accountId }: AccountAction,
   folderIds: readonly (string | null | undefined)[],
@@ -78,14 +81,17 @@ export const refreshAndWake = (
   _wakeAccount(context, accountId)
 }
 
-/** The same for changes that take mail out of its folder. */
+/** Wakes the worker, and refreshes the folders that the changes take mail out of. */
 export const refreshSourcesAndWake = (action: AccountAction, changes: readonly EnqueueInput[]): void =>
   refreshAndWake(
     action,
-    changes.flatMap(change => listFoldersLeft(action.run.cache, change, change.sourceFolder)),
+    changes.flatMap(change => listTouchedFolders(action.run.cache, change, change.sourceFolder)),
   )
 
-/** No removal can be reversed on an IMAP server, so it stays on the device for as long as Undo is offered. */
+/**
+ * Keeps a removal on the device for as long as Undo is offered if the account is an IMAP one: no removal can be
+ * reversed on an IMAP server.
+ */
 export const removalHold = ({
   context,
   accountId,
@@ -93,8 +99,8 @@ export const removalHold = ({
   isImapAccountId(accountId) ? { initialNextRetryAt: context.clock.now() + IMAP_REMOVAL_UNDO_HOLD_MS } : {}
 
 /**
- * Another move gives Gmail mail back one of the user's labels at most, and what returns from the trash shows under its own
- * only after the next sync. So what has more to lose stays on the device as well.
+ * Keeps a Gmail move on the device while Undo is offered if its undo would lose labels. Another move gives back one of
+ * the user's labels at most, and mail that returns from the trash shows under its own only after the next sync.
  */
 export const labelHold = async (
   { context, run: { cache }, accountId }: AccountAction,
@@ -103,7 +109,7 @@ export const labelHold = async (
 ): Promise<Pick<EnqueueInput, 'initialNextRetryAt'>> => {
   if (!cache || providerKindFromAccountId(accountId) !== 'gmail') return {}
   const restorable = ['TRASH', 'SPAM'].includes(targetFolderId) ? 0 : 1
-  // The move matters more than where its undo leads.
+  // A failed read does not stop the move, which matters more than where its undo leads.
   const foldersById = await cache.listFolderIdsForEmails(accountId, emailIds).catch(() => null)
   const losesLabels = foldersById
     ?.values()

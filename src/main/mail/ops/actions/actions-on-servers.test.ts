@@ -99,7 +99,7 @@ test.for(['gmail', 'outlook'] as const)(
     const plan = box.messages.find(({ subject }) => subject === 'Plan')
     box.deliver({ previous: plan, subject: 'From the future', date: Date.now() + 10 * 3_600_000 })
     const old = box.deliver({ subject: 'Old', date: Date.now() - 2 * 3_600_000 })
-    // Its sender's clock is.
+    // The clock of this sender is five minutes fast.
     box.deliver({ subject: 'Fast', date: Date.now() + 5 * 60_000 })
     await mail.pull(accountId, inbox, other)
     await ops.removeFiber(accountId)
@@ -108,7 +108,7 @@ test.for(['gmail', 'outlook'] as const)(
       await ops.threadTrash({ ...(await mail.find(subject)), sourceFolder: inbox })
     const clickedAt = Date.now()
     await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
-    // It was on the server before the click, and nobody could see it here.
+    // This answer was on the server before the click, but nobody could see it here.
     box.deliver({ previous: old, subject: 'Re: Old', date: clickedAt - 3_600_000 })
     for (const answered of ['Plan', 'Filed']) {
       const previous = box.messages.find(({ subject }) => subject === answered)
@@ -118,7 +118,7 @@ test.for(['gmail', 'outlook'] as const)(
     for (let index = 1; index <= 60; index++)
       box.deliver({ subject: `News ${index}`, date: clickedAt + 1000 + index })
 
-    // By then the whole folder is marked as read.
+    // By the time of this request the server has marked the whole folder as read.
     const markUnread = 'POST /api/vu-zodar/emails/mark-unread-batch'
     const throttled = { error_code: 'provider_throttled', error: 'Too many changes', retryable: true }
     const failed = box.messages
@@ -189,7 +189,7 @@ test.each(['move', 'threadMove'] as const)(
     mail.mail.of('gmail').deliver({ subject: 'Plan', folderIds: [inbox, sourceFolder] })
     await mail.pull(accountId, inbox, sourceFolder)
     const plan = await mail.find('Plan')
-    // Without a network, the cache has it in the inbox for as long as that lasts.
+    // While the network is away, the cache still has the message in the inbox.
     await ops.removeFiber(accountId)
     await ops.threadArchive({ ...plan, sourceFolder: inbox })
     const clickedAt = Date.now()
@@ -681,7 +681,7 @@ test('marking a folder read reaches its newest mail also when the clock of this 
   await mail.deliver('newest', inbox)
   await mail.pull(accountId, inbox)
   const clickedAt = Date.now() - 3_600_000
-  // A busy machine must not be late for the click.
+  // The clock is set to a minute before the click, so that a busy machine is not late for it.
   mail.skipTime(clickedAt - 60_000 - Date.now())
   await ops.markFolderRead({ accountId, folderId: inbox, watermarkDateTs: clickedAt, clickedAt })
   await mail.untilSettled()

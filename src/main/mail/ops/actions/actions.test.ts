@@ -12,7 +12,7 @@ const RECEIVED = '2026-01-01T00:00:00.000Z'
 const IMAP = 'imap-ada@mail.test'
 const GROUP = 'group-team'
 
-/** No worker runs, so the rows stay as the actions have written them. */
+/** Starts the queue without a worker, so the rows stay as the actions have written them. */
 const openActions = async () => {
   const hints: OpsReductionHint[] = []
   const opened = await openOpsMail({ queue: { onReductionMerged: hint => hints.push(hint) } })
@@ -24,7 +24,7 @@ const openActions = async () => {
     gmail: opened.mail.of('gmail').accountId,
     outlook: outlookBox.accountId,
     outlookInbox: outlookBox.folderId('inbox'),
-    /** Unread messages in the cache. Each is a conversation of its own unless one is named. */
+    /** Stores unread messages in the cache. Each is a conversation of its own unless one is named. */
     async put(accountId: string, folders: readonly string[], ids: readonly string[], threadId?: string) {
       const emailOf = (id: string) => ({
         id,

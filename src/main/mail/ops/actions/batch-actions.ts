@@ -132,7 +132,10 @@ const setFlags = async (
   await enqueueSelection(groups, { source: input.source, value })
 }
 
-/** In the order in which the accounts first appear. Without group posts, and without accounts that had nothing else. */
+/**
+ * Groups the selection by account, in the order in which the accounts first appear. Group posts are left out, and so
+ * are accounts that had nothing else.
+ */
 const splitByAccount = async <Member extends Item>(
   context: OpsContext,
   { items, source }: BatchInput<Member>,
@@ -149,7 +152,7 @@ const splitByAccount = async <Member extends Item>(
     .filter(batch => batch.items.length > 0)
 }
 
-/** For all accounts before the first move is queued: one snoozed conversation refuses the whole selection. */
+/** Runs for all accounts before the first move is queued: one snoozed conversation refuses the whole selection. */
 const prepareMoveOut = async (batches: readonly AccountBatch<Item>[], source?: string): Promise<void> => {
   for (const { action, items } of batches) {
     const emailIds = items.map(item => item.emailId)
@@ -160,8 +163,8 @@ const prepareMoveOut = async (batches: readonly AccountBatch<Item>[], source?: s
 }
 
 /**
- * Stores all rows or none, and answers in their order. After a failure the window shows the whole selection again, so
- * no part of it may still be carried out.
+ * Stores all rows or none, and returns the results in their order. After a failure the window shows the whole selection
+ * again, so no part of it may still be carried out.
  */
 const enqueueSelection = async (
   groups: readonly ChangeGroup[],

@@ -33,7 +33,7 @@ export const markFolderRead = async (context: OpsContext, input: FolderReadInput
     source,
     scope: 'batch',
   })
-  await readMarkedUnread(action, folderId, watermarkDateTs)
+  await clearUnreadMarks(action, folderId, watermarkDateTs)
   const apply = { folderId, watermarkDateTs, clickedAt, scope }
   const result = await action.enqueue({ accountId, emailId: null, opType, apply })
   _logEnqueueResult(context, opType, accountId, folderForLog(folderId), result)
@@ -41,8 +41,11 @@ export const markFolderRead = async (context: OpsContext, input: FolderReadInput
   refreshAndWake(action, [folderId])
 }
 
-/** What the user has marked unread shows through the mask. That holds for a mark after the click, not for an earlier one. */
-const readMarkedUnread = async (
+/**
+ * Marks mail as read that the user had marked as unread before the click, because such a mark shows through the mask. A
+ * mark after the click stays.
+ */
+const clearUnreadMarks = async (
   { run: { opQueueStorage }, accountId, admit }: AccountAction,
   folderId: string,
   watermarkDateTs: number,
@@ -55,7 +58,7 @@ const readMarkedUnread = async (
   )
 }
 
-/** Takes the folder's masks down early, once nothing unread is left under them. Answers their count. */
+/** Removes the masks of the folder early, once nothing unread is left under them. Returns their number. */
 export const releaseFolderReadOps = async (
   context: OpsContext,
   accountId: string,
@@ -79,7 +82,7 @@ export const releaseFolderReadOps = async (
   return masks.length
 }
 
-/** Newest first. Never fails. */
+/** Lists the masks that hold at the moment, newest first. Never fails. */
 export const listActiveFolderReadOps = async (
   { run, isStarted, log }: OpsContext,
   accountId: string,
@@ -94,8 +97,8 @@ export const listActiveFolderReadOps = async (
 }
 
 /**
- * The mask belongs to the folder, so a message that leaves it would be unread again. Each masked one gets a change of
- * its own, ahead of the move. Never fails.
+ * Marks masked mail as read before it leaves its folder. The mask belongs to the folder, so a message that leaves it
+ * would be unread again. Each masked one gets a change of its own, ahead of the move. Never fails.
  */
 export const _settleFolderMaskBeforeMoveOut = async (
   { context: { log }, run, accountId, enqueue }: AccountAction,

@@ -14,7 +14,10 @@ type GuardedOp = Readonly<{
   opType: OpType
   emailIds?: readonly string[]
   threadId?: string
-  /** A folder that the user has picked as the object of the action. The one on screen says nothing about a message. */
+  /**
+   * The folder that the user has picked as the object of the action. The one on the screen says nothing about a
+   * message.
+   */
   operandFolder?: string
   source?: string
   scope?: TrackedAction['scope']
@@ -22,7 +25,7 @@ type GuardedOp = Readonly<{
 
 type MailReference = Readonly<{ emailId: string }> | Readonly<{ threadId: string }>
 
-/** A group post can be answered, and nothing else. */
+/** Whether group posts refuse this change. They can be answered, and nothing else. */
 export const isGroupUnsupportedOp = (opType: OpType): boolean => !OP_KINDS[opType].isOfText
 
 export const _assertGroupOpSupported = async (context: OpsContext, op: GuardedOp): Promise<void> => {
@@ -32,7 +35,7 @@ export const _assertGroupOpSupported = async (context: OpsContext, op: GuardedOp
   throw new Error(GROUP_OP_UNSUPPORTED_CODE)
 }
 
-/** A selection with a few group posts in it still does what was asked for the rest. A list may come back empty. */
+/** Leaves group posts out of a selection, so that the rest is still changed. A list may come back empty. */
 export const _dropGroupMembers = async <Item extends Readonly<{ emailId: string }>>(
   context: OpsContext,
   itemsByAccount: ReadonlyMap<string, readonly Item[]>,
@@ -81,7 +84,9 @@ export const _threadHasGroupMember = async (
   }
 }
 
-/** The snooze decides when a conversation returns to the inbox, and a move would fight it. */
+/**
+ * Refuses to move snoozed mail: the snooze decides when a conversation returns to the inbox, and a move would fight it.
+ */
 export const _assertNotSnoozed = async (
   context: OpsContext,
   accountId: string,
@@ -90,7 +95,7 @@ export const _assertNotSnoozed = async (
 ): Promise<void> => {
   const cache = context.run?.cache
   if (!cache || !isSnoozeEnabledSync()) return
-  // Mostly nothing is snoozed, and to ask for each message takes as long as to archive them all.
+  // Mostly nothing is snoozed, and asking for each message takes as long as archiving them all.
   if (references.length > 1 && !(await cache.hasSnoozes(accountId).catch(() => true))) return
   for (const reference of references) {
     const isHidden = await cache.isSnoozeHidden(accountId, reference).catch((error: unknown) => {
@@ -98,7 +103,7 @@ export const _assertNotSnoozed = async (
       return false
     })
     if (!isHidden) continue
-    // Asked only now: after the start the answer can take long, and hardly any mail is snoozed.
+    // The server is asked only now: after the start its answer can take long, and hardly any mail is snoozed.
     if (!(await isSnoozeEnabled())) return
     const scope = 'threadId' in reference ? 'thread' : 'single'
     _trackAction(context, { action: 'snooze_move_blocked', source, scope, count: 1, accountId })

@@ -1,4 +1,4 @@
-// On a server without MOVE, which copies and then deletes.
+// Moves on a server without MOVE, where the client copies a message and then deletes it.
 
 import { expect, inject, test } from 'vitest'
 import { openLineWithoutMove } from '#tests/support/mail-servers/line-without-move.ts'
@@ -6,7 +6,7 @@ import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import { openImapOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { runOpsProcess } from '#tests/support/queue/ops-process.ts'
 
-/** One message in the inbox, of which the user keeps an older copy in the archive. */
+/** Puts one message into the inbox, of which the user keeps an older copy in the archive. */
 const openWithoutMove = async () => {
   const mail = await openImapOpsMail()
   const { api, accountId, account, storage } = mail
@@ -29,7 +29,7 @@ const openWithoutMove = async () => {
   }
 }
 
-/** The application is killed when the message has been copied, and not yet deleted. */
+/** Kills the application when the message has been copied, and not yet deleted. */
 const killAfterCopy = async (
   mail: Awaited<ReturnType<typeof openWithoutMove>>,
   opType: 'archive' | 'thread-archive',
@@ -97,7 +97,7 @@ test.each(['archive', 'threadArchive'] as const)(
     await mail.untilSettled()
     expect([results, heard.failures]).toEqual([['retry', 'gone'], []])
     expect(await mail.countBoth()).toEqual({ inbox: 0, archive: 2 })
-    // Beside the message in the archive, its conversation would show it twice.
+    // The old row must go: beside the message in the archive, the conversation would show it twice.
     await expect.poll(() => storage.getStoredEmails([message.emailId])).toEqual([])
   },
 )

@@ -37,10 +37,10 @@ export type StarInput = MessageInput & Readonly<{ isStarred: boolean }>
 export type ArchiveInput = MessageInput &
   Readonly<{
     sourceFolder: string
-    /** Counts as done with the change, until a server refuses that. */
+    /** The to-do that counts as done with the change, until a server refuses that. */
     todoId?: string | undefined
   }>
-/** With a label, the message returns to Gmail's inbox under it. */
+/** With an `inboxLabelId`, the message returns to Gmail's inbox under that label. */
 export type MoveInput = ArchiveInput & InboxLabel & Readonly<{ targetFolderId: string }>
 export type DeleteInput = ArchiveInput & Readonly<{ folderWellKnownName?: string | null }>
 export type SpamInput = MessageInput & Readonly<{ sourceFolder?: string }>
@@ -56,7 +56,7 @@ const READ_BY_OPENING = 'auto_read'
 export const markRead = (context: OpsContext, input: MarkReadInput): Promise<void> => {
   const { accountId, emailId, accountEmail, isRead, source } = input
   const message = { accountId, emailId, accountEmail }
-  // A folder that others share for reading alone keeps its mail unread.
+  // The failure stays silent, because a folder that others share for reading alone keeps its mail unread.
   const silentFailure = source === READ_BY_OPENING
   return setFlag(
     context,
@@ -86,7 +86,10 @@ export const archive = async (context: OpsContext, input: ArchiveInput): Promise
   return receiptOf([result])
 }
 
-/** Also takes the id that an IMAP message had before its last move, which is all that the undo of a move knows. */
+/**
+ * Moves a message. Also takes the id that an IMAP message had before its last move, which is all that the undo of a
+ * move knows.
+ */
 export const move = async (context: OpsContext, input: MoveInput): Promise<void> => {
   const { accountId, accountEmail, sourceFolder, targetFolderId, inboxLabelId, source, todoId } = input
   const action = beginAction(context, accountId)
@@ -116,7 +119,7 @@ export const move = async (context: OpsContext, input: MoveInput): Promise<void>
   refreshAndWake(action, [sourceFolder])
 }
 
-/** A message in the trash is deleted for good, and that has no undo. */
+/** Deletes a message. One in the trash is deleted for good, and that has no undo. */
 export const deleteEmail = async (context: OpsContext, input: DeleteInput): Promise<RemovalReceipt> => {
   const { source, folderWellKnownName = null, ...message } = input
   const { accountId, emailId } = message
@@ -138,12 +141,12 @@ export const markSpam = (context: OpsContext, input: SpamInput): Promise<void> =
 export const reportPhishing = (context: OpsContext, input: SpamInput): Promise<void> =>
   reportMessage(context, 'report-phishing', input)
 
-/** Like `move`, it also takes the id that an IMAP message had before it was reported. */
+/** Takes back a spam report. Like `move`, it accepts the id that an IMAP message had before it was reported. */
 export const notSpam = async (context: OpsContext, input: NotSpamInput): Promise<void> => {
   const { accountId, accountEmail, sourceFolder, restoreFolderId, source } = input
   const action = beginAction(context, accountId)
   const emailId = context.movedIds.resolve(input.emailId)
-  if (restoreFolderId && isFiledApart(action, restoreFolderId)) {
+  if (restoreFolderId && mustReturnByMove(action, restoreFolderId)) {
     const message = { accountId, emailId, accountEmail, sourceFolder }
     const move = { ...message, opType: 'move', apply: { targetFolderId: restoreFolderId } } as const
     const result = await enqueueAndReport(action, move, { source, toFolder: restoreFolderId })
@@ -151,7 +154,7 @@ export const notSpam = async (context: OpsContext, input: NotSpamInput): Promise
     return
   }
   const result = await enqueueSpamVerdict(action, 'not-spam', { ...input, emailId })
-  // Gmail takes whatever is no spam to the inbox.
+  // Gmail moves whatever is no spam into the inbox, so a message that was not there is archived again.
   if (context.reportedOutsideInbox.delete(emailId) && restoreFolderId)
     await action.enqueue({
       accountId,
@@ -167,13 +170,19 @@ export const notSpam = async (context: OpsContext, input: NotSpamInput): Promise
   refreshAndWake(action, [_spamRefreshFolder(result, sourceFolder)])
 }
 
-/** What is no spam goes to the inbox, and keeps its labels only at Gmail. */
-const isFiledApart = ({ run: { cache }, accountId }: AccountAction, folderId: string): boolean =>
+/**
+ * Whether a message has to be moved to get back to its folder. "Not spam" moves it to the inbox, and only Gmail keeps
+ * its labels.
+ */
+const mustReturnByMove = ({ run: { cache }, accountId }: AccountAction, folderId: string): boolean =>
   providerKindFromAccountId(accountId) !== 'gmail' &&
   isRestorableFolder(folderId) &&
   folderId !== cache?.resolveWellKnownFolderId(accountId, 'inbox')
 
-/** Only what returns to Gmail's inbox as no spam keeps its label there, so it gets that first. */
+/**
+ * Returns a message to Gmail's inbox under a label. Only mail that returns as "not spam" keeps its label there, so it
+ * gets the label first.
+ */
 const returnWithLabel = async (
   { context, run, admit }: AccountAction,
   message: Pick<EnqueueInput, 'accountId' | 'emailId' | 'accountEmail' | 'sourceFolder'>,
@@ -218,7 +227,10 @@ const reportMessage = async (
   refreshAndWake(action, [_spamRefreshFolder(result, input.sourceFolder)])
 }
 
-/** Also without a source folder: the row replaces a waiting move, which would else be sent after it. */
+/**
+ * Queues a verdict on spam, also without a source folder: its row replaces a waiting move, which would otherwise be
+ * sent after it.
+ */
 const enqueueSpamVerdict = async (
   action: AccountAction,
   opType: 'mark-spam' | 'report-phishing' | 'not-spam',
@@ -229,11 +241,14 @@ const enqueueSpamVerdict = async (
   return enqueueAndReport(action, change, { source })
 }
 
-/** A row that was replaced has hidden the message from a folder that we no longer know. */
+/**
+ * The folder to refresh, or null for all: a row that was replaced has hidden the message from a folder that is no
+ * longer known.
+ */
 const _spamRefreshFolder = ({ mergedCount }: EnqueueResult, sourceFolder: string | undefined) =>
   mergedCount > 0 ? null : sourceFolder
 
-/** The queue can only hide a message from a folder. To show it in another at once, the cache is written. */
+/** Shows a message in the inbox at once by writing the cache. The queue can only hide a message from a folder. */
 const showInInbox = async (
   { context: { log }, run: { cache }, accountId }: AccountAction,
   emailId: string,

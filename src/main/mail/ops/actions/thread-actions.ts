@@ -64,14 +64,14 @@ export const threadArchive = async (context: OpsContext, input: ThreadInput): Pr
   return removeThread(action, 'thread-archive', input)
 }
 
-/** Also takes a snoozed conversation. */
+/** Deletes a conversation, also a snoozed one. */
 export const threadTrash = async (context: OpsContext, input: ThreadInput): Promise<RemovalReceipt> => {
   const action = beginAction(context, input.accountId)
   await _assertGroupOpSupported(context, { ...input, opType: 'thread-trash', scope: 'thread' })
   return removeThread(action, 'thread-trash', input)
 }
 
-/** The change itself matters more than what is done for each member. */
+/** Lists the members, or none after a failure: the change itself matters more than what is done for each member. */
 const listMembers = async (
   { run: { cache }, accountId }: AccountAction,
   threadId: string,
@@ -89,7 +89,9 @@ const removeThread = async (
   return receiptOf([result])
 }
 
-/** Where the members are before the removal, as far as an undo needs it and cannot tell it from the source folder. */
+/**
+ * Notes where the members are before the removal, as far as an undo needs it and cannot tell it from the source folder.
+ */
 const _undoMemberSnapshot = async (
   { run: { cache }, accountId }: AccountAction,
   threadId: string,
@@ -117,7 +119,7 @@ const _undoMemberSnapshot = async (
   const [trashId, spamId] = (['trash', 'spam'] as const).map(key =>
     cache.resolveWellKnownFolderId(accountId, key),
   )
-  // After an undo a message has no folder until a sync has told its labels. It may well lie in the inbox.
+  // After an undo a message has no folder until a sync brings its labels, and it may well lie in the inbox.
   const isSomeUnplaced = archivedIds.length < unplacedIds.length
   const undoOthers = allIds.flatMap((id): UndoSnapshot['undoOthers'] & object => {
     const folders = foldersById.get(id)

@@ -5,7 +5,7 @@ import type { OpsCacheBridge } from '../cache-bridge.ts'
 import type { StoredPayload } from '../op-payload.ts'
 import type { OpsContext } from '../ops-context.ts'
 
-/** One operation on its way into the cache. */
+/** What is needed to write the effect of one change into the cache. */
 export type CacheWriter = Readonly<{
   context: OpsContext
   cache: OpsCacheBridge
@@ -14,7 +14,7 @@ export type CacheWriter = Readonly<{
   lease: AccountLease
 }>
 
-/** The bridge for the next write. Fails once the account has been removed or the mailbox closed. */
+/** Returns the cache for the next write. Throws once the account has been removed or the mailbox closed. */
 export const leasedCache = ({ cache, lease }: Pick<CacheWriter, 'cache' | 'lease'>): OpsCacheBridge => {
   assertLease(lease)
   return cache

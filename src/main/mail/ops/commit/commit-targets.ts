@@ -1,4 +1,4 @@
-// The folder into which a change takes its mail: on the server, and in the cache.
+// Finds the folder into which a change takes its mail, on the server and in the cache.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel, isGroupFolderId } from '#shared/mail/folder-ids.ts'
@@ -13,14 +13,20 @@ import type { StoredPayload } from '../op-payload.ts'
 type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
 type Change = Pick<QueuedOp, 'accountId' | 'opType'>
 
-/** Of a change that needs no folder named. An IMAP server gets the folder with the first such change. */
+/**
+ * The kind of folder that the change implies, undefined when the user has chosen one. An IMAP server gets the folder
+ * with the first such change.
+ */
 export const findTargetKey = ({ accountId, opType }: Change): FolderKey | undefined => {
   if (opType === 'report-phishing' && providerKindFromAccountId(accountId) === 'outlook') return 'trash'
   const { target } = OP_KINDS[opType]
   return target === 'chosen' ? undefined : target
 }
 
-/** Null for a change that moves nothing, and when the account has no such folder. */
+/**
+ * The folder that the mail is in afterwards on the server. Null when the change moves nothing, or the account has no
+ * such folder.
+ */
 export const _resolvePhysicalTargetFolder = (
   folders: Folders,
   change: Change,
@@ -37,8 +43,9 @@ export const _resolvePhysicalTargetFolder = (
 }
 
 /**
- * For Gmail and Outlook. A target becomes the only folder of the mail in the cache. With null the mail only leaves its
- * source folder: so a Gmail message keeps its labels, and the change feed adds what it has gained.
+ * The folder that the mail is in afterwards in the cache of a Gmail or Outlook account; it becomes the only one. Null
+ * when the mail only leaves its source folder: so a Gmail message keeps its labels, and the change feed adds what it
+ * has gained.
  */
 export const _resolveCommitTargetFolder = (
   folders: Folders,
@@ -52,32 +59,45 @@ export const _resolveCommitTargetFolder = (
   return isGmailArchive(change) || isUndoThroughInbox ? null : target
 }
 
-/** Gmail archives by taking the inbox label away, whichever label the user was looking at. */
-export const resolveFolderLeft = (folders: Folders, change: Change, sourceFolder: string): string =>
+/**
+ * The folder that the mail leaves. Gmail archives by taking the inbox label away, whichever label the user was looking
+ * at.
+ */
+export const resolvePhysicalSourceFolder = (folders: Folders, change: Change, sourceFolder: string): string =>
   (isGmailArchive(change) && folders.resolveWellKnownFolderId(change.accountId, 'inbox')) || sourceFolder
 
-/** The lists that a change out of a folder touches, also the one on screen. Null stands for all of the account. */
-export const listFoldersLeft = (
+/**
+ * Folders whose lists a change out of a folder touches, also the one on the screen. Null stands for all of the account.
+ */
+export const listTouchedFolders = (
   folders: Folders | undefined,
   change: Change,
   sourceFolder: string | null | undefined,
 ): readonly (string | null)[] =>
   sourceFolder && folders
-    ? [sourceFolder, resolveFolderLeft(folders, change, sourceFolder)]
+    ? [sourceFolder, resolvePhysicalSourceFolder(folders, change, sourceFolder)]
     : [sourceFolder || null]
 
-/** The inbox or one of the user's labels, where mail lies under others as well. */
+/** Whether mail in this Gmail folder can have other labels too: it is the inbox or one of the user's labels. */
 export const isSharedGmailLabel = (accountId: string, folderId: string): boolean =>
   providerKindFromAccountId(accountId) === 'gmail' && (folderId === 'INBOX' || isGmailUserLabel(folderId))
 
-/** A conversation that returns to the inbox keeps the user's labels, and so does a message that is no spam. */
+/**
+ * Whether Gmail keeps the user's labels: it does for a conversation that returns to the inbox, and for a message that
+ * is no spam.
+ */
 export const keepsGmailLabels = ({ accountId, opType }: Change, target: string): boolean =>
   providerKindFromAccountId(accountId) === 'gmail' &&
   target === 'INBOX' &&
   (opType === 'not-spam' || THREAD_OP_TYPES.has(opType))
 
-/** Whether a move from `source` into such a label takes this other one off. The marks stay, such as the star. */
-export const isGmailLabelLeft = (label: string, change: Change, source: string, target: string): boolean => {
+/** Whether a move from `source` into a shared label removes the given other label. Marks such as the star stay. */
+export const isGmailLabelRemoved = (
+  label: string,
+  change: Change,
+  source: string,
+  target: string,
+): boolean => {
   if (label === target) return false
   if (label === GMAIL_SYNTHETIC_ARCHIVE_ID) return target === 'INBOX'
   if (!isGmailUserLabel(label)) return ['INBOX', 'SPAM', 'TRASH'].includes(label)

@@ -7,7 +7,7 @@ import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
 import { openProviderMail } from '#tests/support/queue/open-provider-mail.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-/** An Outlook inbox whose new messages are cached. */
+/** Opens an Outlook account whose new inbox messages are cached. */
 const openInbox = async (count: number) => {
   const mail = await openOpsMail()
   const box = mail.mail.of('outlook')
@@ -125,7 +125,7 @@ test('a Gmail message that is archived again after its conversation had left the
   await mail.untilSettled()
   await ops.archive({ ...message, sourceFolder: inbox })
   await mail.untilSettled()
-  // As the next sync does.
+  // Files the message as the next sync does.
   await storage.setEmailFolders(message.emailId, accountId, [GMAIL_SYNTHETIC_ARCHIVE_ID])
   expect(await mail.shownIn(GMAIL_SYNTHETIC_ARCHIVE_ID, 'back and forth')).not.toBeNull()
 })
@@ -169,7 +169,7 @@ test('what the server accepts during the stop is not hidden by an earlier change
     await mail.start()
     mail.wakeAll()
   }
-  // As the next sync does.
+  // Writes the server's state into the cache as the next sync does.
   await bridge.applyLocalReadUpdate(marked.emailId, accountId, false)
   for (const { emailId } of moved) await storage.setEmailFolders(emailId, accountId, [inbox])
   const shown = await mail.shownIds(accountId, inbox)
@@ -220,7 +220,7 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
   expect(await mail.shownIds(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)).toEqual(
     expect.arrayContaining([archived, conversation, relabelled].map(({ emailId }) => emailId)),
   )
-  // Labelled again elsewhere, which the change feed brings before the sweep.
+  // Another device labels the message again, and the change feed brings that before the sweep.
   box.update(returned.emailId, { folderIds: ['INBOX', 'Label_a'] })
   await storage.setEmailFolders(returned.emailId, accountId, box.find(returned.emailId)?.folderIds ?? [])
   mail.skipTime(CONFIRMED_TTL_MS)
@@ -237,7 +237,7 @@ test('the sweep leaves Gmail mail with the labels that the server keeps', async 
     [answered, ['INBOX', 'Label_a']],
   ] as const) {
     const cached = await storage.getFoldersForEmail(emailId)
-    // Without an inbox label it lies in the archive as well.
+    // A message without an inbox label lies in the archive as well.
     const places = labels[0] === 'INBOX' ? labels : [...labels, GMAIL_SYNTHETIC_ARCHIVE_ID]
     expect([box.find(emailId)?.folderIds.toSorted(), cached.toSorted()]).toEqual([labels, places])
   }

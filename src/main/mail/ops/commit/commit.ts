@@ -1,4 +1,4 @@
-// Writes into the cache what a server has confirmed. Until then the change has only lain over the cached mail.
+// Writes into the cache what a server has confirmed. Until then the change has only covered the cached mail.
 
 import { threadActionSourceFolderId } from '#main/mail-api/actions/single-actions.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -16,16 +16,19 @@ import {
   _resolveCommitTargetFolder,
   _resolvePhysicalTargetFolder,
   isGmailArchive,
-  isGmailLabelLeft,
+  isGmailLabelRemoved,
   isSharedGmailLabel,
   keepsGmailLabels,
-  resolveFolderLeft,
+  resolvePhysicalSourceFolder,
 } from './commit-targets.ts'
 
-/** What the server has answered. A replay knows nothing of it any more. */
+/** One write into the cache with the server's answer, which is no longer known at a replay. */
 type Commit = CacheWriter & Omit<OkResult, 'kind'> & Readonly<{ isReplay: boolean }>
 
-/** The first commit, which books what it changes in the unread counts. Fails with the error of its write. */
+/**
+ * Writes a change for the first time, and books what it changes in the unread counts. Fails with the error of its
+ * write.
+ */
 export const _commitWithUnreadDebt = async (writer: CacheWriter, result: DispatchResult): Promise<void> => {
   const { context, op } = writer
   const commit: Commit = { ...writer, ...(result.kind === 'ok' && result), isReplay: false }
@@ -44,7 +47,10 @@ export const _commitWithUnreadDebt = async (writer: CacheWriter, result: Dispatc
   }
 }
 
-/** Before the row goes: an answer that the server gave earlier may have overwritten the first commit under it. */
+/**
+ * Writes the change once more before its row is deleted: a late answer from before the change may have overwritten the
+ * first commit.
+ */
 export const replayCommit = (writer: CacheWriter): Promise<void> => {
   const replay = () => _commitOpSuccess({ ...writer, isReplay: true })
   return writer.cache.unreadCorrections?.fenceRawWrite(replay) ?? replay()
@@ -79,7 +85,7 @@ const commitMark = async (commit: Commit, emailId: string): Promise<void> => {
   const { op, payload, movedEmail } = commit
   const { opType, accountId } = op
   const { isRead, isStarred } = payload.apply
-  // Its IMAP folder was renamed or numbered anew, and the server lists it under this id.
+  // The message has another id when its IMAP folder was renamed or numbered anew.
   const presentId = movedEmail?.id
   if (movedEmail && presentId)
     await leasedCache(commit).relocateEmailToFolder(emailId, accountId, movedEmail.folderId, presentId)
@@ -95,7 +101,7 @@ const commitMessageMove = async (commit: Commit, emailId: string): Promise<void>
   await forgetSupersededMoves(commit, [emailId])
   if (_undoneDuringCommit(commit) || !payload.sourceFolder) return
   if (isImapAccountId(op.accountId)) return followImapMove(commit, emailId, movedEmail)
-  await fileMessage(commit, emailId, resolveFolderLeft(cache, op, payload.sourceFolder))
+  await fileMessage(commit, emailId, resolvePhysicalSourceFolder(cache, op, payload.sourceFolder))
   refreshLabels(commit)
 }
 
@@ -113,11 +119,14 @@ const fileMessage = async (commit: Commit, emailId: string, source: string): Pro
   // A sync was faster. It has also brought the labels that stay, and the change feed would not bring them again.
   if (commit.isReplay && target === 'INBOX') return
   for (const label of labels)
-    if (isGmailLabelLeft(label, op, source, target))
+    if (isGmailLabelRemoved(label, op, source, target))
       await leasedCache(commit).removeEmailFromFolder(emailId, op.accountId, label)
 }
 
-/** An earlier move may have hidden the mail until now, also under labels that a sync has brought. */
+/**
+ * Refreshes all lists of the account, because an earlier move may have hidden the mail until now, also under labels
+ * that a sync has brought.
+ */
 const refreshLabels = (commit: Commit): void => {
   const { cache, op, payload, isReplay } = commit
   const target = _resolveCommitTargetFolder(cache, op, payload)
@@ -128,7 +137,10 @@ const refreshLabels = (commit: Commit): void => {
 const labelsOf = async ({ cache, op: { accountId } }: Commit, emailId: string): Promise<readonly string[]> =>
   (await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId) ?? []
 
-/** The id of an IMAP message names its folder. Without the new one, the next sync brings the message. */
+/**
+ * Files an IMAP message under its new id, since the id names the folder. When the new one is unknown, the next sync
+ * brings the message.
+ */
 const followImapMove = async (commit: Commit, emailId: string, moved?: MovedEmail): Promise<void> => {
   const { cache, op, payload, isReplay } = commit
   const target = _resolvePhysicalTargetFolder(cache, op, payload)
@@ -136,7 +148,7 @@ const followImapMove = async (commit: Commit, emailId: string, moved?: MovedEmai
   if (isReplay || hasStayed) return
   if (moved?.id)
     await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, moved.folderId, moved.id)
-  // No sync would bring a draft that only this device has.
+  // A draft that only this device has is kept: no sync would bring it.
   else if (op.opType === 'move' && target && isClientTempEmailId(emailId))
     await leasedCache(commit).relocateEmailToFolder(emailId, op.accountId, target)
   else await leasedCache(commit).hardDeleteEmail(emailId, op.accountId)
@@ -146,7 +158,7 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   const { context, cache, op, payload, isReplay, sparedIds = [] } = commit
   const { accountId } = op
   const threadId = threadOf(commit)
-  const source = payload.sourceFolder && resolveFolderLeft(cache, op, payload.sourceFolder)
+  const source = payload.sourceFolder && resolvePhysicalSourceFolder(cache, op, payload.sourceFolder)
   if (await _threadHasGroupMember(context, accountId, threadId))
     return context.log.info('Group thread commit skipped', subjectOf(commit))
   if (!threadId || !source) return
@@ -176,7 +188,7 @@ const commitThreadMove = async (commit: Commit): Promise<void> => {
   refreshLabels(commit)
 }
 
-/** An answer that has arrived since the move lies where the server has put it, and stays. */
+/** Leaves out answers that have arrived since the move: they lie where the server has put them, and stay. */
 const replayThreadMove = async (
   commit: Commit,
   members: readonly string[],
@@ -206,7 +218,10 @@ const relocateThread = (commit: Commit, threadId: string, target: string): Promi
   return leasedCache(commit).relocateThreadToFolder(threadId, op.accountId, target, scope, movedThreadEmails)
 }
 
-/** An earlier move of the same mail would go on hiding it in the folder to which it has returned, and be replayed. */
+/**
+ * Deletes the rows of earlier moves of the same mail. They would go on hiding it in the folder to which it has
+ * returned, and be replayed.
+ */
 const forgetSupersededMoves = async (commit: Commit, emailIds: readonly string[]): Promise<void> => {
   const { context, cache, op, payload, isReplay, lease } = commit
   const { run, committedThreadMembers } = context
@@ -224,7 +239,7 @@ const forgetSupersededMoves = async (commit: Commit, emailIds: readonly string[]
   }
 }
 
-/** Asked again after each wait: an undo that lands meanwhile wins. */
+/** Must be asked again after each `await`: an undo that lands meanwhile wins. */
 const _undoneDuringCommit = (commit: Commit, reason = 'undone_during_commit'): boolean => {
   const { context, cache, op } = commit
   const { retireMarkers, retiredResults } = context.undo

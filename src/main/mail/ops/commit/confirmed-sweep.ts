@@ -1,4 +1,5 @@
-// A confirmed row covers the cached mail for five more minutes. Then its change is written once more and the row goes.
+// Deletes the rows of confirmed changes. Such a row covers the cached mail for five more minutes; then its change is
+// written once more, and the row goes.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -14,7 +15,7 @@ import { dropMovedImapMail } from './moved-imap-mail.ts'
 
 type SweptRow = Omit<CacheWriter, 'payload'> & Readonly<{ op: Readonly<{ confirmedAt: number }> }>
 
-/** Of one account, or of all. Answers how many rows have gone. */
+/** Sweeps one account, or all. Returns how many rows were deleted. */
 export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: string): Promise<number> => {
   const { run, clock, log } = context
   const cache = run?.cache
@@ -28,7 +29,7 @@ export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: str
     if (!isCurrent()) return processed
     const lease = () => isCurrent() && holdsFor(op.accountId)
     if (!lease()) continue
-    // Its server may have to be asked, and until then the row hides what has left.
+    // The server of an IMAP change may have to be asked. Until it can be, the row hides what has left.
     if (isImapAccountId(op.accountId) && run.monitor.dispatchBudget() !== 'all') continue
     if (await sweepRow(run, { context, cache, op, lease })) processed += 1
     else if (!lease()) return processed
@@ -40,8 +41,8 @@ export const sweepExpiredConfirmed = async (context: OpsContext, accountId?: str
 }
 
 /**
- * A feed that was asked after the server had taken a change knows of it, and of what another device has done since. So the
- * change need not cover the mail any longer. Never fails.
+ * Deletes rows that the change feed has overtaken. A feed that was asked after the server had taken a change knows of
+ * it, and of what another device has done since, so the change need not cover the mail any longer. Never fails.
  */
 export const endOutdatedCovers = async (
   { run, undo, committedThreadMembers, log, summary }: OpsContext,
@@ -64,7 +65,7 @@ export const endOutdatedCovers = async (
   )
 }
 
-/** False when the row stays, also because the lease has ended on the way. */
+/** Returns false when the row stays, also because the lease has ended on the way. */
 const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   const { context, cache, op, lease } = row
   const payload = parsePayload(op)
@@ -72,7 +73,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   const readFolderId = filledText(payload?.apply.folderId)
   if (isFolderRead && !(await finishUnconfirmedFolderRead(row, readFolderId))) return false
   if (!lease()) return false
-  leaveOverruledMembers(row)
+  dropOverruledMembers(row)
   if (payload && !isOverruled(row))
     await tryOrWarn(
       error => context.log.warn('sweep re-commit failed', { opId: op.id, opType: op.opType, msg: error }),
@@ -84,7 +85,7 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
   if (!lease()) return false
   if (payload && !(await dropMovedImapMail(run, { ...row, payload }))) return false
   if (!lease()) return false
-  // No notice offers to undo it any more, and "Retry" would send what the user has thrown away.
+  // No notice offers to undo the deletion any more, and "Retry" would send what the user has thrown away.
   const target = payload && _resolvePhysicalTargetFolder(cache, op, payload)
   const isInTrash = target && target === cache.resolveWellKnownFolderId(op.accountId, 'trash')
   if (isInTrash && op.emailId && !context.undo.retireMarkers.has(op.id))
@@ -97,22 +98,25 @@ const sweepRow = async (run: OpsRun, row: SweptRow): Promise<boolean> => {
 }
 
 /**
- * Mail of which the change feed has told since lies as its server has it. The change would take back what another device
- * has done after it.
+ * Whether the change feed has reported the mail since. It then lies as its server has it, and the change would take
+ * back what another device has done after it.
  */
 const isOverruled = ({ context, cache, op }: SweptRow): boolean =>
   op.emailId !== null &&
   cache.hasFeedNewsSince(op.emailId, op.confirmedAt) &&
   !context.undo.retireMarkers.has(op.id)
 
-/** The same for the messages of a conversation that was changed as a whole. */
-const leaveOverruledMembers = ({ context, cache, op }: SweptRow): void => {
+/** Drops the members of a changed conversation that the change feed has reported since. */
+const dropOverruledMembers = ({ context, cache, op }: SweptRow): void => {
   const members = context.committedThreadMembers.get(op.id)
   for (const emailId of members ?? [])
     if (cache.hasFeedNewsSince(emailId, op.confirmedAt)) members?.delete(emailId)
 }
 
-/** No sync has shown the folder as read in time, so the cache is repaired before the mask falls. False when it could not be. */
+/**
+ * Repairs the cache before the mask of a folder falls that no sync has shown as read in time. False when that was not
+ * possible.
+ */
 const finishUnconfirmedFolderRead = async (
   row: Omit<CacheWriter, 'payload'>,
   folderId?: string,

@@ -1,4 +1,4 @@
-// What is owed after the user has dropped a change. That is a choice and no refusal, so nothing is marked as failed.
+// Cleans up after the user has dropped a change. That is a choice and no refusal, so nothing is marked as failed.
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -13,7 +13,7 @@ import { trackDiscard } from './result-telemetry.ts'
 import { rollBackNotSpam } from './rollbacks.ts'
 import { refreshAfter } from './side-effects.ts'
 
-/** Takes the row as it was before its deletion. Never fails. */
+/** Must be given the row as it was before its deletion. Never fails. */
 export const _afterDiscard = async (context: OpsContext, op: QueuedOp): Promise<void> => {
   trackDiscard(context, op)
   context.summary.noteChange()
@@ -42,9 +42,9 @@ const _discardSideEffects = async (writer: CacheWriter): Promise<void> => {
   if (THREAD_OP_TYPES.has(opType)) return refreshAfter(writer)
   if (!emailId) return
   if (opType === 'send') return clearSendMarks(writer, emailId)
-  // Beside a damaged row the local draft is the only readable copy.
+  // When the row is damaged, the local draft is the only readable copy.
   if (opType === 'draft-upsert' && parsePayload(op)) return removeUnsavedDraft(writer, emailId)
-  // One that is running or confirmed is still made by the server.
+  // The server still carries out a change that is running or confirmed.
   if (status === 'queued' || status === 'dead') await rollBackNotSpam(writer)
   if (FOLDER_OP_TYPES.has(opType) || opType === 'mark-read' || opType === 'star') refreshAfter(writer)
 }

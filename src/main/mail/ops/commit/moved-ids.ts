@@ -1,5 +1,5 @@
-// An IMAP message has a new id after each move. Whoever takes a move back, or has noted the message, still names the old
-// one.
+// Leads from the earlier ids of IMAP messages to their present ones. A message has a new id after each move, and
+// whoever takes the move back, or has noted the message, still names the old one.
 
 import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { OkResult } from '../dispatch/dispatch-result.ts'
@@ -7,10 +7,16 @@ import type { OkResult } from '../dispatch/dispatch-result.ts'
 const MAX_MOVED_IDS = 5000
 
 export class MovedIds {
-  /** By the old id, oldest first. The id of an IMAP message names its account, and no server gives it again. */
+  /**
+   * Maps an old id to the next one, oldest first. The id of an IMAP message names its account, and no server gives it
+   * again.
+   */
   readonly #newIds = new Map<string, string>()
 
-  /** Keeps what the server has told about one message, or about the members of a conversation. Answers what is new. */
+  /**
+   * Keeps the new ids that the server has told of one message, or of the members of a conversation. Returns those that
+   * are new.
+   */
   record(emailId: string | null, { movedEmail, movedThreadEmails }: OkResult): readonly ImapMessageMove[] {
     const moved = { ...movedThreadEmails, ...(emailId && movedEmail && { [emailId]: movedEmail }) }
     const moves = Object.entries(moved).flatMap(([oldId, { id: newId, didMove }]) =>
@@ -31,7 +37,7 @@ export class MovedIds {
     }
   }
 
-  /** The id after all moves that are still known; the given one when there is none. */
+  /** Returns the id after all moves that are still known, or the given id when there are none. */
   resolve(emailId: string): string {
     const passed = new Set<string>()
     let id = emailId

@@ -1,4 +1,4 @@
-// An IMAP message has a new id once it has moved. Its old one goes here when the commit could not take it along.
+// Deletes the old id of a moved IMAP message from the cache when its commit could not replace it by the new one.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
@@ -10,9 +10,9 @@ import { type CacheWriter, leasedCache } from './cache-writer.ts'
 
 /**
  * The old id is still in the cache when the first commit has failed, when the application ended before it or before the
- * server's answer, or when a late answer has brought it back. Other mail of the conversation may have come since, so the
- * server is asked which has left. False while it cannot be asked: the row must go on hiding them, or the user would change
- * mail that is no longer there.
+ * server's answer, or when a late answer has brought it back. Other mail of the conversation may have come since, so
+ * the server is asked which messages have left. False while it cannot be asked: the row must go on hiding them, or the
+ * user would change mail that is no longer there.
  */
 export const dropMovedImapMail = async ({ api }: OpsRun, writer: CacheWriter): Promise<boolean> => {
   const { context, cache, op, payload } = writer

@@ -20,7 +20,7 @@ const openInbox = async (count: number) => {
   await opened.pull(accountId, folderId, 'TRASH')
   const followFeed = (afterMs: number = SYNC_CONFIG.feedLagMs) => {
     const { syncManager } = opened.stores()
-    // The queue goes by the real time.
+    // The queue uses the real time, so the test's clock must be ahead of it.
     opened.clock.advance(Date.now() + 1 + afterMs - opened.clock.now())
     return syncManager.updateFolder(accountId, folderId, { bypassThrottle: true })
   }
@@ -64,7 +64,7 @@ test('a message that was marked unread before its whole folder was read stays re
   const [marked] = items
   await dataOf(call.markRead({ ...marked, isRead: false }))
   await world.untilSettled()
-  // Else they would end the change of the folder before the news come.
+  // Without this fault, new counts would end the change of the folder before the news comes.
   world.backend.faults.plan(COUNTS_ROUTE, { drop: 'before-effect' }, Infinity)
   await markFolderReadViaOps(world.mailbox, { accountId, folderId })
   await world.untilSettled()

@@ -1,4 +1,4 @@
-// One usage event for each change that has ended, and one for all changes of a batch.
+// Sends one usage event for each change that has ended, and one for all changes of a batch.
 
 import type { TelemetryErrorClass } from '#shared/telemetry/error-class.ts'
 import type { OpErrorClass, QueuedOp } from '#shared/types/op-queue.ts'
@@ -31,7 +31,7 @@ export const _openResultBatch = ({ resultGroups }: OpsContext, ops: readonly Que
   for (const opId of group.pendingOpIds) resultGroups.set(opId, group)
 }
 
-/** A change that is tried again is reported when that attempt ends. */
+/** Reports how a change has ended. One that is tried again is reported when that attempt ends. */
 export const _trackActionResult = (context: OpsContext, op: QueuedOp, result: DispatchResult): void => {
   const action = OP_TYPE_TO_ACTION[op.opType]
   if (!action) return
@@ -69,7 +69,7 @@ export const trackDiscard = (context: OpsContext, op: QueuedOp): void => {
   if (action) context.telemetry.actionResult({ ...measuresOf(context, op), action, result: 'discarded' })
 }
 
-/** A batch that has partly landed has still moved the user's mail. */
+/** Reports a batch as a success when any of its changes succeeded, because the user's mail has then moved. */
 const _flushResultBatch = ({ telemetry }: OpsContext, group: ResultGroup): void => {
   if (group.successCount + group.failCount === 0) return
   telemetry.actionResult({ ...group, result: group.successCount > 0 ? 'success' : 'failed' })

@@ -1,4 +1,5 @@
-// Most changes write nothing before their commit, and vanish with their row. These are the two that do.
+// Takes refused changes back. Most write nothing before their commit, and vanish with their row; these are the two that
+// do write.
 
 import { isRestorableFolder } from '#shared/mail/folder-ids.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -11,9 +12,10 @@ export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
   const { context, op, payload } = writer
   if (RETURN_OP_TYPES.has(op.opType)) await hideRestored(writer)
   const { undoOf: removalId, undoAfter } = payload
-  // What cannot get its label back still returns to the inbox.
+  // A message that cannot get its label back still returns to the inbox.
   if (!removalId || undoAfter || op.opType === 'move') return
-  // They would start from where this one has not brought the mail, and leave it in the trash as if it were restored.
+  // The later steps would start from where this one has not brought the mail, and leave it in the trash as if it were
+  // restored.
   await tryOrWarn(
     error => context.log.warn('later undo steps not dropped', { opId: op.id, msg: error }),
     async () => {
@@ -23,7 +25,7 @@ export const rollBackUndoStep = async (writer: CacheWriter): Promise<void> => {
   )
 }
 
-/** An undo has shown the mail in its folder again. It stays there when the removal may never have happened. */
+/** Hides mail that an undo has shown in its folder again. It stays there when the removal may never have happened. */
 const hideRestored = async (writer: CacheWriter): Promise<void> => {
   const { context, op, payload } = writer
   const { accountId, emailId } = op
@@ -39,7 +41,7 @@ const hideRestored = async (writer: CacheWriter): Promise<void> => {
   })
 }
 
-/** On Outlook "not spam" has put the message into the inbox at once. */
+/** Takes a refused "not spam" back. On Outlook it has put the message into the inbox at once. */
 export const rollBackNotSpam = async (writer: CacheWriter): Promise<void> => {
   const { context, cache, op, payload } = writer
   const { accountId, emailId } = op

@@ -1,4 +1,4 @@
-// What follows from each result of a worker, once the row has its new state.
+// Does what follows from each result of a worker, once the row has its new state.
 
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
@@ -14,7 +14,7 @@ import { recordResultForUndo } from '../undo/removal-ledger.ts'
 import { errorToKeep } from '../worker/settle-result.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 import { _commitWithUnreadDebt } from './commit.ts'
-import { listFoldersLeft } from './commit-targets.ts'
+import { listTouchedFolders } from './commit-targets.ts'
 import { dropMovedImapMail } from './moved-imap-mail.ts'
 import { _trackActionResult, leaveResultBatch, TELEMETRY_ERROR_TYPES } from './result-telemetry.ts'
 import { rollBackNotSpam, rollBackUndoStep } from './rollbacks.ts'
@@ -30,18 +30,18 @@ export const _onFiberResult = async (source: ResultSource, op: QueuedOp, result:
   }
 }
 
-/** For an answer that arrives after its worker has stopped. */
+/** Handles an answer that arrives after its worker has stopped. */
 export const dropFiberResult = (source: ResultSource, op: QueuedOp): void => {
   source.context.summary.noteChange()
   leaveResultBatch(source.context, op.id)
   releaseResult(source, op)
 }
 
-/** The windows read again what the change touches: its source folder, or all folders of the account. */
+/** Makes the windows read again what the change touches: its source folder, or all folders of the account. */
 export const refreshAfter = ({ cache, op, payload, lease }: CacheWriter): void => {
   const leavesFolder = MOVING_OP_TYPES.has(op.opType)
   if (!lease()) return
-  const folderIds = listFoldersLeft(cache, op, leavesFolder ? payload.sourceFolder : null)
+  const folderIds = listTouchedFolders(cache, op, leavesFolder ? payload.sourceFolder : null)
   for (const folderId of new Set(folderIds)) cache.emitFolderRefresh(op.accountId, folderId)
 }
 
@@ -89,12 +89,12 @@ const _handleSideEffects = async (
     error => context.log.warn(`${failureLine}`, { msg: error }),
     () => _commitWithUnreadDebt(writer, result),
   )
-  // The server had moved it before the last start, and tells no new ids any more.
+  // The server had moved the conversation before the last start, and no longer tells the new ids.
   if (result.kind === 'gone' && THREAD_OP_TYPES.has(op.opType)) await dropMovedImapMail(run, writer)
   refreshAfter(writer)
 }
 
-/** Of a change that its server will not make. */
+/** Takes back a change that its server refuses for good. */
 export const rollBack = async (writer: CacheWriter): Promise<void> => {
   const { context, cache, op, payload, lease } = writer
   const { emailId, accountId } = op

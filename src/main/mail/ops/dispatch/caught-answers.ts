@@ -1,5 +1,5 @@
-// Gmail and Outlook take out whole conversations. An answer that arrives in the same instant goes along, unread, and
-// nobody would look for it there. So it is brought back as soon as this device hears of it.
+// Brings answers back that were archived or deleted with their conversation. Gmail and Outlook change whole
+// conversations, so an answer that arrives in the same instant goes along unread, and nobody would look for it there.
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -7,7 +7,7 @@ import { GMAIL_SYNTHETIC_ARCHIVE_ID, isRestorableFolder } from '#shared/mail/fol
 import type { EnqueueInput, QueuedOp } from '#shared/types/op-queue.ts'
 import { computeEmailFolders } from '../../sync/cache/email-folders.ts'
 import type { OpsCacheBridge } from '../cache-bridge.ts'
-import { _resolvePhysicalTargetFolder, resolveFolderLeft } from '../commit/commit-targets.ts'
+import { _resolvePhysicalTargetFolder, resolvePhysicalSourceFolder } from '../commit/commit-targets.ts'
 import { REMOVAL_OP_TYPES, removalReversible, THREAD_OP_TYPES } from '../op-families.ts'
 import { parsePayload, type StoredPayload } from '../op-payload.ts'
 import type { OpsContext } from '../ops-context.ts'
@@ -20,12 +20,12 @@ type Folders = Pick<OpsCacheBridge, 'resolveWellKnownFolderId'>
 
 type Removal = Readonly<{ row: QueuedOp; payload: StoredPayload; at: number }>
 
-/** A message can be under way for so long. */
+/** How long a message can be under way. */
 const DELIVERY_MS = 5 * 60_000
-/** By so much, the clock of its sender may be fast. What has come later lies there by a rule of the user's. */
+/** How fast the clock of a sender may be. What has come later lies there by a rule of the user's. */
 const FAST_CLOCK_MS = 60_000
 
-/** For mail that was not on this device before. Never fails. */
+/** Must be given mail that was not on this device before. Never fails. */
 export const returnCaughtAnswers = async (
   context: OpsContext,
   accountId: string,
@@ -44,9 +44,9 @@ export const returnCaughtAnswers = async (
       error => log.warn('caught answer not returned', { emailId: email.id, msg: error }),
       async () => {
         if (!lease()) return
-        // Else the removal would go on hiding it.
+        // Without this, the removal would go on hiding the answer.
         await run.opQueueStorage.noteUnseenMail(row.id, { seenUpTo: Date.parse(email.date) - 1 })
-        await run.opQueueStorage.enqueue(wayBackOf(cache, row, payload, email.id))
+        await run.opQueueStorage.enqueue(buildReturn(cache, row, payload, email.id))
         log.info('Answer returned that its conversation had taken along', { opId: row.id, emailId: email.id })
       },
     )
@@ -54,7 +54,10 @@ export const returnCaughtAnswers = async (
   }
 }
 
-/** What has come while the removal was on its way. Answers the messages, which the removal has to leave alone here. */
+/**
+ * Brings answers back that have come while the removal was on its way. Returns their ids, because the removal has to
+ * leave them alone in the cache.
+ */
 export const returnLateAnswers = async (
   { run, cache, op, payload, log }: Dispatch,
   threadId: string,
@@ -62,7 +65,7 @@ export const returnLateAnswers = async (
   const { id, accountId } = op
   if (!cache || !payload.sourceFolder || !removalReversible(accountId) || !REMOVAL_OP_TYPES.has(op.opType))
     return []
-  const folderId = resolveFolderLeft(cache, op, payload.sourceFolder)
+  const folderId = resolvePhysicalSourceFolder(cache, op, payload.sourceFolder)
   const seenUpTo = latestSeen(payload.newestKnown, op.createdAt)
   const listed = await tryOrWarn(
     error => log.warn('late answers not returned', { opId: id, msg: error }),
@@ -71,7 +74,8 @@ export const returnLateAnswers = async (
       const seen = new Set(await cache.listThreadActionMemberIds(accountId, threadId, folderId, seenUpTo))
       const lateIds = present.filter(emailId => !seen.has(emailId))
       if (lateIds.length > 0) await run.opQueueStorage.noteUnseenMail(id, { seenUpTo })
-      for (const emailId of lateIds) await run.opQueueStorage.enqueue(wayBackOf(cache, op, payload, emailId))
+      for (const emailId of lateIds)
+        await run.opQueueStorage.enqueue(buildReturn(cache, op, payload, emailId))
       return lateIds
     },
   )
@@ -89,18 +93,21 @@ const wasCaught = (folders: Folders, { row, payload, at }: Removal, email: Parse
   const sentMs = Date.parse(email.date)
   return (
     email.unread &&
-    computeEmailFolders(email).includes(landingOf(folders, row, payload)) &&
+    computeEmailFolders(email).includes(folderAfterRemoval(folders, row, payload)) &&
     sentMs > latestSeen(payload.newestKnown, row.createdAt) &&
     sentMs > row.createdAt - DELIVERY_MS &&
     sentMs <= at + FAST_CLOCK_MS
   )
 }
 
-const landingOf = (folders: Folders, row: QueuedOp, payload: StoredPayload): string =>
+const folderAfterRemoval = (folders: Folders, row: QueuedOp, payload: StoredPayload): string =>
   _resolvePhysicalTargetFolder(folders, row, payload) ?? GMAIL_SYNTHETIC_ARCHIVE_ID
 
-/** At Gmail to the inbox, where it has arrived whatever folder the user was looking at. */
-const wayBackOf = (
+/**
+ * Builds the change that brings an answer back. At Gmail it leads to the inbox, where the answer arrived whatever
+ * folder the user was looking at.
+ */
+const buildReturn = (
   folders: Folders,
   row: QueuedOp,
   payload: StoredPayload,
@@ -112,12 +119,12 @@ const wayBackOf = (
     accountId,
     accountEmail,
     emailId,
-    sourceFolder: landingOf(folders, row, payload),
+    sourceFolder: folderAfterRemoval(folders, row, payload),
     silentSuccess: true,
     silentFailure: true,
   }
-  const isFiledApart = providerKindFromAccountId(accountId) === 'outlook' && isRestorableFolder(sourceFolder)
-  return isFiledApart && sourceFolder
+  const canMoveBack = providerKindFromAccountId(accountId) === 'outlook' && isRestorableFolder(sourceFolder)
+  return canMoveBack && sourceFolder
     ? { ...message, opType: 'move', apply: { targetFolderId: sourceFolder } }
     : { ...message, opType: 'not-spam', apply: {} }
 }

@@ -15,7 +15,9 @@ import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import type { OpErrorClass } from '#shared/types/op-queue.ts'
 import { type FailedResult, networkRetry, type RejectResult, rejection } from './dispatch-result.ts'
 
-/** "closed" and "cancelled" come from the direct path when it ends before the queue does. */
+/**
+ * Codes of failures that pass. "closed" and "cancelled" come from the direct path when it ends before the queue does.
+ */
 const PASSING_PROVIDER_CODES: ReadonlySet<string | undefined> = new Set([
   'mailbox_busy',
   'provider_throttled',
@@ -28,7 +30,7 @@ const PASSING_PROVIDER_CODES: ReadonlySet<string | undefined> = new Set([
 const PRE_CONNECT_FAILURE =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|EHOSTUNREACH|CONNECT_TIMEOUT|connect ETIMEDOUT|CERT_|_CERT|certificate/
 
-/** The first class of which a word occurs wins. */
+/** Words that name the class of an error. The first class of which a word occurs wins. */
 const ERROR_CLASS_WORDS: readonly (readonly [OpErrorClass, RegExp])[] = [
   ['gone', /not_found|not found|gone|deleted/],
   ['auth', /forbidden|auth/],
@@ -49,13 +51,16 @@ export const classifyError = (error: unknown): FailedResult => {
   return { ...networkRetry(message), maybeSent: true }
 }
 
-/** The request has left, and only its answer is missing. */
+/** Whether the request has left, and only its answer is missing. */
 export const mayHaveArrived = (error: unknown): boolean => {
   const failed = classifyError(error)
   return failed.kind === 'retry' && failed.maybeSent === true
 }
 
-/** Stricter than for other changes, because a message must not be delivered twice. */
+/**
+ * Classifies the failure of a send more strictly than that of other changes, because a message must not be delivered
+ * twice.
+ */
 export const classifySendError = (error: unknown, accountId: string): FailedResult => {
   const result = classifyError(error)
   if (!(error instanceof MailApiError)) {
@@ -63,13 +68,14 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
     return isServerError ? rejection(result.message ?? 'server error') : result
   }
   const isImap = isImapAccountId(accountId)
-  // However long that takes. The mail server is named as awaited, so that the user can still take the message back.
+  // The send waits for the network for as long as that takes. Its error names the mail server, so that the user can
+  // still take the message back.
   if (isImap && error.code === 'provider_unavailable' && isWithoutNetwork(error))
     return networkRetry(waitErrorForProvider('imap'))
-  // The text is the user's own, and nothing of it has been refused.
+  // Such a failure is no refusal: the server has not objected to anything that the user wrote.
   if (isImap && error.code === 'provider_rejected' && isLineFailure(error))
     return { kind: 'retry', reason: 'provider', message: error.message, provider: 'imap' }
-  // A few times only: some servers just hang up on what they do not take, and a certificate can stay wrong.
+  // Tried again a few times only: some servers just hang up on what they do not take, and a certificate can stay wrong.
   const isPassing = isIdentityFailure(error) || isPutOff(error)
   if (error.code === 'upload_interrupted' || (isImap && error.code === 'provider_rejected' && isPassing))
     return { kind: 'retry', reason: 'http5xx', message: error.message }
@@ -79,7 +85,10 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   return isBackendFailure(error, isImap) && !isKnownUnsent ? refusalOf(error) : result
 }
 
-/** A group reply carries no id by which the server could tell a repetition, so only one that never arrived is repeated. */
+/**
+ * A group reply carries no id by which the server could recognise a repetition, so only one that never arrived is
+ * repeated.
+ */
 export const classifyGroupReplyError = (error: unknown): FailedResult => {
   const result = classifyError(error)
   const isOpen =
@@ -102,7 +111,10 @@ export const mapReasonToErrorClass = (reason: string): OpErrorClass =>
 
 const isPreConnectFailure = (message: string): boolean => PRE_CONNECT_FAILURE.test(message)
 
-/** The direct path says "provider_unavailable" too, but without the status of an envelope. */
+/**
+ * Whether the backend failed, not the mail server. The direct path says "provider_unavailable" too, but without the
+ * status of an envelope.
+ */
 const isBackendFailure = (error: MailApiError, isImap: boolean): boolean => {
   if ((error.httpStatus ?? 0) >= 500 || isProviderOutageError(error)) return true
   const isFromBackend = !isImap || error.status !== -1

@@ -1,4 +1,4 @@
-// One call of the mail API for a run of changes that share their batch key.
+// Sends a run of changes that share their batch key with one call of the mail API.
 
 import type { BatchItem } from '#main/mail-api/actions/batch-actions.ts'
 import type { BatchActionResult } from '#main/mail-api/actions/batch-result.ts'
@@ -58,7 +58,7 @@ export const dispatchBatch = async (
   }
 }
 
-/** The flag or the target of the first change holds for the whole run. */
+/** Chooses the call for a batch. The flag or the target of the first change holds for all. */
 const chooseCall = ({ log }: DispatchContext, first: QueuedOp): BatchCall | RejectResult => {
   const apply = parsePayload(first)?.apply
   if (!apply) return UNREADABLE_PAYLOAD

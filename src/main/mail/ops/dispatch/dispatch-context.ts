@@ -16,7 +16,7 @@ import { type DispatchResult, networkRetry, rejection } from './dispatch-result.
 /** What the dispatches of one account work with. */
 export type DispatchContext = Readonly<{
   run: OpsRun
-  /** Taken when the worker started. */
+  /** The lease of the account, taken when the worker started. */
   lease: AccountLease
   clock: Clock
   api?: EmailApiService
@@ -55,8 +55,8 @@ export const messageTargetOf = (
 })
 
 /**
- * Until the change is written into the cache, the unread counts of its folders would show their old value again.
- * Never fails: the server has made the change, and a failed dispatch would send it once more.
+ * Holds the unread counts of the folders until the change is written into the cache, or they would show their old value
+ * again. Never fails: the server has made the change, and a failed dispatch would send it once more.
  */
 export const holdCommit = ({ cache, log }: DispatchContext, op: QueuedOp): void => {
   if (!UNREAD_DEBT_OP_TYPES.has(op.opType)) return
@@ -64,8 +64,8 @@ export const holdCommit = ({ cache, log }: DispatchContext, op: QueuedOp): void 
 }
 
 /**
- * Background sync leaves an account alone that has just been throttled, or whose provider is failing. With an IMAP server
- * it finds that out itself: what fails here is often the line, or only the SMTP server.
+ * Makes background sync leave an account alone that has just been throttled, or whose provider is failing. For an IMAP
+ * server it finds that out itself, because a failure here is often that of the line, or only of the SMTP server.
  */
 export const noteAccountRetryPressure = (
   { rateLimitGate }: Pick<DispatchContext, 'rateLimitGate'>,

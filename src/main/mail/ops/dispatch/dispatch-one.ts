@@ -1,4 +1,4 @@
-// The call of the mail API for each kind of change.
+// Calls the mail API for one change, with the operation of its kind.
 
 import type {
   MoveMapping,
@@ -114,7 +114,8 @@ const markFolderRead = async (dispatch: Dispatch): Promise<DispatchResult> => {
   const clickedAt = finiteNumber(apply.clickedAt)
   const markUnseenAgain = await keepUnseenUnread(dispatch, folderId)
   const folder = { accountId: op.accountId, folderId }
-  // Right after the click there is no later mail, but a slow clock would take the newest for it.
+  // Right after the click no later mail can have come, but a slow clock of this device would take the newest mail for
+  // later.
   const isLate = clickedAt !== undefined && clock.now() - clickedAt >= UNSEEN_AFTER_MS
   const result = messageChanged(await api.markFolderAllRead(isLate ? { ...folder, clickedAt } : folder))
   return (await markUnseenAgain()) ?? result
@@ -143,7 +144,7 @@ const changeThread = async (dispatch: Dispatch, change: ChangeThread): Promise<D
     sourceFolderId: sourceFolder,
     copyNotes,
   })
-  // The backend has moved what was named, and tells no new ids.
+  // The backend has moved the named members, and tells no new ids.
   const moved =
     moves.length > 0
       ? moves.map(move => [move.sourceId, movedEmailOf(move)] as const)
@@ -158,8 +159,8 @@ const changeThread = async (dispatch: Dispatch, change: ChangeThread): Promise<D
 }
 
 /**
- * A message that was sent from here has no id on its IMAP server until the copy there is listed, so a change of its
- * conversation cannot name it.
+ * Changes a conversation, and its sent messages by themselves. A message that was sent from here has no id on its IMAP
+ * server until the copy there is listed, so a change of its conversation cannot name it.
  */
 const changeThreadWithCopies = async (dispatch: Dispatch, change: ChangeThread): Promise<DispatchResult> => {
   const { cache, op, payload } = dispatch
@@ -177,7 +178,7 @@ const changeThreadWithCopies = async (dispatch: Dispatch, change: ChangeThread):
   for (const id of copies) {
     const result = resultOfRow(await dispatchBatch(dispatch, [{ ...op, id, emailId: id, opType }]), id)
     if (result.kind === 'ok') movedCopies[id] = result.movedEmail ?? { folderId: '', didMove: true }
-    // The server may have none, which keeps no other message from leaving.
+    // The server may have no copy, and that keeps no other message from leaving.
     else if (isWhole || result.kind === 'retry' || result.kind === 'auth') return result
   }
   const result = isWhole ? ({ kind: 'ok' } as const) : await changeThread(dispatch, change)

@@ -9,14 +9,14 @@ export type MovedEmail = MovedMessage
 export type OkResult = Readonly<{
   kind: 'ok'
   movedEmail?: MovedEmail
-  /** By the old id. Only for changes of a conversation. */
+  /** Maps the old id of each member to its new place. Only for changes of a conversation. */
   movedThreadEmails?: Readonly<Record<string, MovedEmail>>
   timing?: WriteTiming
   /** Members of the conversation that the change has left alone. */
   sparedIds?: readonly string[]
-  /** Only for a send. */
+  /** Names of files that are missing from a message that was sent. */
   missingFiles?: readonly string[]
-  /** The user has thrown it away, and another device has written in it since. */
+  /** True when the user has discarded a draft in which another device has written since. */
   isDraftKept?: boolean
 }>
 
@@ -30,7 +30,7 @@ export type RetryResult = Readonly<{
   reason: 'network' | 'http5xx' | 'rate' | 'provider'
   message?: string
   retryAfterMs?: number
-  /** The request may have reached the server. */
+  /** True when the request may have reached the server. */
   maybeSent?: boolean
   provider?: string
 }>
@@ -48,7 +48,10 @@ export type BatchFailure = Readonly<{
   retryAfterMs?: number
 }>
 
-/** All by the id of the operation. One that is neither a success nor a failure was not answered. */
+/**
+ * The answer to a batch; all maps go by the id of the change. A change that is neither a success nor a failure was not
+ * answered.
+ */
 export type BatchAnswer = Readonly<{
   kind: 'ok'
   successOpIds: ReadonlySet<string>
@@ -67,7 +70,7 @@ export const rejection = (message: string, errorClass: OpErrorClass = 'reject'):
 
 export const networkRetry = (message: string): RetryResult => ({ kind: 'retry', reason: 'network', message })
 
-/** What the result of a batch means for one of its operations. */
+/** Returns what the result of a batch means for one of its changes. */
 export const resultOfRow = (batch: BatchDispatchResult, opId: string): DispatchResult => {
   if (batch.kind !== 'ok') return batch
   if (batch.successOpIds.has(opId))

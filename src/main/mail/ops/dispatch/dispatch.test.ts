@@ -86,7 +86,7 @@ test('changes of an IMAP account wait out a wrong password, and then reach its s
   rotateLogin('wrong')
   await run(change('archive', {}, await deliver('archive')))
   await waitFor('the end of the pass', () => storageCalls.includes('nextDeadlineAt'))
-  // With the wait of the refused change over, only the pause of the account holds it back.
+  // The wait of the refused change is over, so only the pause of the account holds it back.
   database.valuesOf(OPS_USER, 'UPDATE op_queue SET next_retry_at = NULL')
   await run(
     change('star', { isStarred: true }, await deliver('star')),
@@ -121,7 +121,7 @@ const refused = (fields: Partial<MailApiError>) => new MailApiError({ message: '
 const SERVER_ERROR = { code: 'http_5xx', httpStatus: 503 }
 const OUTAGE = { ...SERVER_ERROR, errorCode: 'provider_outage' }
 
-// A question mark: the request may have reached the server.
+// A question mark in an expected result says that the request may have reached the server.
 test.each<[Error, change: string, send?: string, imapSend?: string]>([
   [new VURaziError('NetworkOffline', 'offline', { code: 'EOFFLINE' }), 'network'],
   [new VURaziError('ConnectionTimeout', 'late', { code: 'ETIMEDOUT' }), 'network?'],

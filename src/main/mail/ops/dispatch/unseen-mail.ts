@@ -1,6 +1,6 @@
-// A change that has waited, as for a network or because it can still be undone, meets mail that the user had not seen when
-// they made it. The backend changes whole conversations and folders, and would take that along: an answer would be
-// archived, or read, without anybody.
+// Spares mail that the user had not seen when they made a change. Such mail arrives while a change waits, as for a
+// network or because it can still be undone. The backend changes whole conversations and folders, and would archive an
+// answer, or mark it as read, before anybody has seen it.
 
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
@@ -10,23 +10,26 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import type { OpPayload, QueuedOp } from '#shared/types/op-queue.ts'
 import { stampedWithFolders } from '../../sync/cache/email-folders.ts'
-import { _resolvePhysicalTargetFolder, resolveFolderLeft } from '../commit/commit-targets.ts'
+import { _resolvePhysicalTargetFolder, resolvePhysicalSourceFolder } from '../commit/commit-targets.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { dispatchBatch } from './dispatch-batch.ts'
 import type { Dispatch } from './dispatch-context.ts'
 import { type DispatchResult, resultOfRow } from './dispatch-result.ts'
 
-/** Less than the time for which a removal from an IMAP mailbox can be undone. Looking costs the others a request. */
+/**
+ * A change that is older than this has waited, and looks for unseen mail first. Less than the time for which a removal
+ * from an IMAP account can be undone; looking costs the others a request.
+ */
 export const UNSEEN_AFTER_MS = 5000
 const PAGE_SIZE = 50
-/** By so much, a server's two answers about one message may differ in its date. */
+/** How much a server's two answers about one message may differ in its date. */
 const SAME_MESSAGE_MS = 60_000
 /** The date of the newest message is noted in whole seconds. */
 const STORED_TO_MS = 1000
 
 type SeenMembers = Readonly<{ memberIds?: readonly string[] | undefined; sparedIds?: readonly string[] }>
 
-/** Changes the members that the user has seen by themselves. Null when there are no others. */
+/** Changes those members one by one that the user has seen. Null when there are no others. */
 export const changeSeenMembers = async (
   dispatch: Dispatch,
   threadId: string,
@@ -36,9 +39,9 @@ export const changeSeenMembers = async (
   const opType = OP_KINDS[op.opType].ofMessage
   if (!opType || !cache || !payload.sourceFolder || !isServedByBackend(op) || !hasWaited(dispatch))
     return null
-  const source = resolveFolderLeft(cache, op, payload.sourceFolder)
+  const source = resolvePhysicalSourceFolder(cache, op, payload.sourceFolder)
   const isGmail = providerKindFromAccountId(accountId) === 'gmail'
-  // Nothing leaves the inbox then, and an undo needs the whole conversation.
+  // A conversation that returns to the inbox leaves nothing there, and an undo needs all of it.
   if (isGmail && _resolvePhysicalTargetFolder(cache, op, payload) === 'INBOX') return null
   const { accountEmail } = target
   const thread = await tryToSpare(dispatch, () =>
@@ -47,7 +50,8 @@ export const changeSeenMembers = async (
   const members = stampedWithFolders(thread?.messages ?? []).filter(
     ({ folders }) =>
       folders.includes(source) ||
-      // Gmail changes the whole conversation, so what lies in the inbox too when the user acts in another folder.
+      // Gmail changes the whole conversation, so this includes what lies in the inbox too when the user acts in another
+      // folder.
       (isGmail &&
         (folders.includes('INBOX') || (folders.length === 0 && source === GMAIL_SYNTHETIC_ARCHIVE_ID))),
   )
@@ -62,11 +66,11 @@ export const changeSeenMembers = async (
   const results = changes.map(({ id }) => resultOfRow(answer, id))
   const failure = results.find(({ kind }) => kind !== 'ok')
   if (failure) return failure
-  await showWhatIsNewer(dispatch)
+  await showUnseenMail(dispatch)
   return { kind: 'ok', sparedIds: unseenIds }
 }
 
-/** The members that a change on an IMAP server is to name. */
+/** Lists the members that a change on an IMAP server is to name. */
 export const listSeenMembers = async (
   dispatch: Dispatch,
   threadId: string,
@@ -83,13 +87,13 @@ export const listSeenMembers = async (
   )
   const sparedIds = present.filter(id => !memberIds.includes(id))
   if (sparedIds.length === 0) return { memberIds }
-  await showWhatIsNewer(dispatch)
+  await showUnseenMail(dispatch)
   return { memberIds, sparedIds }
 }
 
 /**
- * To be called before the folder is marked as read. The function that it answers marks these unread again, and answers a
- * failure after which all of it has to be repeated.
+ * Must be called before the folder is marked as read. Returns a function that marks the unseen mail unread again, and
+ * returns a failure after which all of it has to be repeated.
  */
 export const keepUnseenUnread = async (
   dispatch: Dispatch,
@@ -98,10 +102,10 @@ export const keepUnseenUnread = async (
   const { api, cache, op, payload } = dispatch
   const { accountId } = op
   const clickedAt = finiteNumber(payload.apply.clickedAt) ?? op.createdAt
-  // Only the inbox was up to date here until the network went.
+  // Until the network went, only the inbox was up to date on this device.
   const isInbox = cache?.resolveWellKnownFolderId(accountId, 'inbox') === folderId
   const seenUpTo = latestSeen(isInbox ? payload.apply.watermarkDateTs : undefined, clickedAt)
-  // An earlier attempt may have marked them read, and then lost the network.
+  // An earlier attempt may have marked these as read, and then lost the network.
   const unseen = new Set(payload.unseenIds)
   if ((isServedByBackend(op) || isInbox) && hasWaited(dispatch))
     await tryToSpare(dispatch, async () => {
@@ -126,7 +130,7 @@ export const keepUnseenUnread = async (
       const answer = await dispatchBatch(dispatch, changes)
       const results =
         answer.kind === 'ok' ? [...answer.failed.keys()].map(id => resultOfRow(answer, id)) : [answer]
-      // What the server refuses for good, such as mail that is gone, must not fail the whole folder.
+      // What the server refuses for good, such as a change of mail that is gone, must not fail the whole folder.
       const failure = results.find(({ kind }) => kind === 'retry' || kind === 'auth')
       if (failure) return failure
     }
@@ -143,11 +147,11 @@ const noteUnseenMail = (
     () => run.opQueueStorage.noteUnseenMail(op.id, unseen),
   )
 
-/** Else the change would go on hiding it in this device's lists. */
-const showWhatIsNewer = (dispatch: Dispatch): Promise<unknown> =>
+/** Shows the unseen mail in the lists again, which the change would go on hiding on this device. */
+const showUnseenMail = (dispatch: Dispatch): Promise<unknown> =>
   noteUnseenMail(dispatch, { seenUpTo: seenUpToOf(dispatch) })
 
-/** A mailbox that this device serves itself changes only what it names. */
+/** False for an account that this device serves itself, where a change touches only the mail that it names. */
 const isServedByBackend = ({ accountId }: QueuedOp): boolean => !isImapAccountId(accountId)
 
 const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.createdAt >= UNSEEN_AFTER_MS
@@ -155,8 +159,8 @@ const hasWaited = ({ clock, op }: Dispatch): boolean => clock.now() - op.created
 const seenUpToOf = ({ op, payload }: Dispatch): number => latestSeen(payload.newestKnown, op.createdAt)
 
 /**
- * What came while there was no network had not been seen either, although it is older than the change. What was here had
- * been, also when its sender's clock is fast.
+ * The date up to which the user had seen mail. What came while there was no network had not been seen either, although
+ * it is older than the change. What was on this device had been, also when its sender's clock is fast.
  */
 export const latestSeen = (newestKnown: unknown, changedAt: number): number => {
   const newestMs = finiteNumber(newestKnown)
@@ -164,13 +168,13 @@ export const latestSeen = (newestKnown: unknown, changedAt: number): number => {
   return Math.max(newestMs + STORED_TO_MS, Math.min(changedAt, newestMs + SAME_MESSAGE_MS))
 }
 
-/** Junk that dates itself far into the future has not. */
+/** Whether a message has come since. Junk that dates itself far into the future has not. */
 const hasComeSince = ({ clock }: Dispatch, sinceMs: number, { date }: Pick<EmailRow, 'date'>): boolean => {
   const dateMs = Date.parse(filledText(date) ?? '')
   return dateMs > sinceMs && dateMs <= clock.now() + NEW_MAIL_LEAD_MS
 }
 
-/** The change itself must not fail with it. */
+/** Runs a step that spares unseen mail. The change itself must not fail with it. */
 const tryToSpare = <Result>(
   { log, op }: Dispatch,
   step: () => Promise<Result>,

@@ -20,7 +20,10 @@ const SIGNALS: Readonly<Record<string, NetworkSignal>> = {
   unread: { kind: 'read_failed' },
 }
 
-/** Steps: a signal, "up" or "down" from a window, seconds that pass, or "=" and what probes find from now on. */
+/**
+ * Plays a script of steps: a signal, "up" or "down" from a window, seconds that pass, or "=" and what probes find from
+ * now on.
+ */
 const play = async (script: string) => {
   const clock = manualClock()
   const stalls: number[] = []

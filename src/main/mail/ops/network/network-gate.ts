@@ -20,7 +20,10 @@ export type NetworkProbe = (signal: AbortSignal) => Promise<Pick<NetworkSignal, 
 
 type Options = Readonly<{ logger?: Log; clock?: Clock; onBootTransportStall?: (stallMs: number) => void }>
 
-/** So long after the start, failures before the first success mean that the device's network is still coming up. */
+/**
+ * Within this time after the start, failures before the first success mean that the device's network is still coming
+ * up.
+ */
 const BOOT_GRACE_MS = 60_000
 const BOOT_RETRY_INTERVAL_MS = 5_000
 const PROBE_TIMEOUT_MS = 8_000
@@ -30,8 +33,11 @@ const DEGRADED_FAILURE_WINDOW_MS = 60_000
 const DEGRADED_FAILURE_THRESHOLD = 3
 const ONLINE_FROM_DEGRADED_THRESHOLD = 2
 
-/** So many in a row: the network shows its own page to whoever has not signed in to it. */
-const PAGES_OF_A_CLOSED_NETWORK = 3
+/**
+ * After this many pages in a row the network counts as closed: it shows its own page to whoever has not signed in to
+ * it.
+ */
+const CLOSED_NETWORK_PAGES = 3
 
 const DISPATCH_BUDGETS = {
   unknown: 'one',
@@ -47,7 +53,7 @@ export class NetworkStateMonitor {
   readonly #onBootTransportStall: Options['onBootTransportStall']
   readonly #bootAt: number
   readonly #listeners = new Set<(state: NetworkState) => void>()
-  /** Armed for as long as a probe is in flight. */
+  /** Armed while a probe is in flight. */
   readonly #watchdog: SingleTimer
   readonly #offlineReprobe: SingleTimer
   readonly #bootRetry: SingleTimer
@@ -94,20 +100,20 @@ export class NetworkStateMonitor {
     return this.#isNavigatorOffline
   }
 
-  /** Answers the function that ends the subscription. */
+  /** Returns the function that ends the subscription. */
   onChange(listener: (state: NetworkState) => void): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
   }
 
-  /** The first call holds: its probe serves for all later ones. */
+  /** Probes the network for the first time. The probe of the first call serves for all later ones. */
   async startProbe(probe: NetworkProbe): Promise<void> {
     if (this.#probe) return
     this.#probe = probe
     await this.kickReprobe(probe)
   }
 
-  /** Does nothing while a probe is in flight. Never fails. */
+  /** Probes the network, unless a probe is in flight. Never fails. */
   async kickReprobe(probe: NetworkProbe): Promise<void> {
     if (this.#isDisposed || this.#watchdog.isArmed) return
     this.#firstProbeAt ??= this.#clock.elapsedMs()
@@ -156,7 +162,8 @@ export class NetworkStateMonitor {
   }
 
   reportNavigator(isOnline: boolean): void {
-    // A backend on this device answers without a network too, so what has proved one since counts for nothing.
+    // A backend on this device answers without a network too, so whatever has proved the network since counts for
+    // nothing.
     const isUnproved = this.#isNavigatorOffline && this.#state === 'online'
     this.#isNavigatorOffline = !isOnline
     if (!isOnline) this.#transition('offline', 'navigator_offline')
@@ -171,14 +178,17 @@ export class NetworkStateMonitor {
     this.#listeners.clear()
   }
 
-  /** A network that answers everything itself counts as there, so nobody would hear that the backend is back. */
+  /**
+   * Whether the backend answers again after the pages of a closed network. Such a network counts as online all the
+   * time, so no listener would hear that the backend is back.
+   */
   #opensClosedNetwork(isRecord: boolean | undefined): boolean {
-    const wasClosed = this.#pageRun >= PAGES_OF_A_CLOSED_NETWORK
+    const wasClosed = this.#pageRun >= CLOSED_NETWORK_PAGES
     if (isRecord !== undefined) this.#pageRun = isRecord ? 0 : this.#pageRun + 1
     return wasClosed && isRecord === true && this.#state === 'online'
   }
 
-  /** Proves the network, but not that the backend is well again. */
+  /** Notes an answer that proves the network, but not that the backend is well again. */
   #noteReachable(cause: string): void {
     this.#endBootGrace()
     if (this.#state !== 'degraded') this.#transition('online', cause)
@@ -208,7 +218,7 @@ export class NetworkStateMonitor {
     else if (!this.#absorbInBootGrace('business_failure')) this.#transition('offline', cause)
   }
 
-  /** One failed request does not take a working network for lost: a probe decides. */
+  /** Lets a probe decide: one failed request does not mean that a working network is lost. */
   #probeAfterFailure(cause: string): void {
     if (this.#isDisposed) return
     if (!this.#probe) {
@@ -238,7 +248,10 @@ export class NetworkStateMonitor {
     else this.#transition('offline', 'probe_timeout')
   }
 
-  /** Finds a backend that is back although the system never reported the network as lost. */
+  /**
+   * Probes again and again while offline. This finds a backend that is back although the system never reported the
+   * network as lost.
+   */
   #scheduleOfflineReprobe(): void {
     this.#offlineReprobe.cancel()
     const probe = this.#probe

@@ -5,14 +5,14 @@ import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { NetworkProbe } from './network-gate.ts'
 
-/** Shorter than the gate's watchdog. */
+/** Must be shorter than the gate's watchdog. */
 const PROBE_FETCH_TIMEOUT_MS = 5_000
 
 let probeCount = 0
 
 /**
- * Any answer proves the network, whatever its status. The request takes the connections and the proxy of the HTTP
- * client but not the client itself, which would report it to the gate as traffic.
+ * Any answer proves the network, whatever its status. The request uses the connections and the proxy of the HTTP
+ * client, but not the client itself, which would report it to the gate as traffic.
  */
 export const createNetFetchProbe = (
   getBaseUrl: () => string,

@@ -1,4 +1,4 @@
-// What an undo has to know about removals besides their rows: how they ended, and how far their commit has come.
+// What an undo has to know about removals besides their rows: how they have ended, and how far their commit has come.
 
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import type { UnreadCorrectionHooks } from '../cache-bridge.ts'
@@ -10,11 +10,14 @@ const REMOVAL_LEDGER_TTL_MS = 10 * 60_000
 
 export type RemovalVerdict = 'confirmed' | 'rejected' | 'uncertain'
 
-/** By the id of the operation, oldest first. */
+/** Maps the id of a removal to its entry, oldest first. */
 type Dated<Entry = object> = Map<string, Readonly<Entry & { at: number }>>
 
 export type UndoState = Readonly<{
-  /** Undone on their way or after it: their failure is not shown, and their success is not written into the cache. */
+  /**
+   * Removals that were undone on their way or after it. Their failure is not shown, and their success is not written
+   * into the cache.
+   */
   retireMarkers: Dated
   removalLedger: Dated<{ verdict: RemovalVerdict; row: QueuedOp }>
   commitsDone: Dated
@@ -32,7 +35,7 @@ export const createUndoState = (): UndoState => ({
   retiredResults: new Map(),
 })
 
-/** Markers and verdicts outlive a stop. */
+/** Forgets the commits when the queue stops. Markers and verdicts are kept. */
 export const forgetCommits = ({ commitsDone, commitsFailed, retiredResults }: UndoState): void => {
   for (const entries of [commitsDone, commitsFailed, retiredResults]) entries.clear()
 }
@@ -43,7 +46,7 @@ export const _pruneUndoState = (undo: UndoState, now: number): void => {
     dropOlderThan(entries, now - REMOVAL_LEDGER_TTL_MS)
 }
 
-/** For every result of a worker, before its commit. */
+/** Must be called for every result of a worker, before its commit. */
 export const recordResultForUndo = (
   undo: UndoState,
   hooks: UnreadCorrectionHooks | undefined,
@@ -61,7 +64,7 @@ export const recordResultForUndo = (
   if (verdict !== 'confirmed') undo.retireMarkers.delete(op.id)
 }
 
-/** An undone removal has no commit, so only here do the unread counts learn how it has ended. */
+/** Tells the unread counts how an undone removal has ended, because it has no commit that would. */
 export const _settleRetiredRemoval = (
   hooks: UnreadCorrectionHooks | undefined,
   opId: string,
@@ -71,7 +74,10 @@ export const _settleRetiredRemoval = (
   else hooks?.settleRetiredRemoval(opId, result.kind === 'gone' ? 'gone' : 'failed')
 }
 
-/** Null when the request is known not to have had an effect, and will be made again. */
+/**
+ * What the result says about a removal. Null when the request is known not to have had an effect, and will be made
+ * again.
+ */
 const verdictOf = (op: QueuedOp, result: DispatchResult): RemovalVerdict | null => {
   switch (result.kind) {
     case 'ok':

@@ -184,7 +184,7 @@ test.each<[string, QueuedOp, steps: string[], restored: string | undefined]>([
     'm0',
   ],
   ['an archived conversation', removal('gmail', 'thread-trash', ARCHIVE), throughInbox(ARCHIVE), 't'],
-])('the way back: %s', (_, row, steps, restored) => {
+])('steps that bring removed mail back: %s', (_, row, steps, restored) => {
   const { reverses, restore } =
     _planRemovalReverse(folders, row, { hint: 'HINT', isKnownApplied: true }) ?? {}
   expect(reverses?.map(describeStep)).toEqual(steps)
@@ -196,7 +196,7 @@ test('without a hint the mail goes to the inbox, and an unconfirmed removal mark
   expect(plan?.reverses.map(({ apply }) => apply)).toEqual([{ restoreFolderId: 'IN', originUncertain: true }])
 })
 
-test('there is no way back on IMAP, without any folder, or without the conversation', () => {
+test('removed mail cannot be brought back on IMAP, without any folder, or without the conversation', () => {
   const known = { isKnownApplied: true }
   expect([
     _planRemovalReverse(folders, removal('imap', 'archive', 'IN'), known),

@@ -14,7 +14,7 @@ import { parsePayload, type StoredPayload } from '../op-payload.ts'
 
 export type ReversePlan = Readonly<{
   reverses: readonly EnqueueInput[]
-  /** What shows in its folder again at once. */
+  /** Mail that shows in its folder again at once. */
   restore?: UndoRestoreRequest
   refreshFolderIds: readonly string[]
 }>
@@ -29,10 +29,10 @@ type Steps = Readonly<{
 type Route = Readonly<{
   restoreFolderId: string
   inbox: string | null
-  /** Into whatever Gmail keeps as a label, such as its sent or starred mail, or into its archive. */
+  /** True when the mail returns to what Gmail keeps as a label, such as its sent or starred mail, or to its archive. */
   isLabelRestore: boolean
   isToArchive: boolean
-  /** Keeps the mail visible in its folder while the step that carries it waits. */
+  /** Fields that keep the mail visible in its folder while the step that carries it waits. */
   pin: OpApply['not-spam']
   /** The fields of a step that starts where the removal has left the mail. */
   first: StepFields
@@ -42,7 +42,7 @@ type Route = Readonly<{
 
 type StepFields = Pick<EnqueueInput, 'accountId' | 'accountEmail' | 'sourceFolder' | 'undoOf'>
 
-/** `hint` is the folder that the user was looking at. Null when nothing can bring the mail back. */
+/** Plans the steps. `hint` is the folder that the user was looking at. Null when nothing can bring the mail back. */
 export const _planRemovalReverse = (
   folders: Pick<OpsCacheBridge, 'resolveWellKnownFolderId'> | undefined,
   row: QueuedOp,
@@ -91,7 +91,7 @@ export const snapshotMembersOf = ({ apply }: StoredPayload): readonly Member[] =
     return typeof id === 'string' ? { id, wasInInbox: wireBoolean(wasInInbox) } : []
   })
 
-/** Takes what has come to Gmail's inbox only with its conversation back to where it was. */
+/** Moves mail that has come to Gmail's inbox only with its conversation back to where it was. */
 const returnOthers = ({ later }: Route, { apply }: StoredPayload): readonly EnqueueInput[] =>
   wireList(apply.undoOthers).flatMap((other): EnqueueInput | [] => {
     const { id: emailId, place } = recordOf(other)
@@ -148,10 +148,10 @@ const planThread = (route: Route, payload: StoredPayload): Steps | null => {
     apply: { ...pinned, ...thread, targetFolderId },
   })
   const others = returnOthers(route, payload)
-  // Gmail has taken the members that lay elsewhere along, and they must not end up in spam or in the trash.
+  // Gmail has moved the members that lay elsewhere as well, and they must not end up in spam or in the trash.
   const isPartlyElsewhere =
     members.length > 0 && (payload.apply.undoThreadInInbox === true || others.length > 0)
-  // Which members of an Outlook conversation lay in the folder is not known, so they return with the commit.
+  // Nobody knows which members of an Outlook conversation lay in the folder, so they show again only with the commit.
   if (!inbox || restoreFolderId === inbox || !(isLabelRestore || isPartlyElsewhere))
     return {
       reverses: [moveTo(restoreFolderId, pin), ...(restoreFolderId === inbox ? others : [])],

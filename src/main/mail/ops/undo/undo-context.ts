@@ -1,4 +1,4 @@
-// What only the cache knows at the moment of a removal, and an undo needs later.
+// Notes what only the cache knows at the moment of a removal, and an undo needs later.
 
 import {
   GMAIL_SYNTHETIC_ARCHIVE_ID,
@@ -15,7 +15,7 @@ export type UndoContext = Pick<OpApply['archive'], 'wasInInbox' | 'physicalSourc
 
 type RemovedMessage = Readonly<{ emailId: string; sourceFolder?: string }>
 
-/** By e-mail id, for the messages that need one. To be read before the removals are queued. */
+/** Maps the messages that need a context to theirs. Must run before the removals are queued. */
 export const _removalUndoContexts = async (
   { cache, opQueueStorage }: OpsRun,
   accountId: string,
@@ -24,24 +24,24 @@ export const _removalUndoContexts = async (
   if (!cache || !removalReversible(accountId)) return new Map()
   const inbox = cache.resolveWellKnownFolderId(accountId, 'inbox')
   const hasLabels = !hasStableMoveIds(accountId) && inbox !== null
-  const needy = items.filter(({ sourceFolder }) => hasLabels || !isRestorableFolder(sourceFolder))
-  if (needy.length === 0) return new Map()
+  const unclearItems = items.filter(({ sourceFolder }) => hasLabels || !isRestorableFolder(sourceFolder))
+  if (unclearItems.length === 0) return new Map()
 
-  const emailIds = needy.map(({ emailId }) => emailId)
-  // The removal matters more than where its undo leads.
+  const emailIds = unclearItems.map(({ emailId }) => emailId)
+  // A failed read does not stop the removal, which matters more than where its undo leads.
   const foldersById = await listFolders(cache, accountId, emailIds).catch(() => null)
   if (!foldersById) return new Map()
-  /** A snooze takes mail out of the inbox on this device only. */
+  /** True for snoozed mail as well: a snooze takes it out of the inbox on this device only. */
   const isInInbox = async (emailId: string, folders: readonly string[]): Promise<boolean> =>
     inbox !== null &&
     (folders.includes(inbox) ||
-      (folders.every(isNoGmailPlace) && (await cache.isSnoozeHidden(accountId, { emailId }))))
+      (folders.every(isLabelOrMark) && (await cache.isSnoozeHidden(accountId, { emailId }))))
   // Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers.
-  const seemOutside = needy.filter(({ emailId, sourceFolder }) => {
+  const seemOutside = unclearItems.filter(({ emailId, sourceFolder }) => {
     const folders = foldersById.get(emailId) ?? []
-    return hasLabels && sourceFolder === inbox && !folders.includes(inbox) && !folders.every(isNoGmailPlace)
+    return hasLabels && sourceFolder === inbox && !folders.includes(inbox) && !folders.every(isLabelOrMark)
   })
-  // What is on its way into the inbox is not there yet in the cache.
+  // Mail that is on its way into the inbox is not there yet in the cache.
   const queued = seemOutside.length > 0 ? await opQueueStorage.listOutbox(accountId) : []
   const arrivals = queued.filter(
     ({ opType, status }) => status !== 'confirmed' && RETURN_OP_TYPES.has(opType),
@@ -62,7 +62,9 @@ export const _removalUndoContexts = async (
       ...(physicalSourceFolder && !isSourceKnown && { physicalSourceFolder }),
     }
   }
-  return new Map(await Promise.all(needy.map(async item => [item.emailId, await contextOf(item)] as const)))
+  return new Map(
+    await Promise.all(unclearItems.map(async item => [item.emailId, await contextOf(item)] as const)),
+  )
 }
 
 const listFolders = async (
@@ -79,8 +81,11 @@ const listFolders = async (
   return foldersById
 }
 
-const isNoGmailPlace = (folderId: string): boolean => isGmailUserLabel(folderId) || isGmailMarkLabel(folderId)
+const isLabelOrMark = (folderId: string): boolean => isGmailUserLabel(folderId) || isGmailMarkLabel(folderId)
 
-/** A star or mark is no place, and the message would be missing from its folder until the next sync. */
+/**
+ * Prefers a folder to a star or mark: that is no place, and the message would be missing from its folder until the next
+ * sync.
+ */
 const findPlace = (folders: readonly string[]): string | undefined =>
   folders.find(id => isRestorableFolder(id) && !isGmailMarkLabel(id)) ?? folders.find(isRestorableFolder)

@@ -17,7 +17,7 @@ const CANCELLED = { ok: true, path: 'discard', discarded: 1, reversed: 0 }
 const REVERSED = { ok: true, path: 'reverse', discarded: 0, reversed: 1 }
 const FAILED = { ok: false, path: 'failed', discarded: 0, reversed: 0 }
 
-/** Archives a new message of the inbox, and answers its undo. */
+/** Archives a new message of the inbox, and returns the function that undoes this. */
 const archiveNew = async (mail: ProviderMail, subject: string) => {
   const { inbox } = mail.folders
   await mail.deliver(subject, inbox)
@@ -120,7 +120,7 @@ test.for(['gmail', 'outlook'] as const)(
     await mail.untilCount('running', 1)
     await undo()
     await archiveAndUndo('twice')
-    // On Gmail it shows in the inbox only when the server has answered.
+    // On Gmail the message shows in the inbox only when the server has answered.
     const reported = provider === 'outlook' ? ['no spam'] : []
     for (const subject of reported) {
       await mail.ops.notSpam({ ...(await mail.find(subject)), sourceFolder: spam })
@@ -266,7 +266,7 @@ test("what a conversation in Gmail's inbox has elsewhere does not come into the 
   const archived = box.deliver({ folderIds: [], previous: question })
   const { threadId } = box.deliver()
   await mail.pull(accountId, 'INBOX', 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID)
-  // As the opening of the conversation stores it.
+  // Stores the message as the opening of its conversation does.
   const unlabelled = box.deliver({ folderIds: [], unread: false, previous: question })
   const account = { accountId, accountEmail: box.owner.address }
   const email = await mail.api.readEmail({ ...account, emailId: unlabelled.id })
@@ -383,7 +383,7 @@ test('archived mail without any label stays out of the inbox when its Gmail conv
   const filed = box.deliver({ folderIds: ['Label_1'] })
   const archived = box.deliver({ folderIds: [], unread: false, previous: filed })
   await mail.pull(accountId, 'Label_1')
-  // As the opening of the conversation stores it.
+  // Stores the message as the opening of its conversation does.
   const account = { accountId, accountEmail: box.owner.address }
   const email = await mail.api.readEmail({ ...account, emailId: archived.id })
   await mail.storage.setEmails([{ email, folders: [] }])

@@ -10,7 +10,7 @@ import type {
 } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { _trackAction } from '../actions/action-log.ts'
-import { listFoldersLeft } from '../commit/commit-targets.ts'
+import { listTouchedFolders } from '../commit/commit-targets.ts'
 import { trackDiscard } from '../commit/result-telemetry.ts'
 import { REMOVAL_OP_TYPES, removalReversible, THREAD_OP_TYPES } from '../op-families.ts'
 import { parsePayload } from '../op-payload.ts'
@@ -22,7 +22,7 @@ import { bookUndoneRemoval, isCommitSkipped } from './unread-bookings.ts'
 
 type Removal = Readonly<{
   opId: string
-  /** From the queue, else as the ledger last saw it. */
+  /** The row in the queue, or else as the ledger last saw it. */
   row?: QueuedOp
   verdict?: RemovalVerdict
   plan: ReversePlan | null
@@ -33,7 +33,7 @@ type TakenBack = Removal & Readonly<{ stored: UndoOutcome; wasCommitSkipped: boo
 type Ending = 'discarded' | 'reversed' | FailReason
 type FailReason = 'unknown_state' | 'no_restore_folder' | 'not_reversible'
 
-/** When it fails, nothing has changed. */
+/** Undoes removals. When it fails, nothing has changed. */
 export const undoRemoval = async (
   context: OpsContext,
   request: UndoRemovalRequest,
@@ -90,7 +90,7 @@ const takeBack = async (
     .map(removal => targetOf(removal, isAccountCurrent))
   const outcomes = new Map((await run.opQueueStorage.undoRemovals(targets)).map(one => [one.opId, one]))
 
-  // No wait from here on: a result that slipped in before the marker would commit the removal that was just undone.
+  // No `await` from here on: a result that slipped in before the marker would commit the removal that was just undone.
   const { undo, clock } = context
   return removals.map(removal => {
     const { opId } = removal
@@ -121,7 +121,7 @@ const showTakenBack = (context: OpsContext, { cache }: OpsRun, takenBack: readon
     if (!row || (outcome !== 'discarded' && outcome !== 'reversed')) return []
     const isReversed = outcome === 'reversed'
     const folderIds = [
-      ...listFoldersLeft(cache, row, parsePayload(row)?.sourceFolder),
+      ...listTouchedFolders(cache, row, parsePayload(row)?.sourceFolder),
       ...((isReversed && plan?.refreshFolderIds) || []),
     ]
     return { accountId: row.accountId, isReversed, folderIds }

@@ -12,7 +12,7 @@ import { snapshotMembersOf } from './reverse-plan.ts'
 
 type Reversed = Extract<UndoOutcome, { outcome: 'reversed' }>
 
-/** A step of the undo with the mail that it files for good. */
+/** A step of the undo, with the mail that it brings to its final folder. */
 type Leg = Readonly<{ opId: string; target: UnreadTarget; isOfThread: boolean }>
 
 /** Whether the cache still holds the mail in its source folder, although the server may have moved it. */
@@ -25,7 +25,7 @@ export const isCommitSkipped = (
   return commitsFailed.has(id) || (hooks?.isCommitHeld(id) === true && !commitsDone.has(id))
 }
 
-/** Never fails. */
+/** Tells the unread counts what an undo changes. Never fails. */
 export const bookUndoneRemoval = async (
   context: OpsContext,
   cache: OpsCacheBridge,
@@ -66,7 +66,7 @@ export const bookUndoneRemoval = async (
   await booking
 }
 
-/** Each message belongs to the last step that names it, and the others to the last step of their conversation. */
+/** Assigns each message to the last step that names it, and the others to the last step of their conversation. */
 const _undoReverseLegs = (
   { accountId }: QueuedOp,
   payload: StoredPayload,

@@ -4,7 +4,9 @@ import { _assertStarted, _wakeAccount } from '../queue-access.ts'
 
 export type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
 
-/** Cancels moves into these folders that no server has heard of. Answers the messages that are in the target by now. */
+/**
+ * Cancels moves into these folders that no server has heard of. Returns the messages that are in the target by now.
+ */
 export const takeBackUnsentMoves = async (
   context: OpsContext,
   places: readonly FiledEmail[],
@@ -16,7 +18,7 @@ export const takeBackUnsentMoves = async (
   return new Set(returnedIds)
 }
 
-/** The others can still be taken back. */
+/** Sends the moves into this folder that were held for an undo. Moves into other folders can still be taken back. */
 export const sendHeldMoves = async (
   context: OpsContext,
   accountId: string,

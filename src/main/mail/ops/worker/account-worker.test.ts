@@ -30,7 +30,7 @@ const openQueue = async (options: Parameters<typeof openOps>[0] = {}) => {
   return { ...(await openOps({ api, ...options })), backend, box: mail.of('outlook'), batchSizes }
 }
 
-test('neighbours travel together, twenty at most, and nothing overtakes', async () => {
+test('changes that follow each other leave in one batch, twenty at most, and none overtakes another', async () => {
   const { run, box, untilCount, batchSizes, heard } = await openQueue()
   const archives = (length: number) => Array.from({ length }, () => changeIn(box, 'archive', {}))
   const silent = changeIn(box, 'archive', {}, { silentSuccess: true })
@@ -68,7 +68,7 @@ test('the steps of an undo are not reported as changes of their own', async () =
   expect(heard.successes.flatMap(({ groups }) => groups)).toEqual([{ opType: 'star', count: 1 }])
 })
 
-test('of a batch, what is missing or put off is sent again, and what is refused is reported once', async () => {
+test('changes of a batch that were not answered or put off are sent again, and a refused one is reported once', async () => {
   const delays = { networkMs: () => 0, backoffMs: () => 0, providerMs: () => 0 }
   const { run, box, backend, untilCount, batchSizes, heard, storage, ops } = await openQueue({ delays })
   const inputs = Array.from({ length: 5 }, () => changeIn(box, 'archive', {}))
@@ -210,7 +210,7 @@ test('the attempts outlast a quarter of an hour, for which a mail server may mak
   expect(sumOf(waits)).toBeGreaterThan(15 * 60_000)
 })
 
-test('the network ladder climbs with each failure, and any answer starts it again', async () => {
+test('the waits for the network grow with each failure, and any answer makes them short again', async () => {
   const streaks: number[] = []
   const { run, box, backend, untilCount } = await openQueue({
     delays: { networkMs: streak => streaks.push(streak) },
@@ -223,7 +223,7 @@ test('the network ladder climbs with each failure, and any answer starts it agai
   expect(streaks).toEqual([1, 2, 3, 1])
 })
 
-test('a failed send stays in the outbox, with the ways out', async () => {
+test('a failed send stays in the outbox, and tells what the user can do', async () => {
   const { run, box, backend, heard, storage } = await openQueue()
   const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
   onTestFinished(() => track.mockRestore())

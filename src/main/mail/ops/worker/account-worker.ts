@@ -4,7 +4,7 @@
 import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
-import { headRun, isBatchable } from './batch-key.ts'
+import { isBatchable, selectLeadingBatch } from './batch-key.ts'
 import { DrainReport } from './drain-summary.ts'
 import { processBatch, processSingle } from './process-ops.ts'
 import { RETRY_DELAYS } from './retry-delays.ts'
@@ -74,7 +74,7 @@ export class AccountWorkerFiber {
     this.wake()
   }
 
-  /** The mail server can be reached again: the next waits begin as short as after a first failure. */
+  /** Makes the next waits as short as after a first failure, because the mail server can be reached again. */
   forgetOutage(): void {
     this.#state.providerStreaks.clear()
     this.#state.networkStreak = 0
@@ -89,7 +89,10 @@ export class AccountWorkerFiber {
     return this.#waitUntil(() => !this.#isInFlight, budgetMs)
   }
 
-  /** True when no tick runs any more. The pause lasts until `resumeAfterRecovery`, whatever the answer. */
+  /**
+   * Pauses the worker, and resolves to true when no tick runs any more. The pause lasts until `resumeAfterRecovery` in
+   * either case.
+   */
   pauseForRecovery(budgetMs = DISPATCH_BUDGET_MS): Promise<boolean> {
     this.#isRecoveryPaused = true
     this.#timer.cancel()
@@ -102,7 +105,8 @@ export class AccountWorkerFiber {
   }
 
   /**
-   * One whole pass before the application quits, messages first. What does not finish in time is left to the next start.
+   * Runs one whole pass before the application quits, messages first. What does not finish in time is left to the next
+   * start.
    */
   async drainNow(budgetMs = QUIT_BUDGET_MS): Promise<void> {
     if (this.#isStopped()) return
@@ -125,7 +129,10 @@ export class AccountWorkerFiber {
       log.warn('drainNow final_tick_timed_out', { ...account, budgetMs })
   }
 
-  /** A dispatch that is on its way is not cancelled: its row is still settled, but its result is not handed on. */
+  /**
+   * Ends the worker. A dispatch that is on its way is not cancelled: its row is still settled, but its result is not
+   * handed on.
+   */
   async stop(budgetMs = QUIT_BUDGET_MS, reason: StopReason = 'detach'): Promise<void> {
     if (this.#isStopped()) return
     const { log, deps, report } = this.#state
@@ -149,7 +156,7 @@ export class AccountWorkerFiber {
     if (!this.#isStopped()) this.#timer.arm(delayMs, () => void this.#tick())
   }
 
-  /** Never fails. */
+  /** Runs one pass over the queue. Never fails. */
   async #tick(): Promise<void> {
     const { deps, log, clock, delays, report, isAuthPaused } = this.#state
     if (this.#isRunning || isAuthPaused || !this.#mayDispatch()) return
@@ -168,15 +175,16 @@ export class AccountWorkerFiber {
     }
     if (this.#isStopped()) return
     if (this.#isWakeRequested) return this.#schedule(0)
-    // While the network is in doubt, the gate's verdict on the one change that has left wakes the worker. It may stay away
-    // when that has failed at its mail server, so what waits for another attempt gets it all the same, one at a time.
+    // While the network is in doubt, the gate lets one change leave, and its verdict wakes the worker. That verdict may
+    // stay away when the change has failed at its mail server, so what waits for another attempt gets it all the same,
+    // one at a time.
     const isInDoubt = deps.monitor.dispatchBudget() === 'one'
     const delayMs = await this.#readDelayToNextDeadline(hasProgressed && !isInDoubt ? null : startedAt)
-    // A wake during that read has armed an earlier tick, or started one.
+    // A wake during the read above has armed an earlier tick, or started one.
     if (delayMs !== null && !this.#timer.isArmed && !this.#isRunning) this.#schedule(delayMs)
   }
 
-  /** Answers the number of dispatches. */
+  /** Returns the number of dispatches. */
   async #drain(): Promise<number> {
     const { monitor, dispatchBatch } = this.#state.deps
     let dispatches = 0
@@ -188,7 +196,7 @@ export class AccountWorkerFiber {
       this.#isInFlight = true
       try {
         if (!isTrial && dispatchBatch && isBatchable(head.opType))
-          await processBatch(this.#state, headRun(window), dispatchBatch)
+          await processBatch(this.#state, selectLeadingBatch(window), dispatchBatch)
         else await processSingle(this.#state, head)
       } finally {
         this.#isInFlight = false
@@ -199,7 +207,10 @@ export class AccountWorkerFiber {
     return dispatches
   }
 
-  /** Hundreds of archived messages can wait until the next start, but not what the user has sent. */
+  /**
+   * Picks the next changes. On leaving, messages come first: hundreds of archived messages can wait until the next
+   * start, but not what the user has sent.
+   */
   async #pickWindow(): Promise<readonly QueuedOp[]> {
     const { storage, accountId } = this.#state.deps
     const sends = this.#isLeaving ? await storage.pickReadySends(accountId) : []
@@ -217,8 +228,8 @@ export class AccountWorkerFiber {
   }
 
   /**
-   * Null when the queue has no deadline. One that had passed before a fruitless tick began cannot be cleared at the
-   * moment, and without a pause the worker would spin on it.
+   * How long the worker can sleep. Null when the queue has no deadline. One that had passed before a fruitless tick
+   * began cannot be cleared at the moment, and without a pause the worker would spin on it.
    */
   async #readDelayToNextDeadline(fruitlessSince: number | null): Promise<number | null> {
     const { deps, log, clock, delays } = this.#state

@@ -16,8 +16,8 @@ export const coalesceKey = (op: QueuedOp): string => {
   return opType === 'move' ? `move|${textOf(apply.targetFolderId)}` : opType
 }
 
-/** The leading changes that share a key. Taking later ones too would let them overtake those in between. */
-export const headRun = (window: readonly QueuedOp[]): readonly QueuedOp[] => {
+/** Returns the leading changes that share a key. Taking later ones too would let them overtake those in between. */
+export const selectLeadingBatch = (window: readonly QueuedOp[]): readonly QueuedOp[] => {
   const keys = window.map(coalesceKey)
   const end = keys.findIndex(key => key !== keys[0])
   return end < 0 ? window : window.slice(0, end)

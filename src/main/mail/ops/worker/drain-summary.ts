@@ -41,7 +41,7 @@ export class DrainReport {
     this.#emitDraftSync(op, { state: 'running' })
   }
 
-  /** To be tried again later: nothing saves the draft meanwhile. */
+  /** Reports a draft's save that is to be tried again later: nothing saves the draft meanwhile. */
   noteWait(op: QueuedOp): void {
     this.#emitDraftSync(op, { state: 'queued' })
   }
@@ -85,13 +85,16 @@ export class DrainReport {
   }
 }
 
-/** In the order of first occurrence. */
+/** Joins equal entries into one with their number, in the order of first occurrence. */
 const countAlike = <Entry extends object>(entries: readonly Entry[]): (Entry & { count: number })[] =>
   [...Map.groupBy(entries, entry => JSON.stringify(entry)).values()].flatMap(alike =>
     alike[0] ? { ...alike[0], count: alike.length } : [],
   )
 
-/** An undo is not: on Gmail it brings mail back as "not spam", which the user has never asked for. */
+/**
+ * Whether the user hears of the success. They do not hear of an undo: on Gmail it brings mail back as "not spam", which
+ * they have never asked for.
+ */
 const isAnnounced = (op: QueuedOp): boolean => {
   const payload = parsePayload(op)
   return !payload?.silentSuccess && !payload?.undoOf

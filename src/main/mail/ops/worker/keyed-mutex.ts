@@ -1,13 +1,13 @@
-/** One holder a key, in the order of asking. */
+/** Gives each key to one holder at a time, in the order of asking. */
 export class KeyedMutex {
-  /** A key is held as long as it has an entry. */
+  /** Maps each held key to those who wait for it. */
   readonly #waiters = new Map<string, (() => void)[]>()
 
   isHeld(key: string): boolean {
     return this.#waiters.has(key)
   }
 
-  /** Answers the function that frees the key. Call it exactly once. */
+  /** Waits for the key, and returns the function that frees it. Call that exactly once. */
   async acquire(key: string): Promise<() => void> {
     const waiters = this.#waiters.get(key)
     if (waiters) await new Promise<void>(resolve => waiters.push(resolve))

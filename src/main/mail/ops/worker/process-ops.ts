@@ -1,4 +1,4 @@
-// The way of one change, or of one batch, from the head of the queue to its result: claim, dispatch, settle, hand on.
+// Takes one change, or one batch, from the head of the queue to its result: claim, dispatch, settle, hand on.
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
@@ -15,7 +15,7 @@ import type { FiberDeps, WorkerState } from './worker-state.ts'
 
 type Dispatched<Result> = Readonly<{ ops: readonly QueuedOp[]; result: Result | RetryResult }>
 
-/** Fails only when the storage refuses the claim. */
+/** Sends one change. Fails only when the storage refuses the claim. */
 export const processSingle = async (worker: WorkerState, op: QueuedOp): Promise<void> => {
   const { deps, log, clock } = worker
   const startedAt = clock.now()
@@ -41,11 +41,11 @@ export const processSingle = async (worker: WorkerState, op: QueuedOp): Promise<
     const level = result.kind === 'ok' || result.kind === 'gone' ? routineLevel : 'warn'
     const elapsed = `elapsed_ms:${clock.now() - startedAt}`
     if (!isGivenUp) log[level](`Dispatch ${result.kind} ${subject} ${elapsed}${failureFieldsOf(result)}`)
-    await handOn(worker, op, result)
+    await passOnResult(worker, op, result)
   }
 }
 
-/** Fails only when the storage refuses the claim. */
+/** Sends a batch. Fails only when the storage refuses the claim. */
 export const processBatch = async (
   worker: WorkerState,
   run: readonly QueuedOp[],
@@ -76,12 +76,12 @@ export const processBatch = async (
   if (batch.kind === 'ok')
     log.info(`${line}`, { succeeded: batch.successOpIds.size, failed: batch.failed.size })
   else log.warn(line + failureFieldsOf(batch))
-  for (const { op, result } of outcomes) await handOn(worker, op, summarizeRowRetry(batch, result))
+  for (const { op, result } of outcomes) await passOnResult(worker, op, summarizeRowRetry(batch, result))
 }
 
 /**
- * Null when nothing was dispatched. A claim that fails is thrown: the rows are still ready, and without the pause of an
- * aborted tick they would be picked again at once, for as long as the disk is full.
+ * Returns null when nothing was dispatched. A claim that fails is thrown: the rows are still ready, and without the
+ * pause of an aborted tick they would be picked again at once, for as long as the disk is full.
  */
 const claimAndDispatch = async <Result>(
   worker: WorkerState,
@@ -110,7 +110,10 @@ const claimAndDispatch = async <Result>(
   }
 }
 
-/** A row whose new state could not be written stays "running" until the crash recovery puts it back. */
+/**
+ * Writes the new states of the rows. One whose state could not be written stays "running" until the crash recovery puts
+ * it back.
+ */
 const settle = async (
   worker: WorkerState,
   outcomes: readonly Outcome[],
@@ -124,7 +127,7 @@ const settle = async (
   }
 }
 
-const handOn = async ({ deps, log, stopReason }: WorkerState, op: QueuedOp, result: DispatchResult) => {
+const passOnResult = async ({ deps, log, stopReason }: WorkerState, op: QueuedOp, result: DispatchResult) => {
   if (stopReason) return callListener(log, 'onResultDropped', () => deps.onResultDropped?.(op))
   try {
     await deps.onResult(op, result)
@@ -133,7 +136,10 @@ const handOn = async ({ deps, log, stopReason }: WorkerState, op: QueuedOp, resu
   }
 }
 
-/** The result hook only learns that the row is still queued. Every row that a server has put off counts as throttled. */
+/**
+ * Reduces a retry to what the result hook needs to know: the row is still queued. Every row that a server has put off
+ * counts as throttled.
+ */
 const summarizeRowRetry = (batch: BatchDispatchResult, result: DispatchResult): DispatchResult => {
   if (result.kind !== 'retry') return result
   const reason = batch.kind === 'ok' && result.reason === 'provider' ? 'rate' : result.reason

@@ -6,14 +6,14 @@ import type { QueuedOp } from '#shared/types/op-queue.ts'
 export const MAX_ATTEMPTS = 5
 
 const NETWORK_RETRY_LADDER_MS = [2_000, 5_000, 15_000, 30_000, 60_000]
-/** Some mail servers make unknown senders wait for a quarter of an hour. */
+/** Outlasts a quarter of an hour, for which some mail servers make unknown senders wait. */
 const ATTEMPT_LADDER_MS = [5_000, 60_000, 300_000, 600_000]
-/** The worker rests until the account is signed in again, and then nobody should wait for long. */
+/** Short, because the worker rests until the account is signed in again, and then nobody should wait for long. */
 const REAUTH_BACKOFF_MS = 15_000
 const STORAGE_RETRY_MS = 5_000
 const PROVIDER_RETRY_WINDOW_MS = 24 * 60 * 60_000
 
-/** Steps count from 1. */
+/** How long a change waits before another attempt. `streak` and `attempt` count from 1. */
 export type RetryDelays = Readonly<{
   networkMs(streak: number): number
   backoffMs(attempt: number): number
@@ -22,12 +22,12 @@ export type RetryDelays = Readonly<{
   storageMs: number
 }>
 
-const rungOf = (ladder: readonly number[], step: number): number =>
+const delayAtStep = (ladder: readonly number[], step: number): number =>
   ladder[Math.min(step, ladder.length) - 1] ?? 0
 
 export const RETRY_DELAYS: RetryDelays = {
-  networkMs: streak => rungOf(NETWORK_RETRY_LADDER_MS, streak),
-  backoffMs: attempt => rungOf(ATTEMPT_LADDER_MS, attempt),
+  networkMs: streak => delayAtStep(NETWORK_RETRY_LADDER_MS, streak),
+  backoffMs: attempt => delayAtStep(ATTEMPT_LADDER_MS, attempt),
   providerMs: providerRetryDelayMs,
   reauthMs: REAUTH_BACKOFF_MS,
   storageMs: STORAGE_RETRY_MS,
@@ -36,6 +36,9 @@ export const RETRY_DELAYS: RetryDelays = {
 export const withinProviderRetryWindow = (op: QueuedOp, now: number): boolean =>
   now - op.createdAt < PROVIDER_RETRY_WINDOW_MS
 
-/** The UI reads this last error, and tells that the change will sync when the provider is back. */
+/**
+ * The last error of a change that waits for its provider. The UI reads it, and says that the change will sync when the
+ * provider is back.
+ */
 export const providerWaitError = (provider: string | undefined, accountId: string): string =>
   waitErrorForProvider(canonicalPlatform(provider) ?? providerKindFromAccountId(accountId))

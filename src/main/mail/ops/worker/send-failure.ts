@@ -18,7 +18,10 @@ export const describeSendFailure = (op: QueuedOp, result: RejectResult): SendFai
   ...extractSendRecovery(op, result),
 })
 
-/** What the server has told about the sender holds over what the composer believed. */
+/**
+ * What the user can do about a failed send. What the server has said about the sender outweighs what the composer
+ * believed.
+ */
 export const extractSendRecovery = (op: QueuedOp, result?: RejectResult): SendRecovery => {
   const compose = composeFieldsOf(op)
   const fromIdentitySource =

@@ -27,7 +27,7 @@ import type { WorkerState } from './worker-state.ts'
 
 export type Outcome<Result = DispatchResult> = Readonly<{ op: QueuedOp; result: Result }>
 
-/** `isGivenUp`: the answer was no refusal, yet the change has failed for good, and `result` says so. */
+/** `isGivenUp` means that no server has refused the change, yet it has failed for good, and `result` says so. */
 export type SettledOutcome = Outcome & Readonly<{ isGivenUp?: true }>
 
 type Waiting = Outcome<AuthResult | RetryResult>
@@ -37,7 +37,10 @@ type SendDeath = Readonly<{ reason: 'gone' | 'reject' | 'retry_exhausted'; code?
 
 const MAX_PROVIDER_STREAKS = 2000
 
-/** A day can also pass while the computer sleeps, and the first request afterwards mostly finds no network yet. */
+/**
+ * Attempts that a change still gets after its day is over. The day can also pass while the computer sleeps, and the
+ * first request afterwards mostly finds no network yet.
+ */
 const LATE_PROVIDER_RETRIES = 3
 
 /** Settles the rows of one dispatch. Those that wait on the same ladder get the same time, and travel together again. */
@@ -68,7 +71,7 @@ export const settleResults = async (
   return settled
 }
 
-/** For a row that a stopped worker will not try again. A send never leaves by itself at some later start. */
+/** Settles a row that a stopped worker will not try again. A send never leaves by itself at some later start. */
 export const parkForStop = async (
   { deps: { storage }, stopReason }: WorkerState,
   op: QueuedOp,
@@ -85,9 +88,10 @@ const ladderOf = (result: Waiting['result']): Ladder => {
 }
 
 /**
- * An IMAP message has another id once it has moved. When the application ended before the server had answered, the
- * repeated move no longer finds it: it was made the first time. A broken connection spends no attempt, but leaves its
- * error. Elsewhere ids stay, and what was to be deleted for good has gone, whoever has done that.
+ * Turns the refusal of a removal that was made earlier into a success. An IMAP message has another id once it has
+ * moved. When the application ended before the server had answered, the repeated move no longer finds it, because it
+ * was made the first time. A broken connection spends no attempt, but leaves its error. Elsewhere ids stay, and what
+ * was to be deleted for good is gone, whoever has deleted it.
  */
 const acceptEarlierRemoval = (outcome: Outcome): Outcome => {
   const { op, result } = outcome
@@ -122,7 +126,7 @@ const isExhausted = (worker: WorkerState, op: QueuedOp, { reason }: RetryResult)
 const confirm = async (worker: WorkerState, op: QueuedOp, answer?: OkResult): Promise<void> => {
   const { storage } = worker.deps
   if (worker.stopReason) await storage.removeAccepted(op.id)
-  else await writeOncePossible(worker, () => storage.markConfirmed(op.id, answer?.movedEmail?.folderId))
+  else await retryUntilWritten(worker, () => storage.markConfirmed(op.id, answer?.movedEmail?.folderId))
   worker.report.addSuccess(op, answer?.missingFiles)
 }
 
@@ -145,11 +149,11 @@ const giveUp = async (
   return { op, result, isGivenUp: true }
 }
 
-/** A send stays in the outbox, because its row holds the only copy of the message. */
+/** Ends a change for good. A send stays in the outbox, because its row holds the only copy of the message. */
 const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, death: SendDeath) => {
   const { storage } = worker.deps
   if (op.opType === 'send') {
-    await writeOncePossible(worker, () => storage.markDead(op.id, errorToKeep(result), result.code))
+    await retryUntilWritten(worker, () => storage.markDead(op.id, errorToKeep(result), result.code))
     callListener(worker.log, 'track mail_send_dead', () =>
       trackingService.track('mail_send_dead', {
         provider: providerKindFromAccountId(op.accountId),
@@ -159,11 +163,11 @@ const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, dea
         attempts: op.attemptCount,
       }),
     )
-  } else await writeOncePossible(worker, () => storage.remove(op.id))
+  } else await retryUntilWritten(worker, () => storage.remove(op.id))
   worker.report.addFailure(op, result)
 }
 
-/** What the row of a failed send remembers of it. */
+/** The error that the row of a failed send keeps. */
 export const errorToKeep = (result: RejectResult): string => {
   const refused = listRefusedRecipients(result)
   return refused.length > 0 ? refusalOfRecipients(refused) : result.message
@@ -199,14 +203,14 @@ const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readon
       return waitForProvider(worker, ops, advisedMs, retries[0]?.provider)
     case 'attempt': {
       const attempt = Math.max(...ops.map(op => op.attemptCount)) + 1
-      // A limit can outlast the short waits that a server advises, and the attempts would be over within seconds.
+      // A limit can outlast the short waits that a server advises, and the attempts would be used up within seconds.
       const delayMs = Math.max(advisedMs ?? 0, delays.backoffMs(attempt) * deps.monitor.backoffMultiplier())
       return requeue(worker, ops, Math.min(delayMs, LONGEST_ADVISED_WAIT_MS), change)
     }
   }
 }
 
-/** Spends no attempt: an outage of the mail provider may last for hours. */
+/** Lets changes wait for their provider without spending an attempt: its outage may last for hours. */
 const waitForProvider = async (
   worker: WorkerState,
   ops: readonly QueuedOp[],
@@ -241,7 +245,7 @@ const requeue = async (
   const ids = ops.map(op => op.id)
   const [onlyId] = ids.length === 1 ? ids : []
   const nextRetryAt = clock.now() + delayMs
-  await writeOncePossible(worker, () =>
+  await retryUntilWritten(worker, () =>
     onlyId
       ? storage.reschedule(onlyId, nextRetryAt, attemptDelta, lastError, maybeSent)
       : storage.rescheduleByIds(ids, nextRetryAt, attemptDelta, lastError, maybeSent),
@@ -250,10 +254,11 @@ const requeue = async (
 }
 
 /**
- * The disk can fill up while a change is on its way. Until the next start nobody takes up a row that stays "running": a
- * message would not be tried again, or would seem to be leaving long after it has left.
+ * Repeats a write until the disk takes it. It can fill up while a change is on its way, and nobody takes up a row that
+ * stays "running" until the next start: a message would not be tried again, or would seem to be leaving long after it
+ * has left.
  */
-const writeOncePossible = async (worker: WorkerState, write: () => Promise<unknown>): Promise<void> => {
+const retryUntilWritten = async (worker: WorkerState, write: () => Promise<unknown>): Promise<void> => {
   for (;;) {
     try {
       await write()

@@ -17,22 +17,22 @@ export type FiberDeps = DrainListeners &
     semaphore: Semaphore
     perAccountLock: KeyedMutex
     dispatch: (op: QueuedOp) => Promise<DispatchResult>
-    /** Without it every change goes alone. */
+    /** Without this, every change is sent on its own. */
     dispatchBatch?: (ops: readonly QueuedOp[]) => Promise<BatchDispatchResult>
     onResult: (op: QueuedOp, result: DispatchResult) => Promise<void>
-    /** In place of `onResult` for an answer that arrives after the stop. */
+    /** Called in place of `onResult` for an answer that arrives after the stop. */
     onResultDropped?: (op: QueuedOp) => void
     onAuthFailure: (accountId: string, message: string) => void
     /** Whether the user has undone the change. */
     isOpRetired?: (opId: string) => boolean
-    /** Answers how many rows it has removed. */
+    /** Returns how many rows it has removed. */
     sweepExpiredConfirmed?: () => Promise<number>
     logger?: Log
     clock?: Clock
     delays?: RetryDelays
   }>
 
-/** After a "quit" the queue goes on at the next start. "detach" is for an account that goes away. */
+/** After a "quit" the queue goes on at the next start. A "detach" ends the worker of an account that goes away. */
 export type StopReason = 'quit' | 'detach'
 
 /** What the steps of one account's worker share. */
@@ -42,12 +42,12 @@ export type WorkerState = Readonly<{
   clock: Clock
   delays: RetryDelays
   report: DrainReport
-  /** By operation, its failures in a row that were the mail provider's. */
+  /** Maps a change to its failures in a row that were the mail provider's. */
   providerStreaks: Map<string, number>
 }> & {
   /** Undefined until the worker stops. */
   stopReason: StopReason | undefined
   isAuthPaused: boolean
-  /** The account's network failures since any other answer. */
+  /** Network failures of the account since any other answer. */
   networkStreak: number
 }
