@@ -1,4 +1,4 @@
-// The columns in which the user talks to the agent beside mail and calendar. This is their state alone: the code of a
+// The columns beside mail and calendar in which the user talks to the agent. Holds only their state: the code of a
 // conversation loads when a column first opens.
 
 import { type Component, computed, proxyRefs, shallowRef, watch } from 'vue'
@@ -58,7 +58,8 @@ const createSlot = (workspace: DockWorkspace, telemetrySource: string | null) =>
     open: shallowRef(false),
     width: useStoredWidth(WIDTH_KEYS[workspace]),
     contextSource,
-    // What the user has taken out of a prompt must not come back with every new copy of the open message.
+    // An unchanged message keeps its object. Otherwise what the user has removed from a prompt would come back with every new
+    // copy of the open message.
     context: computed<AgentDockContext | null>(before => keepUnchanged(before, contextSource.value())),
     telemetrySource: shallowRef(telemetrySource),
     seed: shallowRef<AgentSeedRequest | null>(null),

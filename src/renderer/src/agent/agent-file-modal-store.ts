@@ -12,18 +12,18 @@ import { type OpenOutcome, openDeliveredFile } from './files/open-delivered-file
 import { type FileReference, readRoster } from './files/roster.ts'
 import type { AgentPaneFile } from './session/types.ts'
 
-/** Takes a question about a draft into the chat that has opened the draft. */
+/** Hands a question about a draft to the chat that has opened the draft. */
 export type AgentReceiver = (handoff: AgentComposerHandoff) => void
 
-/** Answers whether the calendar shows the draft itself. */
+/** Returns whether the calendar shows the draft itself. */
 type CalendarDraftPreview = (draft: CalendarDraft) => boolean
 
 type ModalState = {
   file: AgentPaneFile | null
   loading: boolean
-  /** The text of an HTML file in place of its page. */
+  /** Shows the source of an HTML file instead of its page. */
   showSource: boolean
-  /** The user works with the agent meanwhile. The file stays. */
+  /** Hides the dialog while the user works with the agent. The file stays loaded. */
   hiddenForHandoff: boolean
   agentReceiver: AgentReceiver | null
 }
@@ -41,7 +41,7 @@ const log = getLogger('AgentFileModal')
 export const useAgentFileModalStore = defineStore('agentFileModal', () => {
   const user = useUserScope()
   const state = user.state(createClosed)
-  /** Rises with every request and every closing. Only the latest request may fill the dialog. */
+  /** Counts requests and closings. Only the latest request may fill the dialog. */
   let request = 0
   user.onSignOut(() => void request++)
   let previewDraft: CalendarDraftPreview | null = null
@@ -87,7 +87,7 @@ export const useAgentFileModalStore = defineStore('agentFileModal', () => {
         begin(_, needsText) {
           state.agentReceiver = receiver
           state.showSource = false
-          // The dialog would only flash when the calendar takes the file.
+          // A dialog that opens here would only flash when the calendar takes the file.
           if (!needsText || (isInCalendar && previewDraft)) return
           Object.assign(state, { file: null, loading: true, hiddenForHandoff: false })
         },
@@ -103,12 +103,12 @@ export const useAgentFileModalStore = defineStore('agentFileModal', () => {
     hideForAgentHandoff(): void {
       state.hiddenForHandoff = true
     },
-    /** When the chat goes that has given it. */
+    /** Called when the chat that has set the receiver closes. */
     clearAgentReceiver(receiver: AgentReceiver): void {
       if (state.agentReceiver === receiver) state.agentReceiver = null
     },
 
-    /** The latest one counts. The result removes it again. */
+    /** Replaces an earlier registration. The returned function removes this one. */
     registerCalendarDraftPreview(preview: CalendarDraftPreview): () => void {
       previewDraft = preview
       return () => {

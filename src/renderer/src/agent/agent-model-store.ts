@@ -21,7 +21,7 @@ export const useAgentModelStore = defineStore('agentModel', () => {
         if (model === null) localStorage.removeItem(STORAGE_KEY)
         else localStorage.setItem(STORAGE_KEY, model)
       } catch {
-        // The menu goes on showing the choice that the next start will find.
+        // The choice was not stored: the menu keeps showing the one that the next start will find.
         return
       }
       chosen.value = model
@@ -29,7 +29,7 @@ export const useAgentModelStore = defineStore('agentModel', () => {
   }
 })
 
-/** Null without a choice. One that is no longer offered is forgotten. */
+/** Returns null when nothing was chosen, and forgets a model that is no longer offered. */
 const readStoredModel = (): string | null => {
   const stored = localStorage.getItem(STORAGE_KEY)
   if (stored === null) return null
@@ -38,19 +38,19 @@ const readStoredModel = (): string | null => {
   return null
 }
 
-/** Who is offered a choice of the model. */
+/** Whether this user is offered a choice of the model. */
 export const useAgentModelSelector = () => {
   const { isEnabled, preference } = useInternalFeature('vedovud-agent-model-selector-enabled')
   const { isDogfood, dogfoodLoaded } = storeToRefs(useInternalUser())
   return { isDogfood, dogfoodLoaded, selectorEnabled: preference, showModelSelector: isEnabled }
 }
 
-/** What a conversation begins with. Absent for all to whom no choice is offered: then the server chooses. */
+/** The model with which a conversation begins. Undefined for users who are offered no choice: then the server chooses. */
 export const effectiveAgentModel = async (): Promise<string | undefined> => {
   const { selectedAgentModel, hasExplicitAgentModelSelection } = useAgentModelStore()
   if (!hasExplicitAgentModelSelection) return undefined
   const { dogfoodLoaded, showModelSelector } = useAgentModelSelector()
-  // Of a user who has signed in after another one, the backend may never tell by itself.
+  // For a user who has signed in after another one, the backend may never send this unasked.
   if (!dogfoodLoaded.value) void useInternalUser().load()
   await until(dogfoodLoaded).toBe(true)
   return showModelSelector.value ? selectedAgentModel : undefined

@@ -24,7 +24,7 @@ export const useNativeAgentShellStore = defineStore('nativeAgentShell', () => {
     fence: store.user.fence,
     showToast: store.user.showToast,
     prepareFailure: store.user.prepareFailure,
-    /** Does what a sign-out does. */
+    /** Clears everything, as a sign-out does. */
     reset: store.user.end,
   }
 })

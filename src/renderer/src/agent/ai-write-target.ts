@@ -1,8 +1,8 @@
-// Where the composer of an agent's draft hands its questions over: to the conversation that has opened the draft.
+// Where the composer of an agent's draft sends its questions: to the conversation that has opened the draft.
 
 import type { InjectionKey, Ref } from 'vue'
 import type { AgentReceiver } from './agent-file-modal-store.ts'
 
-/** While it is null there is no such conversation, and the composer offers nothing. */
+/** Null while no conversation can take questions. The composer then offers none. */
 export const AI_WRITE_AGENT_TARGET: InjectionKey<Readonly<Ref<AgentReceiver | null>>> =
   Symbol('aiWriteAgentTarget')

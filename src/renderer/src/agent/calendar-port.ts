@@ -1,4 +1,4 @@
-// What the calendar asks of the files that the agent has made.
+// What the calendar can ask about files that the agent has made.
 
 import type { Pinia } from 'pinia'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -15,7 +15,7 @@ import { trackWriteBack } from './drafts/write-backs.ts'
 import { readFileText } from './files/fetch-text.ts'
 import { readRosterFile } from './files/roster.ts'
 
-/** The device's storage can be full. */
+/** Logs a failure instead of throwing: the device's storage can be full. */
 const tryToKeep = (what: string, keep: () => void): void => {
   try {
     keep()

@@ -1,4 +1,4 @@
-// Makes of a conversation's messages the blocks in which it shows. This runs for each word of an answer.
+// Turns the messages of a conversation into the blocks that the transcript shows. Runs for each word of an answer.
 
 import type { AgentMessage, StepItem, TranscriptBlock, TurnFile, UserBlock } from '../session/types.ts'
 import { removeSystemNotes } from '../transcript/system-notes.ts'
@@ -18,10 +18,10 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
   const blocks: TranscriptBlock[] = []
   const renders: RenderCoalesceItem[] = []
   const nameCall = createCallNames()
-  /** Of results whose page shows already, in the place of the call. */
+  /** Results whose page already shows at the place of their call. */
   const shownResultIds = new Set<string>()
   let turn = startTurn()
-  /** Of the group that still takes steps. */
+  /** The open step group, which takes the next step. Null when the next step begins a new group. */
   let steps: StepItem[] | null = null
 
   const show = (block: TranscriptBlock): void => {
@@ -86,18 +86,20 @@ export const aggregateBlocks = (messages: readonly AgentMessage[]): readonly Tra
   return markRepeatedRenderFailures(coalesceRenderResults(hoistAndCoalesceTodos(blocks), renders))
 }
 
-/** What the agent does between two messages of the user. */
+/** Collects what the agent does between two messages of the user. */
 const startTurn = () => ({
-  /** That of the agent's first message. */
+  /** The id of the agent's first message. */
   id: '',
   files: [] as TurnFile[],
-  /** Of this turn alone: groups keep their keys, and stay open, when older messages are loaded above them. */
+  /** Counts the groups of this turn only: they keep their keys, and stay open, when older messages are loaded above them. */
   groupCount: 0,
-  /** The messages in which it has written something. */
+  /** The messages in which the agent has written something. */
   answers: [] as AgentMessage[],
 })
 
-/** Some servers give calls no id, so several have the name of their tool in its place. */
+/**
+ * Gives each call a name of its own. Some servers send no ids, and several calls then carry the name of their tool instead.
+ */
 const createCallNames = () => {
   const counts = new Map<string, number>()
   return (id: string): string => {
@@ -107,12 +109,12 @@ const createCallNames = () => {
   }
 }
 
-/** A message that holds nothing but a note for the model is empty. */
+/** The text without notes for the model. Empty when a message holds nothing else. */
 const wordsOf = deriveOnce(({ content }: AgentMessage) => removeSystemNotes(content))
 
 const artifactOf = deriveOnce(({ content }: AgentMessage) => parseHtmlArtifact(content))
 
-/** Null for an empty message. */
+/** Returns null for an empty message. */
 const toUserBlock = deriveOnce((message: AgentMessage): UserBlock | null => {
   const { id, content, displayText, userImages, userFiles, injected } = message
   const { emailAttachment, calendarAttachment, skill, dezarudMention } = message

@@ -1,7 +1,7 @@
-// The transcript is made anew for each word of an answer. What follows from a record is made once: that saves the work,
-// and a card that gets the same objects again is not drawn anew.
+// The transcript is rebuilt for each word of an answer. What is derived from a record is made only once: that saves work, and
+// a card that gets the same objects again is not redrawn.
 
-/** Remembers what was last made of a source, for as long as the other inputs stay the same. */
+/** Remembers the value last derived from a source, for as long as the other inputs stay the same. */
 export const deriveOnce = <Source extends object, Others extends readonly unknown[], Value>(
   derive: (source: Source, ...others: Others) => Value,
 ): ((source: Source, ...others: Others) => Value) => {

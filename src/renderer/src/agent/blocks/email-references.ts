@@ -1,4 +1,4 @@
-// Finds the e-mails that the agent has looked at, in what its mail commands have printed.
+// Finds the e-mails that the agent has looked at, in the output of its mail commands.
 
 import { formatRecipient } from '#shared/mail/recipients.ts'
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
@@ -28,7 +28,7 @@ export type MailFindings = Readonly<{
   refusalReason?: string
 }>
 
-/** Null when the call is no mail command, has no result yet, or has found nothing that the user could be shown. */
+/** Returns null when the call is no mail command, has no result yet, or has found nothing to show. */
 export const readMailFindings = (toolCall: WebToolCall, result: AgentMessage | null): MailFindings | null => {
   const command = getVedovudEmailCommand(toolCall)
   if (!command || !result || result.messageType === TOOL_ERROR_MESSAGE_TYPE) return null
@@ -42,14 +42,14 @@ export const readMailFindings = (toolCall: WebToolCall, result: AgentMessage | n
   return omitUndefined({ references, scanTotal: parseVedovudRelevanceScanTotal(json), refusalReason })
 }
 
-/** The program may begin with a line about the way that the command took. */
+/** Removes the first line if it reports how the command was executed. */
 const outputOf = (result: AgentMessage): string =>
   result.content
     .trim()
     .replace(/^\[zub\].*/, '')
     .trim()
 
-// --- What a command has printed as records
+// --- Output in the form of records
 
 const parseVedovudEmailReferences = (
   command: MailToolCommand,
@@ -65,7 +65,7 @@ const parseVedovudEmailReferences = (
   return [...unique.values()]
 }
 
-/** A command prints a list or one e-mail, at the top of its answer or inside of it. */
+/** Commands print a list or a single e-mail, at the top level of the answer or inside it. */
 const emailRowsIn = (answer: WireRecord): readonly WireRecord[] => {
   if (answer.status === 'error') return []
   const state = recordOf(answer.session_state)
@@ -73,7 +73,7 @@ const emailRowsIn = (answer: WireRecord): readonly WireRecord[] => {
   if (list) return list.filter(isRecord)
   const email = [state.email, answer.email].find(isRecord)
   if (email) return [email]
-  // An answer that lists e-mails can have an id, and is none of them.
+  // An answer that lists e-mails can have an id without being an e-mail itself.
   return !answer.emails && (answer.id || answer.message_id) ? [answer] : []
 }
 
@@ -102,7 +102,7 @@ const normalizeReference = (row: WireRecord, command: MailToolCommand): AgentEma
   })
 }
 
-/** Providers write a sender as a text, or as a record that may lie inside another. */
+/** Providers send a sender as a text, or as a record that may lie inside another one. */
 const senderText = (value: unknown): string => {
   if (typeof value === 'string') return value
   const sender = recordOf(value)
@@ -140,21 +140,21 @@ const errorIn = (output: string): WireRecord | undefined => {
   return [answer, recordOf(answer.data)].find(({ status }) => status === 'error')
 }
 
-// --- What a command has printed in a form of the agent's choice
+// --- Output in a form that the agent has chosen
 
-/** Whatever it looks like, the agent has seen the e-mail that the command names. */
+/** The output can have any form, but the agent has seen the e-mail that the command names. */
 const parseVedovudReadFallbackReferences = (
   toolCall: WebToolCall,
   command: MailToolCommand,
   output: string,
 ): readonly AgentEmailReference[] => {
-  // A stored result does not tell whether its command has failed, so the text itself has to.
+  // A stored result does not say whether its command failed, so this has to be read from the text.
   const hasFailed = errorIn(output) !== undefined || isErrorMessage(output)
   if (hasFailed || output === '(no output)' || isEmptyJqRender(output)) return []
   return getVedovudReadMessageIds(toolCall).map(id => normalizeReference({ id }, command))
 }
 
-/** Text of a stranger: nothing here may be tried twice at the same place, or a long line stops the window. */
+/** The text comes from strangers: a pattern that could backtrack would freeze the window on a long line. */
 const JQ_LABELED_LINE_RE = /^[^:]+:(.*)$/
 const EMPTY_JQ_VALUES: ReadonlySet<string> = new Set([
   '',
@@ -170,7 +170,7 @@ const EMPTY_JQ_VALUES: ReadonlySet<string> = new Set([
   '}',
 ])
 
-/** Labels without values, lines that only separate: the e-mail was not there. */
+/** Output with labels but no values, or only separating lines, means that the e-mail was not found. */
 const isEmptyJqRender = (output: string): boolean =>
   output.split('\n').every(line => {
     const text = line.trim()
@@ -187,6 +187,6 @@ const isEmptyJqRender = (output: string): boolean =>
     )
   })
 
-/** The account as its provider knows it, else its address. */
+/** The provider's id of the account, or else its address. */
 export const accountOf = (reference: AgentEmailReference): string =>
   reference.account_id || reference.account_email

@@ -1,17 +1,19 @@
-// Finds the answer of a command-line program between the lines that it has logged.
+// Finds the JSON answer of a command-line program between its log lines.
 
 import { parseJson } from '#shared/outside-values.ts'
 
-/** With what follows, since most brackets of a log begin no JSON: "[12:04:31]", "[info]", "{x". */
+/** The lookaheads skip most brackets of a log, which begin no JSON: "[12:04:31]", "[info]", "{x". */
 const STARTS = /\{(?=\s*["}])|\[(?=\s*(?:[[{"\]]|-?\d[\d.eE+-]*\s*[,\]]|true|false|null))/g
 
-/** Each bracket may begin a value that only the end of the text refutes, so a long text could take minutes. */
+/**
+ * Limits the search: each bracket may begin a value that only the end of the text refutes, so a long text could take minutes.
+ */
 const STEPS_FOR_EACH_CHARACTER = 8
 const LEAST_STEPS = 1_000_000
-/** No program answers with more records in each other. */
+/** No program nests its records deeper. */
 const DEEPEST = 1000
 
-/** The first record or list in a text. Null when there is none, or when the search takes too long. */
+/** Returns the first record or list in a text, or null when there is none or the search takes too long. */
 export const findJsonValue = (text: string): unknown => {
   let steps = Math.max(text.length * STEPS_FOR_EACH_CHARACTER, LEAST_STEPS)
   for (const { index } of text.matchAll(STARTS)) {
@@ -24,7 +26,7 @@ export const findJsonValue = (text: string): unknown => {
   return null
 }
 
-/** Where the value that begins at `start` is closed, or where it turns out that it is none. */
+/** Finds where the value that begins at `start` closes, or where it turns out not to be one. */
 const findClosingMark = (
   text: string,
   start: number,

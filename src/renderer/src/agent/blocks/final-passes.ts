@@ -1,11 +1,11 @@
-// What can be said of the blocks only when all of them are there.
+// Changes to the transcript that need all of its blocks at once.
 
 import type { TranscriptBlock } from '../session/types.ts'
 import { isRepeatedRenderFailure } from './render-kinds.ts'
 import { type RenderCoalesceItem, selectRenderRepresentatives } from './render-results.ts'
 import { changeSegments } from './segments.ts'
 
-/** A turn shows only its newest plan, below the words with which the agent began. */
+/** Shows only the newest plan of each turn, below the agent's first words. */
 export const hoistAndCoalesceTodos = (blocks: readonly TranscriptBlock[]): readonly TranscriptBlock[] =>
   changeSegments(
     blocks,
@@ -19,7 +19,7 @@ export const hoistAndCoalesceTodos = (blocks: readonly TranscriptBlock[]): reado
     },
   )
 
-/** A turn shows one card for each deck and document. */
+/** Shows one card for each deck and document of a turn. */
 export const coalesceRenderResults = (
   blocks: readonly TranscriptBlock[],
   items: readonly RenderCoalesceItem[],
@@ -32,7 +32,7 @@ export const coalesceRenderResults = (
   })
 }
 
-/** Of failures of the same kind in a row, only the first shows. */
+/** Marks repeated failures, since only the first of several in a row shows in full. */
 export const markRepeatedRenderFailures = (blocks: readonly TranscriptBlock[]): readonly TranscriptBlock[] =>
   blocks.map((block, index) => {
     const previous = blocks[index - 1]

@@ -1,11 +1,11 @@
-// Blocks of JSON in which the agent proposes something. A card shows what they say, so the text does not.
+// Hides the blocks of JSON in which the agent proposes something: a card shows what they say.
 
-/** Ends such a block. No JSON holds such a line: its texts have no line breaks. */
+/** Matches the line that ends such a block. JSON never contains it, since its texts have no line breaks. */
 export const CLOSING_FENCE = /\n {0,3}```[ \t]*\r?(?=\n|$)/
 
 /**
- * The text without these blocks, also without one that is still being written. The beginning of its first line is gone
- * too, or it would show for a moment.
+ * Removes these blocks from a text, also one that is still being written. A partly written opening line is removed as well,
+ * or it would show for a moment.
  */
 export const hideBlocks = (content: string, openingFence: string): string => {
   const [text = '', ...blocks] = content.split(openingFence)

@@ -1,10 +1,10 @@
-// What a running turn shows besides its blocks.
+// What the transcript of a running turn needs besides its blocks: the cards that can be answered, and the sign of progress.
 
 import type { TranscriptBlock } from '../session/types.ts'
 
 /**
- * The calls whose cards the user can answer now. A question from before the user's last message is closed, unless the agent
- * has gone back to it.
+ * The calls whose cards the user can answer now. The user's next message closes earlier questions, unless the agent has
+ * returned to them.
  */
 export const liveInteractiveCallIds = (
   blocks: readonly TranscriptBlock[],
@@ -28,7 +28,7 @@ export const resolveProgressIndicator = (
     busy: boolean
     queued: boolean
     bootMidFlight: boolean
-    /** The agent's answer has begun, and is still empty. */
+    /** Whether the agent's answer has begun but is still empty. */
     assistantPlaceholder: boolean
     awaitingUserInput: boolean
   }>,

@@ -1,16 +1,16 @@
-// The tools with which the agent shows something, and how each of their results shows.
+// The tools with which the agent shows something, and how the transcript shows each of their results.
 
 import type { AgentMessage, RenderIcon, RenderKind, RenderState } from '../session/types.ts'
 
 export type RenderKindSpec = Readonly<{
   tool: string
   kind: RenderKind
-  /** An activity is one of the agent's steps, like any other call. */
+  /** "activity" shows the call as one of the agent's steps. */
   surface: 'card' | 'widget' | 'activity'
   icon: RenderIcon
 }>
 
-/** The first row that fits a tool counts. */
+/** Of several rows that match a tool, the first counts. */
 export const RENDER_KIND_SPECS: readonly RenderKindSpec[] = [
   { tool: 'render_slides', kind: 'slides', surface: 'card', icon: 'presentation' },
   { tool: 'render_deck', kind: 'deck', surface: 'card', icon: 'presentation' },
@@ -30,27 +30,27 @@ export const RENDER_KIND_SPECS: readonly RenderKindSpec[] = [
 /** The message type of a result that reports the tool's failure. */
 export const TOOL_ERROR_MESSAGE_TYPE = 'opencode_tool_error'
 
-/** Their failures show in a quiet line. */
+/** Kinds whose failures show only as an unobtrusive line. */
 const QUIET_RENDER_FAILURE_KINDS: ReadonlySet<RenderKind | null> = new Set<RenderKind>(['generated_image'])
 
-/** Of these, the results for one artifact in one turn share a card. */
+/** Kinds that the agent renders repeatedly: the results for one artifact in one turn share a card. */
 const COALESCE_RENDER_KINDS: ReadonlySet<RenderKind | null> = new Set<RenderKind>(['slides', 'doc'])
 
-/** Connected services put their own name and "_" before that of the tool. */
+/** Connected services put their own name and "_" before the name of a tool. */
 export const matchesTool = (name: string, tool: string): boolean => name === tool || name.endsWith(`_${tool}`)
 
 export const specFor = (name: string): RenderKindSpec | undefined =>
   RENDER_KIND_SPECS.find(({ tool }) => matchesTool(name, tool))
 
-/** By which messages name a kind of result. */
+/** The part of a message key that names this kind of result. */
 export const wordOfRenderKind = (kind: RenderKind | null): RenderKind | 'generic' =>
   RENDER_KIND_SPECS.find(spec => spec.kind === kind && spec.surface === 'card')?.kind ?? 'generic'
 
-/** Newer tools than we know. Their results get a card that fits anything. */
+/** Recognises render tools that are newer than this list. Their results get a generic card. */
 export const isUnknownRenderTool = (name: string): boolean =>
   /(?:^|_)render(?:_[a-z0-9]+)+$/.test(name) && !specFor(name)
 
-/** The result has been announced, and its content still comes. */
+/** Whether the result has been announced but has no content yet. */
 export const isToolResultContentPending = (result: AgentMessage | null): boolean =>
   result !== null && result.messageType !== TOOL_ERROR_MESSAGE_TYPE && result.content.trim() === ''
 

@@ -1,4 +1,4 @@
-// What the agent's render tools answer, as the cards of the transcript take it.
+// Reads the results of the agent's render tools into the data of their cards.
 
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, type WireRecord } from '#shared/read-fields.ts'
@@ -28,7 +28,7 @@ export const readRenderResult = (
   return { state: data ? 'success' : 'error', data }
 }
 
-/** Null for a result that makes no card. */
+/** Returns null for a result that makes no card. */
 export const parseRenderResultCard = (toolName: string, content: string): RenderCardData | null => {
   const spec = specFor(toolName)
   if (spec ? spec.surface !== 'card' : !isUnknownRenderTool(toolName)) return null
@@ -120,7 +120,7 @@ const trimmed = (value: unknown): string => textOf(value).trim()
 const sizeOf = (value: unknown): number => Math.max(finiteNumber(value) ?? 0, 0)
 const isFilledList = (value: unknown): boolean => Array.isArray(value) && value.length > 0
 
-/** The deck or document that a call renders. Only those are rendered again and again. */
+/** The deck or document that a call renders. Undefined for other kinds, which are not rendered repeatedly. */
 export const renderArtifactIdentity = (
   args: string,
   kind: RenderKind | null,
@@ -135,8 +135,8 @@ export const renderArtifactIdentity = (
 export type RenderCoalesceItem = Readonly<{ block: RenderResultBlock; turnId: string; identity: string }>
 
 /**
- * Of several results for one artifact in one turn, the first keeps its place and shows the newest that has succeeded, else
- * the newest that has failed. Answers what to show in place of a block, by its key; null hides it.
+ * Decides which of several results for one artifact in one turn shows: the newest that has succeeded, or else the newest that
+ * has failed, at the place of the first. Maps the key of a block to its replacement; null hides it.
  */
 export const selectRenderRepresentatives = (
   items: readonly RenderCoalesceItem[],
@@ -159,9 +159,9 @@ export const selectRenderRepresentatives = (
   return shown
 }
 
-/** Null for a result that holds no widget. */
+/** Returns null for a result without a widget. */
 export const parseWidgetPayload = (content: string): WidgetPayload | null => {
-  // Results can be megabytes long: only one that may hold a widget is parsed.
+  // Results can be megabytes long, so only one that may hold a widget is parsed.
   if (!content.includes('widget_code')) return null
   const result = parseJson(content)
   const widgetCode = isRecord(result) ? trimmed(result.widget_code) : ''

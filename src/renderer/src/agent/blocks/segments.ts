@@ -1,6 +1,6 @@
 import type { TranscriptBlock, UserBlock } from '../session/types.ts'
 
-/** Changes the blocks between those of the user's messages at which `isBorder` cuts. */
+/** Splits the transcript at the user's messages that `isBorder` selects, and changes the blocks between them. */
 export const changeSegments = (
   blocks: readonly TranscriptBlock[],
   isBorder: (block: UserBlock) => boolean,

@@ -1,6 +1,6 @@
 import type { TranscriptBlock } from '../session/types.ts'
 
-/** The new blocks, in which those that have not changed are still the objects that are drawn already. */
+/** Returns the new blocks, but reuses the drawn object of each block that has not changed. */
 export const stabilizeBlocks = (
   drawn: readonly TranscriptBlock[],
   blocks: readonly TranscriptBlock[],
@@ -24,7 +24,7 @@ const isSameBlock = (known: TranscriptBlock, block: TranscriptBlock): boolean =>
   )
 }
 
-/** Lists are made anew for each word, and what they hold is not. */
+/** Lists are rebuilt for each word, but their items are not. */
 const isSameValue = (known: unknown, value: unknown): boolean =>
   known === value ||
   (Array.isArray(known) &&

@@ -1,4 +1,4 @@
-// How a call of the agent shows in the transcript: in a block of its own, as a step among others, or in both ways.
+// Decides how a call of the agent shows in the transcript: as a block of its own, as a step among others, or as both.
 
 import type {
   AgentMessage,
@@ -21,10 +21,10 @@ export type CallView = Readonly<{
   artifact?: Readonly<{ block: RenderResultBlock; identity: string }>
 }>
 
-/** These wait for the user. */
+/** Tools that wait for the user's answer. */
 const INTERACTIVE_TOOLS: ReadonlySet<string> = new Set(['question', 'permission'])
 
-/** `keyId` names the call's blocks. */
+/** `keyId` becomes part of the block's key. */
 export const viewToolCall = deriveOnce(
   (call: AgentToolCall, result: AgentMessage | null, keyId: string): CallView => {
     const { name } = call

@@ -1,5 +1,5 @@
-// The blocks of a conversation, from one word of an answer to the next. Only the last turn is made anew: in a long
-// conversation the others would take far more time than the word, or than the next prompt.
+// Keeps the blocks of a conversation up to date while an answer grows. Only the last turn is rebuilt for each word: in a long
+// conversation, rebuilding the others would take far too long.
 
 import type { AgentMessage, TranscriptBlock } from '../session/types.ts'
 import { aggregateBlocks } from './aggregate.ts'
@@ -41,7 +41,7 @@ const addTurns = (
   }
 }
 
-/** One for each view of a conversation. What has not changed stays the same object. */
+/** Each view of a conversation creates one. Blocks that have not changed stay the same objects. */
 export const createTranscriptBlocks = () => {
   let earlier = NO_TURNS
   let shown: readonly TranscriptBlock[] = []
@@ -61,7 +61,10 @@ export const createTranscriptBlocks = () => {
   }
 }
 
-/** A late result belongs to an earlier turn. And some servers use an id again, which the blocks have to tell apart. */
+/**
+ * Whether a message belongs to an earlier call: a late result does, and some servers reuse an id, which the blocks must then
+ * tell apart.
+ */
 const belongsToCalls = (
   { toolCallId = '', toolCalls }: AgentMessage,
   callIds: ReadonlySet<string>,

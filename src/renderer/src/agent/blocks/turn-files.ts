@@ -1,5 +1,5 @@
-// The files that a turn has produced. One may be known twice: by the text that the agent has written, and by the receipt of
-// its delivery.
+// The files that a turn has produced. A file can be known twice: from the text that the agent has written, and from the
+// receipt of its delivery.
 
 import type { AgentMessage, DeliveredDraft, DeliveredFileKind, TurnFile } from '../session/types.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
@@ -20,10 +20,10 @@ const toTurnFile = deriveOnce(
   }),
 )
 
-/** The text goes by where it was written, the receipt by where the file was delivered. */
+/** The path of `draft` says where the text was written, that of `receipt` where the file was delivered. */
 type ProducedFile = { draft?: TurnFile; receipt?: TurnFile }
 
-/** Each file once, in the order in which they appear first, under a name that no other has. */
+/** Lists each file once, in order of first appearance, under a unique name. */
 export const foldTurnFiles = deriveOnce((first: TurnFile, ...others: readonly TurnFile[]) => {
   const produced: ProducedFile[] = []
   for (const file of [first, ...others]) {
@@ -37,14 +37,16 @@ export const foldTurnFiles = deriveOnce((first: TurnFile, ...others: readonly Tu
   )
 })
 
-/** The newest text counts. */
+/** A newer text replaces the older one. */
 const addDraft = (produced: ProducedFile[], namesakes: readonly ProducedFile[], draft: TurnFile): void => {
   const known = namesakes.find(file => file.draft?.path === draft.path) ?? namesakes.find(file => !file.draft)
   if (known) known.draft = draft
   else produced.push({ draft })
 }
 
-/** Receipts come in the order of the drafts, but one of several can be missing: then the folder tells. */
+/**
+ * Receipts come in the order of the drafts. When one of several may be missing, the folder tells which draft it belongs to.
+ */
 const addReceipt = (
   produced: ProducedFile[],
   namesakes: readonly ProducedFile[],

@@ -1,4 +1,5 @@
-// Gathers what the agent's mail commands have found in one card a turn: each e-mail once, with all that is known of it.
+// Gathers the results of the agent's mail commands in one card for each turn. The card lists every e-mail once, with all that
+// is known about it.
 
 import { omitUndefined } from '#shared/read-fields.ts'
 import type {
@@ -12,7 +13,7 @@ import { accountOf } from './email-references.ts'
 import { getVedovudEmailCommand } from './mail-commands.ts'
 import { changeSegments } from './segments.ts'
 
-/** Replaces the marks of mail commands. A turn that still runs shows no sources. */
+/** Replaces the blocks of mail commands by that card. A turn that is still running shows none. */
 export const attachVedovudSourcesToTurns = (
   blocks: readonly TranscriptBlock[],
   isAnswering = false,
@@ -37,7 +38,7 @@ const isMarker = (block: TranscriptBlock): block is EmailReferenceResultBlock =>
 
 type Sources = Readonly<{
   sources: TurnEmailSourcesBlock | null
-  /** The command in whose place they show when the turn has no answer. */
+  /** The command at whose place the card shows when the turn has no answer. */
   place: EmailReferenceResultBlock
 }>
 
@@ -48,7 +49,7 @@ const gatherSources = deriveOnce(
       ({ toolCall, references }) =>
         references.length > 0 && getVedovudEmailCommand(toolCall)?.action === 'read',
     )
-    // What the agent has read says more than the lists in which it has looked for it.
+    // E-mails that the agent has read matter more than the lists in which it has looked for them.
     const chosen = reads.length > 0 ? reads : markers
     const known = markers.flatMap(({ references }) => references)
     const found = withProviderIds(
@@ -76,7 +77,7 @@ const gatherSources = deriveOnce(
 const withoutRelevance = (reference: AgentEmailReference): AgentEmailReference =>
   omitUndefined({ ...reference, relevance: undefined })
 
-/** The agent reads an e-mail by the short name that a list has shown. The user's mailbox needs the provider's id. */
+/** The agent reads an e-mail by the short name from a list. Opening it in the mailbox needs the provider's id. */
 const withProviderIds = (
   references: readonly AgentEmailReference[],
   known: readonly AgentEmailReference[],
@@ -99,7 +100,7 @@ const withProviderIds = (
   })
 }
 
-/** What the reference does not tell, another of the same turn may. */
+/** Fills gaps in each reference from other references of the same turn. */
 const withTurnEnvelopes = (
   references: readonly AgentEmailReference[],
   envelopes: readonly AgentEmailReference[],
@@ -111,7 +112,7 @@ const withTurnEnvelopes = (
     const known = byName.get(nameOf(envelope))
     byName.set(nameOf(envelope), known ? mergeReference(known, envelope) : envelope)
   }
-  /** For each account one of its e-mails. */
+  /** Maps each account to one of its e-mails. */
   const accountsOf = (platform: string): ReadonlyMap<string, AgentEmailReference> =>
     new Map(
       envelopes
@@ -128,7 +129,7 @@ const withTurnEnvelopes = (
   })
 }
 
-/** In the order in which each appears first. */
+/** Keeps the order of first appearance. */
 const dedupeVedovudEmailReferences = (
   references: readonly AgentEmailReference[],
 ): readonly AgentEmailReference[] => {
@@ -143,7 +144,7 @@ const dedupeVedovudEmailReferences = (
   return [...merged.values()]
 }
 
-/** The first says what counts, the second fills what it leaves open. */
+/** `first` wins where both have a value. */
 const mergeReference = (first: AgentEmailReference, second: AgentEmailReference): AgentEmailReference => ({
   ...second,
   ...(Object.fromEntries(

@@ -1,4 +1,4 @@
-// The document in which the agent's code for a widget runs. Its frame may run scripts and do nothing else.
+// Builds the document in which the agent's code for a widget runs. Its frame may run scripts and do nothing else.
 
 import { CSS_VARS } from './widget-style.ts'
 
@@ -15,19 +15,19 @@ svg text { font: inherit; }`
 const HTML_STYLE = `*, *::before, *::after { box-sizing: inherit; }
 svg, svg text { font: inherit; }`
 
-/** Tells the card how high the widget is, and gives the agent's code one function of ours. */
+/** Runs inside the widget: reports its height to the card, and offers `sendPrompt` to the agent's code. */
 export const HELPER_SCRIPT = `
 function sendPrompt(text) {
   parent.postMessage({ type: 'viriroro_visualize_send_prompt', text: String(text) }, '*')
 }
 
-// How far the widget reaches with what does not take part in its layout, such as a menu that hangs out of it. The card
-// then grows, and that alone would hide it from the next measurement.
+// How far content outside the layout reaches, such as an open menu. It is remembered, because the card grows by it and the
+// next measurement would no longer see it.
 let _reach = 0
 
 function _reportHeight() {
   const root = document.documentElement
-  // A root never scrolls less than its frame is high, so by that alone a card could grow and never shrink.
+  // The scroll height of a root is never less than the height of its frame, so with that alone a card could only grow.
   const content = Math.max(document.body?.scrollHeight ?? 0, root.offsetHeight)
   if (root.scrollHeight > Math.max(root.clientHeight, content)) _reach = root.scrollHeight
   const height = Math.max(content, _reach, 100)
@@ -64,5 +64,5 @@ ${widgetCode.trimStart().startsWith('<svg') ? SVG_STYLE : HTML_STYLE}
 <body>${widgetCode}</body>
 </html>`
 
-/** The fonts of the UI, with those of the user's script in their place. */
+/** The fonts of the UI, including those for the script of the user's language. */
 const fontStack = (): string => getComputedStyle(document.documentElement).getPropertyValue('--font-ui')

@@ -1,7 +1,7 @@
-// The style that every widget of the agent begins with. The agent writes its widgets against these names and values, so
-// they are not those of the application's own tokens.
+// The style sheet that every widget of the agent begins with. The agent writes its widgets for these names and values, so
+// they differ from the application's own tokens.
 
-/** By step: 50, 100, 200, 400, 600, 800, 900. */
+/** The colours of one hue, in the order of `STEPS`. */
 type Ramp = readonly string[]
 
 const STEPS: readonly number[] = [50, 100, 200, 400, 600, 800, 900]

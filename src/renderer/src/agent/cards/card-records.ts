@@ -1,5 +1,5 @@
-// What a window remembers of the agent's questions, by the id of their calls. It survives a reload of the page, and goes
-// with the window or at sign-out.
+// What a window remembers about the agent's questions, by the ids of their calls. These records survive a reload of the page,
+// and end with the window or at sign-out.
 
 import { isRecord, parseJson, textOf } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
@@ -8,7 +8,7 @@ const OUTCOMES = ['connected', 'skipped', 'failed'] as const
 
 export type ImapCardState = Readonly<{
   outcome: (typeof OUTCOMES)[number]
-  /** How the attempt has failed, for the agent. */
+  /** How the attempt failed, in words for the agent. */
   facts?: string
 }>
 
@@ -16,7 +16,7 @@ const IMAP_CARD = 'vedovud.imapCard:'
 const ANSWERED = 'vedovud.questionAnswered:'
 const RECONNECT_TOLD = 'vedovud.imapReconnectTold:'
 
-/** What the user has begun to answer. The device keeps it also over the end of the application. */
+/** Answers that the user has begun. Unlike the records above, they also survive the end of the application. */
 export const QUESTION_DRAFTS = 'vedovud.questionDrafts'
 
 const persist = (kind: string, callId: string, value: string): void => {
@@ -24,7 +24,7 @@ const persist = (kind: string, callId: string, value: string): void => {
 }
 const load = (kind: string, callId: string): string => (callId && sessionStorage.getItem(kind + callId)) || ''
 
-/** Null for a card that nobody has answered, and for one whose record cannot be read. */
+/** Returns null when nobody has answered the card, or when its record cannot be read. */
 export const loadImapCardState = (callId: string): ImapCardState | null => {
   const state = parseJson(load(IMAP_CARD, callId))
   const outcome = isRecord(state) && wordOf(OUTCOMES, state.outcome)
@@ -39,14 +39,14 @@ export const imapCardState = (outcome: ImapCardState['outcome'], facts?: string)
   ...(facts && { facts }),
 })
 
-/** The user has answered this question in this window. */
+/** Remembers that the user has answered this question in this window. */
 export const persistQuestionAnswered = (callId: string): void => persist(ANSWERED, callId, '1')
 export const loadQuestionAnswered = (callId: string): boolean => load(ANSWERED, callId) !== ''
 
-/** The agent has refused the answer. */
+/** Called when the agent has refused the answer. */
 export const forgetQuestionAnswered = (callId: string): void => sessionStorage.removeItem(ANSWERED + callId)
 
-/** The agent knows that the mailbox of this question was connected after all. */
+/** Remembers that the agent was told that the mailbox of this question was connected after all. */
 export const persistConnectAgainTold = (callId: string): void => persist(RECONNECT_TOLD, callId, '1')
 export const loadConnectAgainTold = (callId: string): boolean => load(RECONNECT_TOLD, callId) !== ''
 

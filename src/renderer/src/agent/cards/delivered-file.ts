@@ -1,4 +1,4 @@
-// What the card of delivered files says of each.
+// What the card of delivered files shows for each file.
 
 import { indexByKey } from '#renderer/core/formats/file-types.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -8,17 +8,17 @@ import type { TurnFile } from '../session/types.ts'
 export type ProducedFile = TurnFile & Readonly<{ previewable: boolean }>
 
 export type DeliveredFileView = Readonly<{
-  /** The name without its ending. */
+  /** The name without its extension. */
   base: string
-  /** In small letters, without its dot. */
+  /** In lower case, without the dot. */
   extension: string
-  /** The kind of file, and what the agent says about it. May be empty. */
+  /** The kind of file and the agent's description. May be empty. */
   about: string
   isSkill: boolean
   file: ProducedFile
 }>
 
-/** The same in every language, like the endings themselves. */
+/** Names of formats that are the same in every language. */
 const FORMATS = indexByKey([
   ['Markdown', ['md', 'markdown']],
   ['PDF', ['pdf']],
@@ -46,7 +46,7 @@ const KINDS = indexByKey([
 const DRAFT_LABELS = { vedovud: 'VEDOVUD', qorcal: 'QORCAL' } as const
 
 export const describeDeliveredFile = (file: TurnFile): DeliveredFileView => {
-  // A dot at the beginning hides a file, and one in a folder's name tells nothing of it.
+  // A leading dot only hides a file, and a dot in a folder's name begins no extension.
   const [, base = file.name, ending = ''] = /^(.*[^/])\.([^./]*)$/s.exec(file.name) ?? []
   const extension = ending.toLowerCase()
   const kind = KINDS.get(extension)

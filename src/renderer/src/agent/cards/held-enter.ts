@@ -1,6 +1,6 @@
 /**
- * For `keydown`: a held Enter presses again and again, also what has the focus since the first press. Use `capture` where
- * something inside acts on the key by itself.
+ * For `keydown`: ignores the repeated presses of a held Enter, which would also press whatever has received the focus since
+ * the first one. Use `capture` where an element inside handles the key itself.
  */
 export const ignoreHeldEnter = (event: KeyboardEvent): void => {
   if (event.key !== 'Enter' || !event.repeat) return

@@ -1,5 +1,4 @@
-// The question with which the agent asks for a mailbox over IMAP. Its text is JSON, and the first word of its answer is
-// the outcome.
+// The question with which the agent asks for a mailbox over IMAP. Its text is JSON, and its answer begins with the outcome.
 
 import type { ImapAgentCardTarget } from '#renderer/core/shell-requests.ts'
 import { isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
@@ -29,7 +28,7 @@ const IMAP_SERVICE_ALIASES: ReadonlySet<string> = new Set([
 const ADDRESS = /^[^\s@]+@[^\s@]+$/
 const OUTCOME = new RegExp(`(connected|skipped|failed):${IMAP_CONNECTOR_ID}`)
 
-/** Null for any other call. */
+/** Returns null for any other call. */
 export const parseImapConnectorSetup = (toolCall: WebToolCall): ImapConnectorSetup | null => {
   if (toolCall.function.name !== 'question') return null
   const [asked, ...others] = wireList(parseArgs(toolCall).questions)
@@ -63,15 +62,15 @@ export const imapCardAnswer = (outcome: ImapCardState['outcome'], facts?: string
   [`${outcome}:${IMAP_CONNECTOR_ID}`, ...(outcome === 'failed' && facts ? [facts] : [])],
 ]
 
-/** The first outcome anywhere in the result of the question. */
+/** Finds the first outcome anywhere in the result of the question. */
 export const parseImapCardOutcome = (content: string): ImapCardState['outcome'] | null =>
   (OUTCOME.exec(content)?.[1] as ImapCardState['outcome'] | undefined) ?? null
 
-/** The mailbox that the user may still connect under this question, or null. */
+/** The mailbox that the user can still connect below this question, or null. */
 export const imapConnectAgainSetup = (
   toolCall: WebToolCall,
   result: AgentMessage | null | undefined,
-  /** For the user's answer, or for what the agent makes of it. */
+  /** True while the user's answer, or the agent's reaction to it, is still to come. */
   isWaiting: boolean,
 ): ImapConnectorSetup | null =>
   isWaiting || parseImapCardOutcome(result?.content ?? '') === 'connected'

@@ -2,7 +2,7 @@ import { readonly, ref, watch } from 'vue'
 import type { ImapAgentCardTarget } from '#renderer/core/shell-requests.ts'
 import { type ImapCardResult, useImapAgentCardStore } from '../imap-agent-card.ts'
 
-/** Lets a card connect a mailbox in the settings, and tells it how that has ended. */
+/** Lets a card open the form that connects a mailbox, and reports how that ended. */
 export const useImapWizard = (cardId: string, onEnd: (result: ImapCardResult) => void) => {
   const cards = useImapAgentCardStore()
   const isConnecting = ref(false)
@@ -14,7 +14,7 @@ export const useImapWizard = (cardId: string, onEnd: (result: ImapCardResult) =>
       isConnecting.value = false
       onEnd(result)
     },
-    // One card may be told in the same moment as another, and only the last result is kept.
+    // Two cards may get results at the same moment, and the store keeps only the last one.
     { flush: 'sync' },
   )
   return {

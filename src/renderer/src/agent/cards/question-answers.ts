@@ -1,4 +1,4 @@
-// The questions of one call, the user's answers while they are given, and those that the agent has received.
+// Reads the questions of a call, and holds the user's answers before and after they are sent.
 
 import { isRecord, parseJson, textOf } from '#shared/outside-values.ts'
 import { recordOf, wireList } from '#shared/read-fields.ts'
@@ -6,7 +6,7 @@ import type { AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { WebToolCall } from '../session/types.ts'
 import { argumentText, parseArgs } from '../steps/tool-call.ts'
 
-/** Texts may be empty. */
+/** One question of the agent. All texts may be empty. */
 export type AskedQuestion = Readonly<{
   /** A short title. */
   header: string
@@ -18,18 +18,21 @@ export type AskedQuestion = Readonly<{
 
 /** An answer that the user has not sent yet. */
 export type DraftAnswer = Readonly<{
-  /** The places of the chosen options. */
+  /** The indexes of the chosen options. */
   chosen: readonly number[]
-  /** In the user's own words. They stay when an option is chosen in their place. */
+  /** The answer in the user's own words. Kept when the user chooses an option instead. */
   own: string
   usesOwn: boolean
 }>
 
-/** The answers to the questions of one call, and which question shows. Behind the last one all answers do. */
+/**
+ * The answers to the questions of one call, and the index of the question on screen. After the last question, all answers
+ * show.
+ */
 export type QuestionDraft = Readonly<{ step: number; answers: readonly DraftAnswer[] }>
 
 const NO_ANSWER: DraftAnswer = { chosen: [], own: '', usesOwn: false }
-/** A question can itself end with a quotation. */
+/** Matches a question and its answer. The question can itself end with a quotation. */
 const QUOTED_PAIR = /"[^"]+"+="((?:\\.|[^"\\])*)"/gs
 
 export const readQuestions = (toolCall: WebToolCall): readonly AskedQuestion[] =>
@@ -39,7 +42,7 @@ export const readQuestions = (toolCall: WebToolCall): readonly AskedQuestion[] =
       header: textOf(header),
       question: textOf(question),
       options: wireList(options).flatMap(option => {
-        // Some models write the bare text of a choice.
+        // Some models send only the text of an option.
         const { label = option, description } = recordOf(option)
         return textOf(label) ? [{ label: textOf(label), description: textOf(description) }] : []
       }),
@@ -67,7 +70,7 @@ export const answerOf = ({ options }: AskedQuestion, answer = NO_ANSWER): readon
 
 // --- What the agent has received
 
-/** Empty for a question without an answer. */
+/** Returns an empty list for a question without an answer. */
 export const readStoredAnswers = (content: string): AgentQuestionAnswers => {
   const report = parseJson(content)
   if (isRecord(report) && Array.isArray(report.answers))

@@ -13,16 +13,16 @@ const MAX_KEPT = 20
 const log = getLogger('QuestionDrafts')
 
 /**
- * Keeps what the user has begun while the panel is away, for example because they look something up, and over the end of
- * the application. What they have sent stays too: the agent can refuse it, and asks again then.
+ * Keeps answers that the user has begun: while the panel is closed, for example because they look something up, and across
+ * restarts. Sent answers stay too, because the agent can refuse one and ask again.
  */
 export const useQuestionDrafts = defineStore('questionDrafts', () => {
   const { state, onSignOut } = useUserScope()
-  // Only `keep` writes them.
+  // Only `keep` changes the drafts.
   const kept = state(() => ({
     drafts: new Map(wireList(parseJson(localStorage.getItem(QUESTION_DRAFTS) ?? '')) as readonly KeptDraft[]),
   }))
-  // Others do so too, but perhaps only after the state was read anew.
+  // Other sign-out handlers clear the storage too, but perhaps only after this state was read anew.
   onSignOut(forgetCards)
   return {
     find: (callId: string): QuestionDraft | undefined => kept.drafts.get(callId),

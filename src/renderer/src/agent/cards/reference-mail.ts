@@ -1,4 +1,4 @@
-// What a card of e-mails asks of the user's mailboxes: it fills its rows from the cache, and marks as read what is opened.
+// Connects a card of e-mails with the user's mailboxes: fills its rows from the cache, and marks opened e-mails as read.
 
 import { type Ref, readonly, shallowRef, watch } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -9,18 +9,18 @@ import { type CachedEnvelope, readKeyOf } from './reference-rows.ts'
 
 type EmailPlace = Readonly<{ emailId: string; accountId: string }>
 
-/** Of `shown` only what a row lacks is looked up, and each e-mail once. */
+/** Looks up only what a row of `shown` lacks, and each e-mail once. */
 export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReference[]>>) => {
   const mail = useMail()
-  // It ends with the card.
+  // Ends with the component.
   const user = useUserScope()
   const isShown = user.fence()
   const lookedUp = new Set<string>()
   const envelopes = shallowRef<ReadonlyMap<string, CachedEnvelope>>(new Map())
-  /** What shows as read here, and where it lies once its mark has been taken. */
+  /** E-mails that show as read here. The value says where the e-mail lies once the change is queued, and is null before. */
   const opened = shallowRef<ReadonlyMap<string, EmailPlace | null>>(new Map())
 
-  /** Nothing when no connected mailbox has the e-mail. */
+  /** Returns undefined when no connected account has the e-mail. */
   const findAccountId = async (reference: AgentEmailReference): Promise<string | undefined> => {
     const { account_id: accountId, account_email: email, platform, message_id: messageId } = reference
     if (accountId || !email) return accountId || undefined
@@ -29,7 +29,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
     return found.status === 'resolved' ? found.account.id : undefined
   }
 
-  /** Never from the network. */
+  /** Reads only from the cache. */
   const readEnvelope = async (reference: AgentEmailReference): Promise<CachedEnvelope | undefined> => {
     const { message_id: emailId, thread_id: conversationId } = reference
     const accountId = await findAccountId(reference)
@@ -51,7 +51,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
         const { message_id: id, subject, from } = reference
         if (!id || subject || from || lookedUp.has(key)) return []
         lookedUp.add(key)
-        // What the cache lacks stays as the agent has told it.
+        // What the cache lacks stays as the agent has reported it.
         const envelope = await readEnvelope(reference).catch(() => undefined)
         return envelope ? [[key, envelope] as const] : []
       }),
@@ -61,7 +61,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
   }
   watch(shown, fillRows, { immediate: true })
 
-  /** Posts of a group mailbox are read for all its members. */
+  /** Posts of a group mailbox never show as unread: marking them would mark them for all members. */
   const isUnread = (reference: AgentEmailReference): boolean =>
     reference.unread === true && !reference.group_id && !opened.value.has(readKeyOf(reference))
 
@@ -69,7 +69,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
     opened.value = new Map([...opened.value].filter(([other]) => other !== key))
   }
 
-  /** The server can refuse a mark long after the queue has taken it, and does so silently. Only the cache then tells. */
+  /** The server can silently refuse a change long after the queue has taken it. Only the cache then shows it. */
   const takeBackRefused = async (accountId: string): Promise<void> => {
     for (const [key, place] of opened.value) {
       if (place?.accountId !== accountId) continue
@@ -83,7 +83,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
     envelopes: readonly(envelopes),
     isUnread,
 
-    /** Shows at once, and is taken back when it fails. */
+    /** Shows the e-mail as read at once, and reverts that when the change fails. */
     async markRead(reference: AgentEmailReference): Promise<void> {
       const { message_id: emailId } = reference
       if (!emailId || !isUnread(reference)) return
@@ -92,7 +92,7 @@ export const useReferenceMail = (shown: Readonly<Ref<readonly AgentEmailReferenc
       try {
         const accountId = await findAccountId(reference)
         if (!accountId) throw new Error('No connected mailbox has this e-mail')
-        // By its source, a folder that takes no mark fails silently.
+        // With this source, a folder that accepts no such change fails without a message.
         await mail.markRead({ emailId, accountId, isRead: true, source: 'auto_read' })
         opened.value = new Map(opened.value).set(key, { emailId, accountId })
       } catch {

@@ -1,15 +1,15 @@
-// Which of the e-mails that a turn has looked at are listed, and in which order.
+// Selects and sorts the e-mails that the card of a turn lists.
 
 import { accountOf } from '../blocks/email-references.ts'
 import type { AgentEmailReference, EmailEnvelopeRef } from '../session/types.ts'
 
 export type ArrangedReferences = Readonly<{
   listed: readonly AgentEmailReference[]
-  /** Of a search for relevant e-mails. Those that may be relevant are counted, and not listed. */
+  /** Null unless the agent has searched for relevant e-mails. Uncertain ones are counted but not listed. */
   counts: Readonly<{ matched: number; uncertain: number; scanned: number }> | null
 }>
 
-/** What the mail cache tells of an e-mail. */
+/** What the mail cache knows about an e-mail. */
 export type CachedEnvelope = Readonly<Pick<AgentEmailReference, 'subject' | 'from' | 'date'>>
 
 export const arrangeReferences = (
@@ -33,7 +33,7 @@ export const arrangeReferences = (
 const scoreOf = ({ relevance }: AgentEmailReference): number =>
   relevance?.probability ?? relevance?.confidence ?? -1
 
-/** The same for every row of one e-mail. */
+/** Identifies an e-mail, and is the same for all of its rows. */
 export const readKeyOf = (reference: AgentEmailReference): string =>
   [reference.platform, accountOf(reference), reference.message_id].join('|')
 

@@ -6,12 +6,12 @@ import { type Ref, readonly, ref, watch } from 'vue'
 const STICK_THRESHOLD_PX = 40
 
 export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | undefined>>) => {
-  /** Whether to offer a way back to the end. */
+  /** Whether to show the button that leads back to the end. */
   const toBottomVisible = ref(false)
   let userScrolled = false
   let hasSelection = false
   let lastContentHeight = 0
-  /** Where the view was put last, until it has scrolled there. */
+  /** The offset of the last automatic scroll, until its scroll event has arrived. */
   let ownOffset: number | undefined
 
   const showButton = (): void => {
@@ -30,7 +30,7 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
 
   const onScroll = ({ currentTarget }: Event): void => {
     const { scrollTop, scrollHeight, clientHeight } = currentTarget as HTMLElement
-    // Content that changes can move the view by itself.
+    // A change of the content can also move the view.
     const isByUser = scrollTop !== ownOffset && scrollHeight === lastContentHeight
     if (isByUser) userScrolled = scrollHeight - clientHeight - scrollTop > STICK_THRESHOLD_PX
     ownOffset = undefined
@@ -53,7 +53,7 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
 
   const autoScrollToBottom = (): void => {
     const element = container.value
-    // No event tells that the selected text has been replaced.
+    // No event reports that the selected text has been replaced.
     hasSelection &&= isTextSelected()
     if (!element || userScrolled || hasSelection) return
     element.scrollTo({ top: element.scrollHeight, behavior: 'instant' })
@@ -62,7 +62,7 @@ export const useChatAutoScroll = (container: Readonly<Ref<HTMLElement | null | u
     toBottomVisible.value = false
   }
 
-  /** Follows again, whatever the user has done. */
+  /** Follows the answer again, even after the user has scrolled up or selected text. */
   const jumpToBottom = (): void => {
     userScrolled = false
     hasSelection = false

@@ -1,4 +1,4 @@
-// Beside mail and calendar, the prompt is about what the user has before them there.
+// Beside mail and calendar, attaches to the prompt what the user has open there.
 
 import { computed, nextTick, onMounted, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -21,7 +21,7 @@ export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inpu
 
   const attach = async (): Promise<void> => {
     await nextTick()
-    // What waits for its files or its channel stays about what the user had before them when they sent it.
+    // A prompt that still waits for its files or its channel keeps the context that it was sent with.
     if (isLocked || composer.value?.isLeaving()) return
     composer.value?.setAttachContext(context.value, { focus: false, automatic: true })
     attachedEvent = inputs.attachCalendar
@@ -30,9 +30,12 @@ export const useAutomaticAttach = ({ inputs, composer }: Pick<ChatContext, 'inpu
   watch(context, attach)
 
   return {
-    /** The one that the composer names, also when the user has gone on to another one since. */
+    /** The event that the composer names, even when the user has since opened another one. */
     event: () => attachedEvent,
-    /** From now on the user decides what a prompt is about. `event`: it comes from an earlier view. */
+    /**
+     * Stops attaching automatically: from now on the user decides what a prompt is about. `event` can come from an earlier
+     * view.
+     */
     lock(event = attachedEvent): void {
       isLocked = true
       attachedEvent = event

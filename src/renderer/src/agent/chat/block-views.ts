@@ -1,4 +1,4 @@
-// How each block of a conversation is drawn.
+// Draws each type of transcript block.
 
 import { type FunctionalComponent, h, type VNodeChild } from 'vue'
 import { EMAIL_RULE_FENCE } from '#shared/agent/rule-formats.ts'
@@ -143,7 +143,7 @@ const VIEWS: BlockViews = {
     return state === 'error' || chat.isAwaited(key) ? h(RenderStatusRow, { state, kind, quiet }) : null
   },
 
-  // Their e-mails stand in the sources of the turn.
+  // The card of the turn's sources lists these e-mails.
   'email-reference-result': () => null,
 
   'turn-files': ({ files }, chat) =>
@@ -159,19 +159,20 @@ const VIEWS: BlockViews = {
       onDownloadSkill: chat.downloadSkill,
     }),
 
-  // An answer can be judged when it is there.
+  // Left out while the turn is running: an answer can only be rated once it is complete.
   'turn-actions': ({ key, text, msgId }, chat) =>
     chat.runningEndKey.value === key
       ? null
       : h(TurnActions, {
-          // With its last line ended: the end of a code block could also begin a hidden one.
+          // The line break completes the last line. Otherwise the end of a code block could be taken for the beginning of a
+          // hidden block.
           text: shownText(`${text}\n`, chat).trim(),
           msgId,
           projectId: chat.conversation.projectId.value,
         }),
 }
 
-/** Drawn anew only when the block has changed, or what its view reads of the chat. */
+/** Redrawn only when the block changes, or something that its view reads from `chat`. */
 export const BlockView: FunctionalComponent<Readonly<{ block: TranscriptBlock; chat: CardContext }>> = ({
   block,
   chat,

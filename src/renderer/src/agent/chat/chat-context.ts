@@ -1,4 +1,4 @@
-// What the files of a chat view share: the conversation on show, and what its cards can ask for.
+// What the modules of a chat view share: the open conversation, and the actions that its cards can request.
 
 import type { Ref } from 'vue'
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
@@ -20,26 +20,26 @@ import type {
 import type { useConversation } from '../session/use-conversation.ts'
 import type { AgentPromptComposer, AttachContext, SeedParts } from './prompt/composer-state.ts'
 
-// --- The view, as its hosts know it
+// --- The view as its hosts see it
 
-/** A host makes a new view for each conversation. What begins it is read once. */
+/** A host creates a new view for each conversation. Properties that begin with `seed` are read only once. */
 export type ChatViewProps = Readonly<{
-  /** In a column beside mail or calendar. Otherwise the agent has a screen and a side pane of its own. */
+  /** True in a column beside mail or calendar. Otherwise the agent has a screen and a side pane of its own. */
   embedded?: boolean
-  /** The agent of a team that runs the conversation. Without one it is the user's own. */
+  /** The team's agent that runs the conversation. Null for the user's own agent. */
   executionTarget?: DezarudTarget | null
-  /** The host does not know yet who runs it. */
+  /** True while the host does not know yet which agent runs the conversation. */
   executionTargetPending?: boolean
-  /** The user can see it. */
+  /** Whether the user can see the view. */
   active?: boolean
-  /** A conversation of the past, to go on with. */
+  /** The past conversation to continue. */
   projectId?: string | null
 
-  /** The first message of a new conversation. Without one the user writes it. */
+  /** The first message of a new conversation. If it is missing, the user writes one. */
   seed?: string
   seedImages?: readonly string[]
   seedFiles?: readonly PrivateFileRef[]
-  /** Shown in place of the text. */
+  /** The text that the bubble shows instead of `seed`. */
   seedDisplay?: string | null
   seedSessionState?: Readonly<Record<string, unknown>> | null
   seedCreateSessionState?: Readonly<Record<string, unknown>> | null
@@ -47,101 +47,101 @@ export type ChatViewProps = Readonly<{
   seedSkill?: SkillRef | null
   seedDezarudDestination?: DezarudSelection | null
   seedParts?: SeedParts | null
-  /** For the composer. It is not sent. */
+  /** Put into the composer, but not sent. */
   prefill?: Readonly<{ text: string; context: AttachContext }> | null
 
-  /** What the user has before them in the mail or calendar. */
+  /** What the user has open in the mail or calendar. */
   attachEmail?: EmailAttachmentRef | null
   attachCalendar?: CalendarAttachPayload | null
-  /** Where prompts are reported to come from. */
+  /** The name of this place in usage events. */
   telemetrySource?: string
 }>
 
 export type ChatViewEvents = {
   /** The user wants to begin another conversation. */
   'new-chat': []
-  /** The server knows the conversation by now. */
+  /** The server has created the conversation. */
   project: [projectId: string]
-  /** Who runs it from now on; null is the user's own agent. */
+  /** Another agent runs the conversation from now on. Null means the user's own one. */
   'execution-target': [target: DezarudTarget | null]
 }
 
-/** What a host does with its view, through a template ref. */
+/** What a host can do with the view through a template ref. */
 export type ChatViewHandle = Readonly<{
-  /** Puts a question about a draft into the composer as soon as that is free. */
+  /** Puts a question about a draft into the composer as soon as the composer is free. */
   receiveComposerHandoff: AgentReceiver
 }>
 
-// --- The view, as its files know it
+// --- The view as its own modules see it
 
 export type ChatContext = Readonly<{
   inputs: ChatViewProps
   conversation: ReturnType<typeof useConversation>
-  /** Also before a conversation of the past has been read. Null for one that the server does not know yet. */
+  /** Known even before a past conversation has loaded. Null while the server does not know the conversation. */
   projectId: Readonly<Ref<string | null>>
-  /** As they are drawn. One that has not changed stays the same object. */
+  /** The blocks on screen. A block that has not changed stays the same object. */
   blocks: Readonly<Ref<readonly TranscriptBlock[]>>
-  /** The first message of the user, with what only the agent reads. Empty until there is one. */
+  /** The user's first message, including what only the agent reads. Empty until there is one. */
   firstPrompt: Readonly<Ref<string>>
-  /** Null while it is not on show. */
+  /** Null while the composer is not on screen. */
   composer: Readonly<Ref<AgentPromptComposer | null>>
-  /** What the composer asks the user for the agent. */
+  /** The agent's question that shows in place of the composer or above it. */
   question: Readonly<Ref<WebToolCall | null>>
-  /** The user has answered that question in this window. Its result may not be there yet. */
+  /** Whether the user has answered this question in this window. The result may still be missing. */
   isAnswered: (callId: string) => boolean
-  /** Takes questions about a draft that was opened from here. */
+  /** Receives questions about a draft that was opened from this view. */
   agentReceiver: Readonly<Ref<AgentReceiver | null>>
-  /** Comes before whatever is sent, so that the user sees the answer. */
+  /** Called before anything is sent, so that the user sees the answer. */
   scrollToEnd: () => void
 }>
 
-/** What the cards of the transcript show and ask for besides that. */
+/** What the cards of the transcript need in addition. */
 export type CardContext = ChatContext &
   FileActions &
   SkillActions &
   ImapNotices &
   Readonly<{
-    /** The message that grows, or null. */
+    /** The id of the message that is growing, or null. */
     growingMessageId: Readonly<Ref<string | null>>
-    /** The turn that runs has these steps, this helper or result. Nothing comes any more of one that was stopped. */
+    /** Whether the running turn still works on this block. False after the turn was stopped. */
     isAwaited: (key: string) => boolean
-    /** Of the last block while a turn runs, or null. */
+    /** The key of the last block while a turn is running, or null. */
     runningEndKey: Readonly<Ref<string | null>>
-    /** The message of the user that has begun the last turn, or null. */
+    /** The key of the user's message that began the last turn, or null. */
     turnKey: Readonly<Ref<string | null>>
-    /** The user can answer this request now. */
+    /** Whether the user can answer this request now. */
     isLive: (callId: string) => boolean
     inboxRules: InboxRules
-    /** The block below which their card stands, or null. */
+    /** The block below which the card of the rules shows, or null. */
     inboxRulesKey: Readonly<Ref<string | null>>
-    /** A card shows the rule that the agent proposes, in place of its JSON. */
+    /** True when a card shows the proposed rule, so that its JSON is hidden. */
     hidesRuleDrafts: Readonly<Ref<boolean>>
-    /** Sends the message again that the agent has not taken. */
+    /** Sends the message again that the agent has not received. */
     sendUntaken: () => void
-    /** Puts a beginning into the composer, before what the user has written there. */
+    /** Inserts the beginning of a prompt before the text that the user has written. */
     fillComposer: (text: string) => void
-    /** Follows the deck that a helper of the agent is making. */
+    /** Shows the slides that a helper of the agent is making. */
     watchLive: (
       canvas: Readonly<{ agent: string; deck: string | null; slides: readonly string[] }>,
     ) => Promise<void>
-    /** Asks the agent to keep only the e-mails that matter. */
+    /** Asks the agent to keep only the relevant e-mails. */
     filterRelevant: (sources: TurnEmailSourcesBlock) => void
   }>
 
 export type FileActions = Readonly<{
-  /** The names of those that are on their way. Reactive. */
+  /** The names of files that are being opened. Reactive. */
   openingFiles: ReadonlySet<string>
   openProducedFile: (file: ProducedFile) => Promise<void>
-  /** Beside the conversation, or over the window when that stands in a column itself. */
+  /** Opens a file beside the conversation, or over the window when the conversation itself is in a column. */
   openFile: (file: AgentPaneFile) => void
   openRuleSample: (email: Readonly<{ id: string; subject: string }>) => void
   previewRenderResult: (target: QevDeckRef & Readonly<{ kind: RenderKind | 'unknown' }>) => void
-  /** In the browser. */
+  /** Opens the page in the browser. */
   openRenderResult: (target: Readonly<{ url: string; kind: RenderKind | 'unknown' }>) => void
 }>
 
 export type SkillActions = Readonly<{
-  /** By the name of the file. Reactive. */
+  /** Maps file names to states. Reactive. */
   skillInstallStates: ReadonlyMap<string, 'installing' | 'installed'>
   canInstallSkills: Readonly<Ref<boolean>>
   installSkill: (file: ProducedFile) => Promise<void>
@@ -149,7 +149,7 @@ export type SkillActions = Readonly<{
   isSkillDownloaded: (file: ProducedFile) => boolean
 }>
 
-/** The agent hears of a mailbox that was connected, or could not be, after its question was answered. */
+/** Tells the agent about a mailbox that was connected, or could not be, after its question was answered. */
 export type ImapNotices = Readonly<{
   tellConnected: (callId: string, address: string) => void
   tellHandedBack: (address: string, facts: string) => void

@@ -1,5 +1,5 @@
-// Puts a question about a draft into a conversation: as soon as the agent has time for it, and never over what the user
-// has written without asking.
+// Puts a question about a draft into a conversation as soon as the agent is free. Never replaces what the user has written
+// without asking.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
@@ -9,9 +9,9 @@ import type { AgentReceiver } from '../agent-file-modal-store.ts'
 import type { AgentPromptComposer } from './prompt/composer-state.ts'
 
 type Host = Readonly<{
-  /** Null while it is not on show. */
+  /** Null while the composer is not on screen. */
   composer: Readonly<Ref<AgentPromptComposer | null>>
-  /** The conversation takes no prompt now. */
+  /** True while the conversation accepts no prompt. */
   isBusy: () => boolean
   onQueued: () => void
 }>
@@ -26,14 +26,14 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
   const canApply = computed(() => !isBusy() && prefillState.value !== 'blocked')
   const needsReplacement = computed(() => prefillState.value === 'occupied')
 
-  /** Answers whether the question is in the composer now. */
+  /** Returns whether the question is now in the composer. */
   const apply = ({ replace = false, focus = true } = {}): boolean => {
     const prompt = composer.value
     if (!prompt || !pending.value || !canApply.value || (needsReplacement.value && !replace)) return false
     const { kind = 'ai-write', question, title, context: content, files = [] } = pending.value
-    // The user has already decided to ask this. What the assistant was asked to write they may still want to change.
+    // For this kind, the user has already decided to ask. Other questions may still be edited.
     const isSentAtOnce = kind === 'send-check'
-    // The skill and the files of the prompt that gives way would go along with the question.
+    // The skill and the files of the replaced prompt would otherwise be sent with the question.
     if (isSentAtOnce || replace) prompt.prepareHandoff()
     prompt.setText(question)
     prompt.setAttachContext(
@@ -45,13 +45,13 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
     return true
   }
 
-  // Whoever went on writing their mail meanwhile would write the next letters into the prompt.
+  // Without this, a user who has continued to write an e-mail would suddenly type into the prompt.
   let hasWrittenOn = false
   useEventListener(document, 'input', () => {
     hasWrittenOn = true
   })
   const isWriting = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false
-  // The composer first has to hear that the conversation takes prompts again.
+  // First let the composer update: it may not know yet that the conversation accepts prompts again.
   watch([pending, canApply, needsReplacement], async () => {
     await nextTick()
     apply({ focus: !(hasWrittenOn && isWriting()) })
@@ -62,7 +62,7 @@ export const useAiWriteAgentContinuation = ({ composer, isBusy, onQueued }: Host
   onScopeDispose(cancel)
 
   return {
-    /** Takes the place of one that still waits. */
+    /** Replaces a question that is still waiting. */
     target: shallowRef<AgentReceiver>(handoff => {
       pending.value = handoff
       hasWrittenOn = false

@@ -1,5 +1,5 @@
-// A prompt for a team of the user goes to their own agent, which posts it. This puts before the prompt what the agent has
-// to know for that.
+// A prompt for the user's team goes to their own agent, which posts it. This module adds the instructions that the agent
+// needs for that.
 
 import { DEZARUD_REQUEST_TAGS } from '#shared/agent/prompt-metadata.ts'
 import { cutText } from '#shared/text/cut.ts'
@@ -9,14 +9,14 @@ import { toPlainDezarudSelection } from '../dezarud/destination.ts'
 const MAXIMUM_NAME_LENGTH = 200
 
 type Request = Readonly<{
-  /** With what it is about, for the agent. */
+  /** The prompt, including its context for the agent. */
   text: string
-  /** Without a channel the text stays as it is, but for white space around it. */
+  /** Without a channel, the text is only trimmed. */
   selection: DezarudSelection | null | undefined
   hasAttachments: boolean
-  /** The text says which e-mail it is about. */
+  /** Whether the text names the e-mail that it is about. */
   hasEmailContext?: boolean
-  /** How the text tells of a draft: as it stands in the composer, or where it is stored. */
+  /** How the text includes a draft: as a copy of its current state, or as a reference to where it is stored. */
   draftContext?: 'none' | 'live-snapshot' | 'saved-reference'
 }>
 
@@ -54,7 +54,7 @@ export const buildDezarudHandoff = (request: Request): string => {
   return `${lines.filter(Boolean).join('\n')}\n\n${body}`
 }
 
-/** Others choose these names. None may end its line, or the request. */
+/** These names are chosen by other people, so none may end its line or the block of instructions. */
 const nameOnLine = (name = ''): string =>
   cutText(
     name
@@ -73,7 +73,7 @@ const QUOTE_DRAFT =
 const READ_SAVED_DRAFT =
   'This request is about a draft the user has already saved. Its body is NOT in this prompt: the `Pre-send check context` block below points at the draft instead — a `draft_reference` with a provider message id and account, or a mounted local JSON file when the draft lives only on this device. Read that draft FIRST, exactly as that block instructs, and compose the message you post out of what you read. The id, the account and the file are yours, not the recipient’s: it has neither this mailbox nor this device, so passing one along is the same dead pointer as "the attached draft".'
 
-/** Whoever reads the message has nothing of this conversation. */
+/** The recipient knows nothing of this conversation. */
 const SELF_CONTAINED =
   'The message you post must be SELF-CONTAINED. The recipient is a different agent in a different conversation: it cannot see this chat, the mailbox, the thread or the draft. State the subject and who the mail is from / to, and include the actual text being asked about. Never post a pointer the recipient cannot resolve — "the email in context", "the attached draft", "this thread", "the message below".'
 const LENGTH_LIMIT =

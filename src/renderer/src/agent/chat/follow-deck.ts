@@ -1,4 +1,4 @@
-// Shows the slides in the side pane while the agent makes them.
+// Shows slides in the side pane while the agent makes them.
 
 import { shallowRef, watch } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -18,9 +18,9 @@ export const useLiveDeck = (
 ): Pick<CardContext, 'watchLive'> => {
   const shell = useNativeAgentShellStore()
   const { busy, liveDeck, deckWatch } = conversation
-  /** Once the user has closed it, it stays closed for this turn. */
+  /** The deck that was opened in this turn. If the user closes it, it stays closed until the turn ends. */
   let openedDeck: string | null = null
-  /** The user has asked for it, and the agent still shows another one. */
+  /** The deck that the user has asked for while the agent still reports another one. */
   const wantedDeck = shallowRef<string | null>(null)
   let clicks = 0
 
@@ -34,7 +34,7 @@ export const useLiveDeck = (
     return shown?.mode === 'slides' && shown.name === name ? shown : null
   }
 
-  /** When the turn ends, the saved slides take the place of the live ones. */
+  /** Adds new slides to the open deck. When the turn ends, the saved slides replace the live ones. */
   const keepUpToDate = (live: LiveDeck): void => {
     const shown = deckOnShow(live.deck)
     if (!shown) return
@@ -84,7 +84,7 @@ export const useLiveDeck = (
 }
 
 const describe = ({ deck, metaData, fileContents }: LiveDeck) => {
-  // After another deck, some of that one's slides are still among them.
+  // After a change of decks, the list still contains slides of the previous one.
   const paths = fileContents
     .map(({ file_path }) => textOf(file_path))
     .filter(path => deckDirName(path) === deck)
@@ -97,7 +97,10 @@ const describe = ({ deck, metaData, fileContents }: LiveDeck) => {
   }
 }
 
-/** The agent may have written only some of them in this turn. A new one comes before the next that is there. */
+/**
+ * Adds new slides in order. The agent may have written only some of the deck's slides in this turn, so each new one goes
+ * before its successor if that is already there.
+ */
 const mergeSlides = (shown: Slides, written: Slides): Slides =>
   written.reduceRight((slides, slide, index) => {
     if (slides.includes(slide)) return slides

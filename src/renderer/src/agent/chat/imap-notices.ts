@@ -1,5 +1,5 @@
-// Tells the agent how connecting a mailbox has ended after its question was answered. Each time it is a message of its
-// own, which the agent gets when it has finished its turn.
+// Tells the agent how connecting a mailbox has ended after its question was answered. Each result is a separate message, sent
+// when the agent has finished its turn.
 
 import { watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -13,7 +13,10 @@ export const useImapNotices = ({
   scrollToEnd,
 }: Pick<ChatContext, 'conversation' | 'scrollToEnd'>): ImapNotices => {
   const { busy, executionBlocked } = conversation
-  /** Of connected mailboxes. Should the view close first, their cards report them to the next one. */
+  /**
+   * Messages about connected mailboxes. If the view closes before they are sent, the cards report them again to the next
+   * view.
+   */
   let waiting: readonly Notice[] = []
 
   const flush = (): void => {
@@ -29,13 +32,13 @@ export const useImapNotices = ({
 
   return {
     tellConnected(callId, address) {
-      // A card that is drawn again reports the same mailbox once more.
+      // A card reports its mailbox again when it is redrawn.
       if (waiting.some(notice => notice.callId === callId)) return
       const displayText = i18n.global.t('agent.imapCard.nowConnected')
       waiting = [...waiting, { callId, displayText, prompt: `${displayText}${addressLine(address)}` }]
       flush()
     },
-    /** The user sees the request while it waits for the agent. The facts name the address too. */
+    /** Sent at once, so that the user sees the request while it waits for the agent. `facts` already contains the address. */
     tellHandedBack(address, facts) {
       const displayText = i18n.global.t('agent.imapCard.needHelp')
       const prompt = `${displayText}${facts ? `\n\n${facts}` : addressLine(address)}`

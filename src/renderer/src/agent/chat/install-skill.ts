@@ -1,4 +1,4 @@
-// Adds a skill that the agent has delivered to the user's own, or saves its file.
+// Adds a skill that the agent has delivered to the user's own skills, or saves its file.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, shallowReactive, watch } from 'vue'
@@ -16,7 +16,7 @@ import type { ChatContext, SkillActions } from './chat-context.ts'
 
 export const createSkillActions = (
   { projectId, inputs, blocks }: Pick<ChatContext, 'projectId' | 'inputs' | 'blocks'>,
-  /** A rule that is being changed would lose its place to the skill. */
+  /** Adding a skill opens the skills manager, which would replace a rule that is being edited. */
   isEditingRule: () => boolean,
 ): SkillActions => {
   const shell = useNativeAgentShellStore()
@@ -31,25 +31,25 @@ export const createSkillActions = (
     isOpen = false
   })
 
-  /** In which turns the agent had delivered each skill when the user added it. */
+  /** The deliveries of each skill that existed when the user added it, by the name of its file. */
   const addedDeliveries = new Map<string, readonly string[]>()
   const deliveriesOf = (name: string): readonly string[] =>
     blocks.value.flatMap(block =>
       block.type === 'turn-files' && block.files.some(file => file.name === name) ? [block.key] : [],
     )
-  /** Those in older messages, which are loaded above, are no newer ones. */
+  /** Older messages, which are loaded above, contain no newer deliveries. */
   const isDeliveredAgain = (name: string, added: readonly string[]): boolean => {
     const deliveries = deliveriesOf(name)
     return deliveries.length > added.length && deliveries.at(-1) !== added.at(-1)
   }
-  // What the agent delivers again has changed, and is not among the user's skills yet.
+  // A skill that the agent delivers again has changed, and the new version can be added too.
   watch(blocks, () => {
     for (const [name, added] of addedDeliveries)
       if (skillInstallStates.get(name) === 'installed' && isDeliveredAgain(name, added))
         skillInstallStates.delete(name)
   })
 
-  /** The list of the shell belongs to the conversation on the agent's own screen, which need not be this one. */
+  /** The shell lists the files of the conversation on the agent's own screen, which need not be this one. */
   const targetOf = (file: ProducedFile): DownloadedFile => {
     const isListed = projectId.value !== null && shell.chatProjectId === projectId.value
     const listed = isListed ? findRosterFile(shell.chatFiles, file) : undefined
@@ -86,7 +86,7 @@ export const createSkillActions = (
       if (!enabled || warning) tell('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
       bumpSkillsWriteEpoch()
       void useVelmoraSkills().refresh()
-      // Whoever looks at something else by now, or has the chat beside it, stays there.
+      // The user stays where they are if they have moved on, or if the chat is in a column.
       if (isOpen && inputs.active && !inputs.embedded) shell.openSkillsManagerAfterInstall(`sandbox:${slug}`)
     },
 

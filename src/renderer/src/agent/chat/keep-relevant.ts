@@ -6,12 +6,12 @@ import type { ChatContext } from './chat-context.ts'
 const OPENING =
   'The emails you listed for my request are too broad to scan by hand. Re-run the same mailbox window (same account, folder, and time range) using the semantic email filter, and keep only the emails that actually bear on my request.'
 
-/** Asks the agent to keep only those of its e-mails that answer what the user wanted to know. */
+/** Asks the agent to keep only those of its e-mails that answer the user's question. */
 export const createRelevanceFilter =
   ({ conversation, blocks, scrollToEnd }: ChatContext) =>
   (sources: TurnEmailSourcesBlock): void => {
     if (conversation.busy.value || conversation.executionBlocked.value) return
-    /** The bubble shows only a label of an earlier wish to keep fewer. */
+    /** Recognises earlier requests of this kind, whose bubbles show only a label. */
     const isFilter = (messageId: string): boolean =>
       conversation.messages.value.some(
         ({ id, content }) => id === messageId && isRelevanceFilterPrompt(content),

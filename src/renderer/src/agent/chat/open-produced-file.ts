@@ -1,5 +1,5 @@
-// Opens what the agent has delivered or named: in the side pane of its own screen, and over the window when it is docked
-// beside mail or calendar.
+// Opens files that the agent has delivered or named: in the side pane on the agent's own screen, or over the window when the
+// agent is in a column beside mail or calendar.
 
 import { nextTick, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -35,7 +35,7 @@ export const createFileActions = (
   const openingFiles = shallowReactive(new Set<string>())
   const isSameUser = shell.fence()
 
-  /** The calendar shows a draft itself that belongs to its open event. */
+  /** The calendar itself shows a draft that belongs to its open event. */
   const isInCalendar = (): boolean => inputs.active !== false && Boolean(inputs.attachCalendar)
 
   const showFile = (file: AgentPaneFile): void => {
@@ -47,14 +47,17 @@ export const createFileActions = (
     return success
   }
 
-  /** Of two cards of one e-mail, that on the agent's own screen would keep the older text, and send it. */
+  /**
+   * Closes the card of the same e-mail on the agent's own screen, which would otherwise keep the older text and could send
+   * it.
+   */
   const closeInSidePane = async (name: string): Promise<void> => {
     const { paneFile } = shell
     const isShown =
       paneFile?.projectId === projectId.value && lastPathSegment(paneFile.name) === lastPathSegment(name)
     if (!isShown || draftKindOf(name) !== 'vedovud') return
     shell.closePane()
-    // It saves its last words as it goes, and whoever opens the file waits for that.
+    // The closing card saves the last changes, and opening the file waits for that.
     await nextTick()
   }
 
@@ -67,8 +70,8 @@ export const createFileActions = (
   }
 
   /**
-   * Answers why nothing shows, or nothing when the user sees the file, or has asked for another one since. Where the project
-   * does not have it, the text of the agent opens as one of `textProjectId`.
+   * Returns why nothing opens, or undefined when the file is open or the user has requested another one. If the project does
+   * not have the file, the agent's text opens instead, as a file of `textProjectId`.
    */
   const open = async (file: ProducedFile, textProjectId: string | null): Promise<Failure | undefined> => {
     const { name, path, kind, content, previewable, openUrl } = file
@@ -79,15 +82,15 @@ export const createFileActions = (
     const outcome = kind && !projectId.value ? 'unavailable' : await openInHost(file)
     if (outcome === 'opened' || outcome === 'superseded') return undefined
     if (!kind || !content || outcome !== 'unavailable') return outcome
-    // Saved or sent from here, it would undo what the user has written since, or leave a second time.
+    // An outdated text must not open: saving it would undo later changes, and sending it would send the e-mail twice.
     const isOutdated = (projectPath: string): boolean => {
       const scope = { projectId: projectId.value ?? '', path: projectPath }
       if (isOutdatedText(scope, content)) return true
-      // What this device keeps in its place shows only with the project.
+      // The text that this device has stored instead only shows together with the project.
       return !textProjectId && readVedovudTerminalContent(scope, content) !== null
     }
     if (possibleProjectPaths(path ?? '').some(isOutdated)) return outcome
-    // The text as the agent wrote it.
+    // Opens the original text of the agent.
     showFile(omitUndefined({ name, path, projectId: textProjectId ?? undefined, kind, content }))
     return undefined
   }
@@ -112,7 +115,8 @@ export const createFileActions = (
       if (kind !== 'file' || hasOwnText(file)) return showFile(file)
       const name = lastPathSegment(path)
       const stored = { name, path, kind: draftKindOf(path), content, previewable: true }
-      // The project takes no text for the agent's own path, and what cannot be saved holds up all messages to the agent.
+      // The project cannot store a file under the agent's absolute path, and a text that cannot be saved would hold up all
+      // messages to the agent.
       void openProducedFile(omitUndefined(stored), path.startsWith('/') ? null : projectId.value)
     },
 
@@ -142,15 +146,21 @@ export const createFileActions = (
   }
 }
 
-/** A step shows the file as it was then, if it knows the text. What a tool tells of a picture or PDF is none. */
+/**
+ * Whether to show the text of the step itself, which is the file as it was then. For pictures and PDFs, the tool's output is
+ * only a description.
+ */
 const hasOwnText = ({ name, content }: AgentPaneFile): boolean =>
   content !== undefined && isTextType(previewType(name)) && !draftKindOf(name)
 
-/** The agent's own path begins outside of the project, and where that begins, only its files could tell. */
+/**
+ * An absolute path of the agent begins outside the project. Where the project begins in it is unknown, so every ending of the
+ * path is possible.
+ */
 const possibleProjectPaths = (path: string): readonly string[] =>
   path.startsWith('/') ? path.split('/').map((_, depth, parts) => parts.slice(depth).join('/')) : [path]
 
-/** Its name and path may tell of the user, and the log can leave the machine. */
+/** Leaves out the name and the path: they can contain personal information, and logs may be sent to support. */
 const reportFailure = (file: ProducedFile, reason: Failure): void => {
   const { name, path } = file
   const kind = file.kind ?? previewType(name)

@@ -5,8 +5,8 @@ import type { useConversation } from '../session/use-conversation.ts'
 const REDRAW_MS = 40
 
 /**
- * The messages as the view draws them. After a pause of the network a hundred words can arrive at once, and each would draw
- * the conversation anew. Whatever is more than a growing message shows at once.
+ * Limits how often the view redraws a growing message: after a network pause, a hundred words can arrive at once. Any other
+ * change shows immediately.
  */
 export const useSteadyMessages = ({
   messages,
@@ -17,7 +17,7 @@ export const useSteadyMessages = ({
     shown.value = messages.value
   }
   const showSoon = useThrottleFn(show, REDRAW_MS, true)
-  // Synchronous: what the view does next already finds the new message.
+  // Synchronous, so that the next step of the view already finds the new message.
   watch(
     [messages, busy],
     () => {

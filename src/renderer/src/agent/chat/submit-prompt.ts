@@ -1,4 +1,4 @@
-// What becomes of a prompt that the user sends: the text for the agent, what stands in its bubble, and what goes along.
+// Turns a prompt into the text for the agent, the text of its bubble, and the data that is sent with it.
 
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -14,10 +14,10 @@ import { foldSkillIntoSeed, toSkillRef } from './prompt/fold-skill.ts'
 import { MAXIMUM_TEAM_TEXT_LENGTH } from './prompt/submit.ts'
 
 type Surroundings = Readonly<{
-  /** The event that the composer has attached. */
+  /** The event that is attached in the composer. */
   event: CalendarAttachPayload | null | undefined
   agentLanguage: string
-  /** An agent of a team gets it. */
+  /** Whether a team's agent receives the prompt. */
   isForTeam: boolean
   t: (key: string, values?: Readonly<Record<string, string>>) => string
 }>
@@ -26,7 +26,7 @@ type AboutMail = Pick<Parameters<typeof buildDezarudHandoff>[0], 'hasEmailContex
 
 type Outgoing = Readonly<{ prompt: string; extras: SendExtras }>
 
-/** For the note about the draft that the conversation has saved last. */
+/** Leaves space for the note about the draft that the conversation saved last. */
 const SPARE_TEAM_TEXT = 500
 
 export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroundings): Outgoing => {
@@ -79,7 +79,7 @@ const joinParts = (...parts: readonly string[]): string => parts.filter(Boolean)
 const aboutEmail = (request: string, email: EmailAttachmentRef, maximumLength: number): string => {
   const { threadContext: thread = [] } = email
   const withThread = thread.length > 0 && joinParts(request, buildEmailContextBlock(email, thread))
-  // The agent can read the messages itself.
+  // If the messages do not fit, the agent reads them itself.
   return withThread && withThread.length <= maximumLength
     ? withThread
     : ensureAgentPromptAnchors(request, email)

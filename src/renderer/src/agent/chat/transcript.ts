@@ -1,4 +1,4 @@
-// What a conversation shows at the moment, as its view reads it: the blocks, and which of them the agent is at.
+// The current state of a conversation for its view: the blocks, and which of them the agent is working on.
 
 import { computed, shallowReactive, watch } from 'vue'
 import { aggregateBlocks } from '../blocks/aggregate.ts'
@@ -10,7 +10,7 @@ import type { AgentMessage, TranscriptBlock, WebToolCall } from '../session/type
 import type { useConversation } from '../session/use-conversation.ts'
 import { isColdBootRunning } from '../transcript/boot-record.ts'
 
-/** Blocks that say whether the agent is still at work on them. */
+/** Types of blocks that show whether the agent is still working on them. */
 const AWAITED_TYPES: readonly TranscriptBlock['type'][] = ['step-group', 'task', 'render-result', 'todo']
 
 export const useTranscript = (conversation: ReturnType<typeof useConversation>) => {
@@ -19,17 +19,17 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
 
   const makeBlocks = createTranscriptBlocks()
   const isWaiting = ({ id }: AgentMessage): boolean => waitingMessageIds.value.includes(id)
-  /** Without those that wait for the end of the turn: they close no question of the agent. */
+  /** Leaves out messages that wait for the end of the turn, because they do not close the agent's questions. */
   const begunMessages = computed(() =>
     messages.value.some(isWaiting) ? messages.value.filter(message => !isWaiting(message)) : messages.value,
   )
   const begunBlocks = computed(() => makeBlocks(begunMessages.value, busy.value))
-  /** What the agent still says is no answer to a message that waits, so that stands below it. */
+  /** Waiting messages come last: what the agent still writes does not answer them. */
   const blocks = computed(() => {
     const waiting = messages.value.filter(isWaiting)
     return waiting.length === 0 ? begunBlocks.value : [...begunBlocks.value, ...aggregateBlocks(waiting)]
   })
-  /** As one text: it stays the same for most words of an answer, and so do the cards that ask for it. */
+  /** Joined to one text, which rarely changes while an answer grows. So the cards that depend on it are rarely redrawn. */
   const liveCallIds = computed(() =>
     [...liveInteractiveCallIds(begunBlocks.value, canInteract.value, isTurnReturned.value)]
       .map(id => `${id}\n`)
@@ -48,7 +48,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     }
   })
 
-  /** The newest: the card of an older one says that the agent has asked something since. */
+  /** Only the newest question. The card of an older one says that another question has followed. */
   const question = computed((): WebToolCall | null => {
     if (!liveCallIds.value) return null
     const asked = blocks.value.findLast(
@@ -69,7 +69,7 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
   const turnStart = computed(() =>
     begunBlocks.value.findLastIndex(block => block.type === 'user' && !block.injected),
   )
-  /** As one text, for the same reason as `liveCallIds`. */
+  /** Joined to one text for the same reason as `liveCallIds`. */
   const awaitedKeys = computed(() =>
     (busy.value ? begunBlocks.value.slice(turnStart.value + 1) : [])
       .map(({ type, key }) => (AWAITED_TYPES.includes(type) ? `${key}\n` : ''))
@@ -84,14 +84,14 @@ export const useTranscript = (conversation: ReturnType<typeof useConversation>) 
     question,
     growingMessageId,
     isAwaited: (key: string): boolean => awaitedKeys.value.split('\n').includes(key),
-    /** Of the last block while a turn runs, or null. */
+    /** The key of the last block while a turn is running, or null. */
     runningEndKey: computed(() => (busy.value && begunBlocks.value.at(-1)?.key) || null),
-    /** The last message of the user that has begun a turn, or null. */
+    /** The key of the user's last message that has begun a turn, or null. */
     turnKey: computed(() => begunBlocks.value[turnStart.value]?.key ?? null),
     firstPrompt: computed(() => messages.value.find(({ role }) => role === 'user')?.content ?? ''),
     progress: computed(() =>
       resolveProgressIndicator({
-        // A past conversation that goes on has to load first.
+        // A past conversation that is still running has to load first.
         busy: busy.value && blocks.value.length > 0,
         queued: status.value === 'queued',
         bootMidFlight: boot.value !== null && isColdBootRunning(boot.value),

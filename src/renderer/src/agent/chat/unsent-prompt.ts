@@ -1,5 +1,5 @@
-// What the user has written to the agent stays when the view of the conversation closes before anybody has got it: a
-// column also gives way to the folders, or to a summary. The next view of the same conversation has it again.
+// Keeps what the user has written to the agent when the view of a conversation closes before anyone has received it. A column
+// also closes to make room for the folders or a summary. The next view of the same conversation restores the text.
 
 import { defineStore } from 'pinia'
 import { nextTick, onBeforeUnmount, onMounted } from 'vue'
@@ -10,21 +10,21 @@ import type { UnsentPrompt } from '../session/types.ts'
 import type { ChatContext, ChatViewProps } from './chat-context.ts'
 import type { AgentSubmitPayload } from './prompt/composer-state.ts'
 
-/** What a question is about beside its words. Without `attachContext` that is what the user has before them. */
+/** What a prompt is about besides its text. Without `attachContext`, it is about what the user has open. */
 export type PromptSubject = Pick<AgentSubmitPayload, 'skill'> &
   Partial<Pick<AgentSubmitPayload, 'attachContext'>> &
   Readonly<{ event?: ChatViewProps['attachCalendar'] }>
 
 type WaitingPrompt = UnsentPrompt &
   Readonly<{
-    /** Of the conversation to which it belongs. Null: to the next new one. */
+    /** The conversation that the prompt belongs to. Null for the next new conversation. */
     projectId: string | null
     subject: PromptSubject | null
   }>
 
 const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
   const user = useUserScope()
-  /** In the order in which their views closed. */
+  /** In the order in which their views were closed. */
   const state = user.state(() => ({ waiting: [] as readonly WaitingPrompt[] }))
   return {
     fence: user.fence,
@@ -42,17 +42,20 @@ const useUnsentPromptStore = defineStore('agentUnsentPrompts', () => {
 type View = Pick<ChatContext, 'inputs' | 'composer' | 'projectId'> &
   Readonly<{
     conversation: Pick<ChatContext['conversation'], 'dispose'>
-    /** Lets the conversation go, and answers what the question was about that has come back with that. */
+    /**
+     * Calls `letGo`, which ends the conversation, and returns the subject of the question that this puts back into the
+     * composer.
+     */
     recallSubject?: (letGo: () => void) => PromptSubject | null
     restoreSubject?: (subject: PromptSubject) => void
   }>
 
-/** Ends the conversation with the view. */
+/** Also ends the conversation when the view closes. */
 export const useUnsentPrompt = (conversationView: View): void => {
   const { inputs, composer, conversation, projectId, recallSubject = letGoAlone } = conversationView
   const store = useUnsentPromptStore()
   const shell = useNativeAgentShellStore()
-  // The view of the last user closes after their sign-out.
+  // After a sign-out, the view of the previous user closes late.
   const isSameUser = store.fence()
 
   onMounted(async () => {
@@ -60,7 +63,7 @@ export const useUnsentPrompt = (conversationView: View): void => {
     await nextTick()
     if (!composer.value || !isSameUser()) return
     const taken = store.take(inputs.projectId ?? null)
-    // Each is put before the later ones.
+    // Each `takeBack` inserts its text before the existing one, so the last prompt goes first.
     for (const unsent of taken.toReversed()) composer.value.takeBack(unsent)
     const [prompt, ...others] = taken
     if (prompt?.subject && others.length === 0) conversationView.restoreSubject?.(prompt.subject)
@@ -69,13 +72,13 @@ export const useUnsentPrompt = (conversationView: View): void => {
   onBeforeUnmount(() => {
     composer.value?.finishDictation()
     const typed = composer.value?.readUnsent()
-    // What was sent and nobody has got goes back to the composer.
+    // Ending the conversation returns to the composer what was sent but not received.
     const recalled = recallSubject(conversation.dispose)
     const isOfUser = projectId.value !== null || isSeedOfUser(inputs)
     const unsent = isOfUser ? composer.value?.readUnsent() : typed
     const subject = isOfUser ? recalled : null
     if (!unsent || !isSameUser() || !(hasContent(unsent) || subject)) return
-    // Nobody opens a deleted conversation again. Its words wait for a new one.
+    // A deleted conversation is never opened again, so the text waits for a new one.
     const isDeleted = projectId.value !== null && shell.isDeleted(projectId.value)
     store.keep({ ...unsent, projectId: isDeleted ? null : projectId.value, subject })
   })
@@ -89,11 +92,14 @@ const letGoAlone = (letGo: () => void): null => {
 const hasContent = ({ text, images, files }: UnsentPrompt): boolean =>
   text.trim() !== '' || images.length + files.length > 0
 
-/** Whether the view sends a first message by itself. */
+/** Whether the view sends a first message on its own. */
 export const hasSeed = ({ seed, seedImages = [], seedFiles = [] }: ChatViewProps): boolean =>
   Boolean(seed?.trim()) || seedImages.length + seedFiles.length > 0
 
-/** What the application has written shows as something else than its words. For a new rule it quotes those of the user. */
+/**
+ * Whether the user has written the first message. A text of the application shows under another wording, unless it quotes the
+ * user's words for a new rule.
+ */
 const isSeedOfUser = ({ seed = '', seedDisplay }: ChatViewProps): boolean =>
   !seedDisplay ||
   stripAgentPromptMetadata(seed) === seedDisplay.trim() ||

@@ -1,4 +1,4 @@
-// Which connectors the panel shows, of what the server knows and of our own tables.
+// Builds the cards of the connectors panel from the server's answers and our own tables.
 
 import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type {
@@ -16,7 +16,7 @@ import {
 } from './connector-tables.ts'
 import { isKnownConnectorName, KNOWN_CONNECTOR_META } from './known-connectors.ts'
 
-/** Null is what could not be read. */
+/** A field is null if it could not be read. */
 export type ConnectorState = Readonly<{
   installed: InstalledConnectors
   catalog: readonly ConnectorCatalogEntry[] | null
@@ -30,15 +30,15 @@ type CardBase = Readonly<{
   description: string | null
   installed: boolean
   category: ConnectorCategory | 'mcp'
-  /** What the agent can do with it. */
+  /** What the agent can do with the service. */
   actions: readonly string[]
 }>
 export type ConnectorCard = CardBase &
   (
     | Readonly<{ kind: 'catalog'; source: ConnectorCatalogEntry }>
-    /** Connected by a key that the user types. */
+    /** Connected with a key that the user enters. */
     | Readonly<{ kind: 'light'; source: LightConnectorDef }>
-    /** Connected, but no longer offered. */
+    /** Still connected, but no longer offered. */
     | Readonly<{ kind: 'orphan'; source: InstalledConnectorTool }>
     | Readonly<{ kind: 'mcp'; source: InstalledConnectorTool }>
   )
@@ -49,11 +49,11 @@ export type CardView = (typeof CARD_VIEWS)[number]
 const DENY_ALL = 'deny_all'
 const ALL = 'all'
 
-/** In lower case. */
+/** All names are in lower case. */
 export const installedIdentities = ({ customTools }: InstalledConnectors): ReadonlySet<string> =>
   new Set(customTools.flatMap(({ key, name }) => [key.toLowerCase(), name.toLowerCase()]))
 
-/** Nothing new is offered while nobody knows what the organisation allows. */
+/** Offers nothing new while the organisation's rules are unknown. */
 const isAllowed = (allowlist: ConnectorAllowlist | null, name: string): boolean => {
   if (!allowlist) return false
   const { toolIds, isExplicit } = allowlist
@@ -63,14 +63,14 @@ const isAllowed = (allowlist: ConnectorAllowlist | null, name: string): boolean 
   return toolIds.some(id => id.toLowerCase() === name.toLowerCase())
 }
 
-/** The organisation keeps some connectors from the user. */
+/** Whether the organisation hides some connectors from the user. */
 export const isLimited = ({ allowlist, catalog }: ConnectorState): boolean =>
   allowlist !== null &&
   catalog?.length !== 0 &&
   (allowlist.toolIds.includes(DENY_ALL) ||
     (allowlist.toolIds.length > 0 ? !allowlist.toolIds.includes(ALL) : allowlist.isExplicit))
 
-/** In the order of their sources, so that none moves when it is connected. */
+/** Keeps the order of the sources, so that no card moves when it is connected. */
 export const connectorCards = (
   { installed, catalog, allowlist }: ConnectorState,
   webOrigin: string | null,

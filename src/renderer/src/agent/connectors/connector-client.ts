@@ -1,4 +1,4 @@
-// What the panel of connectors asks of the main process. Each of these throws where it fails.
+// The requests of the connectors panel to the main process. Each of them throws when it fails.
 
 import { callMain, listenToMain, type MainProcess } from '#renderer/core/bridge.ts'
 import type { ConnectorLogin } from '#shared/types/agent-connectors.ts'
@@ -6,7 +6,7 @@ import type { IpcResult } from '#shared/types/ipc-result.ts'
 
 type Connectors = NonNullable<MainProcess['nativeAgent']>
 
-/** The message may be the server's own words. */
+/** The message of the error can come from the server. */
 const unwrap = <Data>(result: IpcResult<Data>): Data => {
   if (result.success && (result.data ?? null) !== null) return result.data
   throw new Error((!result.success && result.error.message) || 'Connector request failed')

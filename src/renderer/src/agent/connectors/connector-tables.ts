@@ -1,11 +1,11 @@
-// Services that are connected by a key which the user types, and the category of each service that the agent can use.
+// The services that are connected with a key, and the category of each service that the agent can use.
 
 export type CredentialField = Readonly<{
   /** The name under which the server expects the value. */
   key: string
-  /** After "agent.connectors.fields." in the messages. */
+  /** The part of the message key after "agent.connectors.fields.". */
   labelKey: string
-  /** Shows the form of a key, and is none. */
+  /** An example of the format, not a real key. */
   placeholder: string
   type: 'password' | 'text'
 }>
@@ -13,15 +13,15 @@ export type CredentialField = Readonly<{
 export type LightConnectorDef = Readonly<{
   name: string
   title: string
-  /** A path lies on the backend's web origin. */
+  /** An address, or a path on the backend's web origin. */
   icon: string
   description: string
-  /** Where the usual paths do not hold. */
+  /** Only for services with other paths than usual. */
   connectPath?: string
   revokePath?: string
-  /** An organisation that allows this one allows the connector, too. */
+  /** Another name. An organisation that allows it also allows this connector. */
   allowlistAlias?: string
-  /** In the order in which they are asked for. */
+  /** In the order of the form. */
   fields: readonly CredentialField[]
 }>
 
@@ -144,7 +144,7 @@ export const CATEGORY_ORDER = [
 ] as const
 export type ConnectorCategory = (typeof CATEGORY_ORDER)[number]
 
-/** As the backend's web pages file them, so that both count alike. */
+/** The same grouping as on the backend's web pages, so that both show the same numbers. */
 const CATEGORY_NAMES: Readonly<Record<ConnectorCategory, readonly string[]>> = {
   communication: [
     'gmail',
@@ -203,7 +203,7 @@ const CATEGORY_NAMES: Readonly<Record<ConnectorCategory, readonly string[]>> = {
   other: ['x', 'reddit mcp', 'linkedin_lite', 'zapier', 'merge_dev', 'unified_to', 'hubspot_token'],
 }
 
-/** By the connector's name in lower case. */
+/** Maps the name of a connector, in lower case, to its category. */
 export const CONNECTOR_CATEGORY: ReadonlyMap<string, ConnectorCategory> = new Map(
   CATEGORY_ORDER.flatMap(category => CATEGORY_NAMES[category].map(name => [name, category] as const)),
 )

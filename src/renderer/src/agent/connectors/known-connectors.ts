@@ -1,4 +1,4 @@
-// Connectors that are known by name, for those that are connected while the catalogue does not list them.
+// Titles and descriptions of known connectors, for those that are connected but missing from the catalogue.
 
 import { CONNECTOR_CATEGORY, LIGHT_CONNECTORS } from './connector-tables.ts'
 
@@ -67,13 +67,13 @@ const TEXTS: Readonly<Record<string, readonly [title: string, description: strin
   'reddit mcp': ['Reddit', 'Read posts and comments.'],
 }
 
-/** These two end the access to the mailboxes as well. */
+/** These two paths also revoke access to the mailboxes. */
 const SHARED_REVOKE_PATHS: Readonly<Record<string, string>> = {
   google_suite: '/api/oauth/google/revoke',
   microsoft_365: '/api/oauth/microsoft/revoke',
 }
 
-/** By the connector's key in lower case. */
+/** Maps the key of a connector, in lower case, to its description. */
 export const KNOWN_CONNECTOR_META: ReadonlyMap<string, KnownConnector> = new Map<string, KnownConnector>([
   ...LIGHT_CONNECTORS.map(connector => [connector.name, connector] as const),
   ...Object.entries(TEXTS).map(
@@ -93,10 +93,10 @@ const MAIL_SUITE: ReadonlySet<string> = new Set([
   'outlook_contacts',
 ])
 
-/** It came with a mailbox, and goes with it. */
+/** Whether the connector was added together with a mailbox, and is removed with it. */
 export const isMailSuiteConnectorKey = (key: string): boolean => MAIL_SUITE.has(key.toLowerCase())
 
-/** Whatever this address disconnects, the mailboxes lose their access with it. */
+/** Whether a request to this address also revokes access to the mailboxes. */
 export const isMailSuiteRevokeUrl = (address: string): boolean => {
   const path = URL.parse(address, 'https://backend.invalid')?.pathname ?? ''
   return path.startsWith('/api/oauth/google/') || path.startsWith('/api/oauth/microsoft/')

@@ -1,4 +1,4 @@
-// The services that the agent may use, while their panel is open: reads them, connects and disconnects them.
+// Loads, connects and disconnects the services that the agent may use. Runs while their panel is open.
 
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -26,7 +26,7 @@ import {
 import { LIGHT_CONNECTORS, type LightConnectorDef } from './connector-tables.ts'
 import { isMailSuiteConnectorKey, isMailSuiteRevokeUrl, KNOWN_CONNECTOR_META } from './known-connectors.ts'
 
-/** For so long the user is expected to come back from the browser. */
+/** How long the user is expected to take in the browser. */
 const OAUTH_PENDING_TIMEOUT_MS = 2 * 60_000
 
 const NOTHING_KNOWN: ConnectorState = {
@@ -35,10 +35,10 @@ const NOTHING_KNOWN: ConnectorState = {
   allowlist: null,
 }
 
-/** Why a connector is not disconnected here: its access is that of the mailboxes. */
+/** Explains why a connector cannot be disconnected here: it shares its access with the mailboxes. */
 export type MailSuiteGuidance = Readonly<{
   title: string
-  /** It belongs to a mailbox. Otherwise it only shares its access with them. */
+  /** Whether the connector belongs to a mailbox. Otherwise it only shares the access. */
   isMailSuite: boolean
 }>
 
@@ -58,7 +58,7 @@ export const useConnectors = () => {
   const hasActionFailed = ref(false)
   const guidance = shallowRef<MailSuiteGuidance | null>(null)
 
-  // --- Reading
+  // --- Loading
 
   let lastLoad = 0
   let newestLists: Promise<void> | undefined
@@ -75,7 +75,7 @@ export const useConnectors = () => {
       fetchConnectorCatalog(),
       fetchConnectorAllowlist(),
     ])
-    // Whoever waits for these waits for those that count.
+    // An older request waits for the newest one, so that its callers see the current lists.
     if (current !== lastLoad) return isOpen ? newestLists : undefined
     isLoading.value = false
     hasLoadFailed.value = installed.status === 'rejected'
@@ -96,21 +96,21 @@ export const useConnectors = () => {
     void load()
   }
 
-  /** Answers what to do when it fails. */
+  /** Returns the function that handles a failure. */
   const beginAction = (title: string): ((error: unknown) => void) => {
     hasActionFailed.value = false
     const tellFailure = shell.prepareFailure(title)
     return error => {
       log.warn('[Connectors] connector action failed', error)
       hasActionFailed.value = true
-      // Otherwise the user would take the service for disconnected.
+      // Once the panel is closed, only this message tells the user that the service is still connected.
       if (!isOpen) tellFailure('agent.connectors.actionFailed')
     }
   }
 
   // --- Connecting in the browser
 
-  /** By the connector's name. */
+  /** The timers of services that are being connected, by name. */
   const pendingTimers = shallowRef<ReadonlyMap<string, number>>(new Map())
   const endPending = (name: string): void => {
     clearTimeout(pendingTimers.value.get(name))
@@ -130,7 +130,7 @@ export const useConnectors = () => {
     }
   }
 
-  /** Rejects with the server's words about a wrong key. Goes on when the user has closed the form meanwhile. */
+  /** Rejects with the server's message about a wrong key. Continues when the user closes the form. */
   const connectByKey = async (
     { name, title, connectPath }: LightConnectorDef,
     credentials: Readonly<Record<string, string>>,
@@ -152,7 +152,7 @@ export const useConnectors = () => {
   // --- Disconnecting
 
   const busyKeys = shallowRef<ReadonlySet<string>>(new Set())
-  /** The card stays busy until the server's lists are here. */
+  /** The card stays busy until the lists are up to date. */
   const disconnect = async (
     key: string,
     { title, connector, authType }: Disconnection,

@@ -7,7 +7,7 @@ const DRAFT_NOTE =
 const PENDING_EDIT_NOTE =
   'Top-level times describe the saved event. In pending_edit, null time fields mean unchanged; timed values are wall clocks paired with timezone, and all-day endTime is inclusive. Keep pending user changes in the review without dispatching the whole context. A reminder-only change stays local and must not trigger a provider content update.'
 
-/** Tells the agent of an event. `parseCalendarAttachment` reads the first lines back. */
+/** Describes an event for the agent. `parseCalendarAttachment` reads the first lines back. */
 export const buildCalendarContextBlock = (event: CalendarAttachPayload): string => {
   const { title, start_time: start, end_time: end, attendees = [] } = event
   const when = start && `${start}${end ? ` – ${end}` : ''}${event.all_day ? ' (all day)' : ''}`
@@ -23,7 +23,7 @@ export const buildCalendarContextBlock = (event: CalendarAttachPayload): string 
     ...texts.flatMap(([label, text]) => (text ? [`- ${label}: ${onOneLine(text)}`] : [])),
     ...(event.etag ? [`- Revision (ETag): ${JSON.stringify(event.etag)}`] : []),
     ...(event.description_format ? [`- Description format: ${event.description_format}`] : []),
-    // An empty description is told too: it says that there is none.
+    // Includes an empty description, which says that there is none.
     ...jsonLine('Description text', event.description),
     ...jsonLine('Current description HTML', event.description_html),
     ...(event.description_content_type
@@ -38,7 +38,10 @@ export const buildCalendarContextBlock = (event: CalendarAttachPayload): string 
   ].join('\n')
 }
 
-/** The request and the event. A description that is too long stays out: the agent can read the event itself. */
+/**
+ * Combines the request with the event. Leaves out a description that is too long, because the agent can read the event
+ * itself.
+ */
 export const askAboutEvent = (
   request: string,
   event: CalendarAttachPayload,

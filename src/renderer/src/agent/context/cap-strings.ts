@@ -2,7 +2,7 @@ import { cutText } from '#shared/text/cut.ts'
 
 const MAXIMUM_LENGTH = 8000
 
-/** A copy in which no text is long. Of a `tail` the end stays, because its last line is shown. */
+/** Copies a value and shortens its long texts. Of a `tail` the end is kept, because its last line is shown. */
 export const capStrings = (value: unknown): unknown => {
   if (typeof value === 'string') return cutText(value, MAXIMUM_LENGTH)
   if (Array.isArray(value)) return value.map(capStrings)
@@ -13,7 +13,7 @@ export const capStrings = (value: unknown): unknown => {
 
 const capField = (name: string, value: unknown): unknown =>
   name === 'tail' && typeof value === 'string'
-    ? // A character of two code units may have lost its first.
+    ? // Drops half of a surrogate pair that the cut may have left.
       value.slice(-MAXIMUM_LENGTH).replace(/^[\udc00-\udfff]/, '')
     : capStrings(value)
 

@@ -6,7 +6,7 @@ import { anchorsLine, onOneLine } from './anchors.ts'
 const MAXIMUM_BODY_LENGTH = 8000
 const CUT_NOTE = '[... truncated — fetch the full body by message_id if you need it]'
 
-/** Tells the agent of an e-mail, with the messages of its thread. */
+/** Describes an e-mail and the messages of its conversation for the agent. */
 export const buildEmailContextBlock = (
   reference: EmailAttachmentRef,
   thread: readonly ThreadContextMessage[] = [],

@@ -1,6 +1,6 @@
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 
-/** What a to-do is about, for a conversation that begins with it. Empty when nobody has written it down. */
+/** Summarises a to-do for a conversation that begins with it. Empty if the to-do has no brief. */
 export const todoBriefForChatSeed = ({ brief }: Pick<AgentTodo, 'brief'>): string => {
   if (!brief) return ''
   const sections = brief.sections

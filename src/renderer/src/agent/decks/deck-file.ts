@@ -1,6 +1,6 @@
 import type { AgentPaneFile, QevDeckRef } from '../session/types.ts'
 
-/** A deck, or a document of pages, as a file on show. */
+/** Describes a deck, or a document of pages, as a file that can be opened. */
 export const deckFile = (deck: QevDeckRef): AgentPaneFile => ({
   name: deck.title || deck.name,
   kind: 'qev-deck',

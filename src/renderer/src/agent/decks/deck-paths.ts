@@ -1,4 +1,4 @@
-// Where the pages of a slide deck lie in a project, and under which path the backend serves them.
+// The paths of slides in a project, and the addresses under which the backend serves them.
 
 import {
   isRouteScopedPath,
@@ -7,10 +7,10 @@ import {
   type QevServeRoute,
 } from '#shared/agent/file-url.ts'
 
-/** The folders before that of the deck belong to the machine on which the agent works. */
+/** Ignores the folders before the deck, which belong to the machine on which the agent works. */
 const SLIDE_PAGE = /(?:^|\/)(?<deck>[^/]+)\.slides\/slides\/(?<page>[^/]+\.html?)$/
 
-/** The deck that the agent has begun last, with its pages in the order in which they were first written. */
+/** Finds the deck that the agent has begun last. Its pages are in the order in which they were first written. */
 export const deckFromWritePaths = (
   paths: readonly string[],
 ): Readonly<{ deck: string; slides: readonly string[] }> | null => {
@@ -25,10 +25,10 @@ export const deckFromWritePaths = (
   return last ? { deck: last[0], slides: [...last[1]] } : null
 }
 
-/** The deck to which a page belongs. Null for any other file, also for what lies beside the pages. */
+/** Returns the deck that a page belongs to, or null for any file that is no page of a deck. */
 export const deckDirName = (path: string): string | null => SLIDE_PAGE.exec(path)?.groups?.deck ?? null
 
-/** For `toAgentQevServeUrl`. Empty for a file that the route does not serve. */
+/** Builds an address for `toAgentQevServeUrl`. Empty if the route does not serve the file. */
 export const qevServeUrl = (
   route: QevServeRoute,
   projectId: string,

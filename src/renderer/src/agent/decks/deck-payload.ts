@@ -1,4 +1,4 @@
-// What a viewer shows of a saved deck.
+// The data with which a viewer shows a saved deck.
 
 import { stringsIn } from '#shared/read-fields.ts'
 import type { QevDeckRef } from '../session/types.ts'
@@ -8,22 +8,22 @@ import { qevServeUrl } from './deck-paths.ts'
 export type QevDeckPayload = Readonly<{
   title: string
   deck: string
-  /** Of a slide, in CSS pixels. */
+  /** The size of each slide in CSS pixels. */
   width: number
   height: number
   slides: readonly Readonly<{
-    /** From 1. */
+    /** Counts from 1. */
     index: number
     repoPath: string
     filename: string
-    /** For `toAgentQevServeUrl`. */
+    /** An address for `toAgentQevServeUrl`. */
     url: string
   }>[]
 }>
 
 export const DEFAULT_SLIDE_SIZE = { width: 1920, height: 1080 }
 
-/** Without the slides that the backend does not serve. */
+/** Leaves out slides that the backend does not serve. */
 export const buildQevDeckPayload = (reference: QevDeckRef | null): QevDeckPayload => {
   if (!reference?.projectId || !reference.name)
     return { title: '', deck: '', ...DEFAULT_SLIDE_SIZE, slides: [] }

@@ -4,11 +4,14 @@ import { computed, ref, watch } from 'vue'
 type Followed = Readonly<{
   deck: () => string
   count: () => number
-  /** The slide that the agent is on. It may not be there yet. */
+  /** The slide that the agent is working on. It may not exist yet. */
   agentIndex: () => number | null
 }>
 
-/** Which slide is on show: the one that the agent is on, until the user chooses another. Then the agent's next one. */
+/**
+ * The index of the slide on screen. It follows the agent until the user chooses a slide, and continues with the agent's next
+ * one.
+ */
 export const useFollowedSlide = ({ deck, count, agentIndex }: Followed) => {
   const active = ref(0)
   const wanted = ref<number | null>(null)

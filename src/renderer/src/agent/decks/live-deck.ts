@@ -1,4 +1,4 @@
-// The slides that the agent is making, put together from the fields that it writes.
+// Assembles the slides that the agent is making from the fields that it sends.
 
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -6,14 +6,14 @@ import type { LiveDeck } from '../session/types.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 
-/** One for each turn. `meta_data` describes the deck, `file_contents` has an item for each slide. */
+/** The state of one turn. `meta_data` describes the deck, and `file_contents` has an item for each slide. */
 export type LiveSessionState = { meta_data?: Fields; file_contents?: readonly Fields[] }
 
 const SLIDE_FIELD = /^session_state\.file_contents\[(\d+)\](?:\.(\w+))?$/
-/** The list grows up to the slide that is named, and a wrong number must not fill the memory. */
+/** Protects the memory: the list grows up to the named slide, and the number could be wrong. */
 const MAXIMUM_INDEX = 999
 
-/** Changes the state that it gets. The slides in it are replaced, so that views see which one has changed. */
+/** Changes the given state, but replaces the slides in it, so that views see which one has changed. */
 export const applyLiveField = (
   state: LiveSessionState,
   fieldName: string,
@@ -43,7 +43,7 @@ const changeSlide = (
   return { ...slide, content: (mode === 'append' ? textOf(slide.content) : '') + textOf(value) }
 }
 
-/** Null until the deck has a name and a slide. */
+/** Returns null until the deck has a name and a slide. */
 export const extractLiveDeck = (
   { meta_data: metaData, file_contents: fileContents = [] }: LiveSessionState,
   isAsking: boolean,

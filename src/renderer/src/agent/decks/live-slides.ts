@@ -1,4 +1,4 @@
-// What a viewer shows of a deck while the agent makes it.
+// The data with which a viewer shows a deck while the agent is making it.
 
 import { textOf } from '#shared/outside-values.ts'
 import { wholeNumber, wireNumber } from '#shared/read-fields.ts'
@@ -9,9 +9,9 @@ import { DEFAULT_SLIDE_SIZE } from './deck-payload.ts'
 type Fields = Readonly<Record<string, unknown>>
 
 export type LiveSlide = Readonly<{
-  /** Stays the same while the slide grows. */
+  /** Stays the same while the slide is being written. */
   key: string
-  /** Empty until something of it is written. */
+  /** Empty until the agent has written something. */
   html: string
   width: number
   height: number
@@ -22,7 +22,7 @@ export type LiveSlide = Readonly<{
 type SlideState = 'empty' | 'writing' | 'ready'
 type DeckState = 'editing' | 'idle'
 
-/** Whether a file on show is the deck that the agent is working on. */
+/** Whether the open file is the deck that the agent is working on. */
 export const isLiveDeckActiveFor = (
   live: LiveDeck | null | undefined,
   shown: QevDeckRef | undefined,
@@ -35,7 +35,7 @@ export const liveCanvasSize = ({ width, height }: Fields) => ({
 
 export const mapLiveSlides = (fileContents: readonly Fields[], metaData: Fields): readonly LiveSlide[] => {
   const canvas = liveCanvasSize(metaData)
-  // After another deck, that one's slides stay in the list until this one has as many.
+  // After a change of decks, slides of the previous one stay in the list until the new deck has as many.
   const isOwn = ({ file_path: path }: Fields): boolean =>
     [null, metaData.current_deck].includes(deckDirName(textOf(path)))
   return fileContents.slice(0, fileContents.findLastIndex(isOwn) + 1).map((item, index) => {
@@ -54,7 +54,7 @@ export const mapLiveSlides = (fileContents: readonly Fields[], metaData: Fields)
 
 const liveSlideKey = ({ file_path: path }: Fields, index: number): string => textOf(path) || `${index}`
 
-/** The slide that the agent is on. It may not be there yet. */
+/** The slide that the agent is working on. It may not exist yet. */
 export const liveShowIndex = (live: LiveDeck | null): number | null => {
   const index = wholeNumber(live?.metaData.show_index)
   return index !== undefined && index >= 0 ? index : null

@@ -1,4 +1,4 @@
-// Which site a slide is loaded from. Slides of one site stand still together when the script of one never ends.
+// Chooses the site from which a slide is loaded. When the script of one slide never ends, all slides of its site freeze.
 
 import type { FurtherSite } from '#shared/bridge/own-schemes.ts'
 
@@ -7,7 +7,7 @@ const THUMBNAILS: FurtherSite = 3
 
 let [current, next] = LARGE_SLIDES
 
-/** For each new frame: a large slide never gets the site of the one before. */
+/** Called for each new frame. A large slide never gets the site of the previous one. */
 export const siteOf = (purpose: 'slide' | 'thumbnail'): FurtherSite => {
   if (purpose === 'thumbnail') return THUMBNAILS
   ;[current, next] = [next, current]

@@ -1,5 +1,6 @@
-// Who runs the conversation in view: the default agent, or one of the user's own Dezarud agents. Each view has a selection
-// of its own. The last choice is remembered for new conversations; one that has begun keeps its agent.
+// Selects the agent that runs the conversation on screen: the default agent, or one of the user's own Dezarud agents. Each
+// view has its own selection. New conversations begin with the last choice, and a conversation that has begun keeps its
+// agent.
 
 import { computed, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -8,21 +9,21 @@ import { useDezarudAgentFeature } from '#renderer/core/dezarud-agent-feature.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import type { DezarudChatAgent, DezarudTarget } from '#shared/types/dezarud.ts'
 
-/** In place of one, null is the default agent. */
+/** A chosen agent. Wherever a choice is expected, null stands for the default agent. */
 export type DezarudAgentChoice = Readonly<{
-  /** The user. */
+  /** The id of the user. */
   ownerId: string
   agent: DezarudChatAgent
 }>
 
 type Host = Readonly<{
-  /** Another value means that another conversation is in view. */
+  /** Another value means that another conversation is on screen. */
   conversationKey: () => unknown
-  /** Of the conversation in view, once it has one. */
+  /** The project of the conversation on screen, once it has one. */
   projectId: () => string | null | undefined
-  /** Whether that conversation is still without an agent, so that it gets the remembered one. */
+  /** Whether that conversation still has no agent, so that it gets the remembered one. */
   isFresh: (isBound: boolean) => boolean
-  /** The user wants another agent than that of the conversation in view. */
+  /** The user wants an agent other than the one of the conversation on screen. */
   onAgentChanged: (isBound: boolean) => void
 }>
 
@@ -33,11 +34,11 @@ export const useAgentConversationSelection = (host: Host) => {
   const selected = shallowRef<DezarudAgentChoice | null>(null)
   const preferenceReady = shallowRef(false)
   const executionTargetPending = shallowRef(false)
-  /** The conversation in view has begun with an agent. */
+  /** Whether the conversation on screen has begun with an agent. */
   let isBound = false
-  /** Whose choice is remembered. Empty until that is known. */
+  /** The user whose choice is remembered. Empty until that is known. */
   let preferenceOwner = ''
-  // A wait that finds its number raised has been overtaken.
+  // Asynchronous steps compare these numbers, and stop if a newer step has begun.
   let selectionRun = 0
   let preferenceRun = 0
 
@@ -85,7 +86,7 @@ export const useAgentConversationSelection = (host: Host) => {
       else if (host.isFresh(isBound)) selectPreferred()
       else selectionRun++
     },
-    // The first message can follow in the same moment, and must not go to the agent of the conversation before.
+    // Synchronous: the first message can follow immediately, and must not go to the agent of the previous conversation.
     { immediate: true, flush: 'sync' },
   )
   watch(
@@ -111,13 +112,13 @@ export const useAgentConversationSelection = (host: Host) => {
 
   return {
     dezarudAgentEnabled,
-    /** Null is the default agent. */
+    /** Null for the default agent. */
     selectedChatAgent: computed(() => selected.value?.agent ?? null),
-    /** Who gets the first message. */
+    /** The agent that gets the first message. */
     executionTarget: computed(() => selected.value && targetOf(selected.value)),
-    /** A stored conversation has not told yet who runs it. */
+    /** True until a stored conversation has reported which agent runs it. */
     executionTargetPending,
-    /** Before that, a conversation would begin with the wrong agent. */
+    /** Before this is true, a conversation could begin with the wrong agent. */
     preferenceReady,
 
     selectChatAgent(choice: DezarudAgentChoice | null, startsNew = true): void {
@@ -132,7 +133,7 @@ export const useAgentConversationSelection = (host: Host) => {
       if (startsNew && isOther) host.onAgentChanged(isBound)
     },
 
-    /** The conversation in view says who runs it, which from now on stays so. */
+    /** Called when the conversation on screen reports its agent, which then stays the same. */
     async restoreExecutionTarget(target: DezarudTarget | null): Promise<void> {
       isBound = true
       executionTargetPending.value = false
@@ -154,7 +155,7 @@ const targetOf = ({ ownerId, agent }: DezarudAgentChoice): DezarudTarget => ({
 const isSameTarget = (one: DezarudTarget | null, other: DezarudTarget | null): boolean =>
   one?.agentId === other?.agentId && one?.serverId === other?.serverId && one?.ownerId === other?.ownerId
 
-/** Until the directory has told more. */
+/** Fills in the ids until the directory has loaded. */
 const describeUnknown = ({ ownerId, agentId, serverId, serverSlug }: DezarudTarget): DezarudAgentChoice => ({
   ownerId,
   agent: {
@@ -171,7 +172,7 @@ const describeUnknown = ({ ownerId, agentId, serverId, serverSlug }: DezarudTarg
 
 const isNameless = ({ id, displayName }: DezarudChatAgent): boolean => displayName === id
 
-/** Null for the default agent, and for whatever is no agent. */
+/** Returns null for the default agent, and for a record that is no agent. */
 const readPreferred = (ownerId: string): DezarudAgentChoice | null => {
   if (!ownerId) return null
   try {

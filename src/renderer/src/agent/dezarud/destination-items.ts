@@ -1,4 +1,4 @@
-// What the destination picker lists, and which of it can be chosen.
+// Builds the rows of the destination picker, and the selection that each of them makes.
 
 import { holdsTyped } from '#shared/text/plain-letters.ts'
 import type {
@@ -10,8 +10,8 @@ import type {
 } from '#shared/types/dezarud.ts'
 
 /**
- * "agent": the user's own agents and the channels of each. "channel": shared channels. "all": people, channels and
- * agents. "mention": people and agents.
+ * "agent" lists the user's own agents with their channels, "channel" the shared channels, "all" people, channels and agents,
+ * and "mention" people and agents.
  */
 export type DestinationMode = 'agent' | 'channel' | 'all' | 'mention'
 
@@ -26,10 +26,10 @@ export type DestinationSource = Readonly<{
   query: string
   agents: readonly DezarudAgent[]
   channels: readonly DezarudChannelRow[]
-  /** Whoever shows the picker has searched them. */
+  /** The results of a search by the parent component. */
   people: readonly DezarudMember[]
   isLoading: boolean
-  /** Nobody knows whether there are agents and channels, or people whom the query means. */
+  /** The agents and channels, or the people that match the query, could not be loaded. */
   hasFailed?: boolean
   isSearchingPeople: boolean
 }>
@@ -52,7 +52,7 @@ export const filterDezarudChannelRows = (
 
 const channelKey = ({ workspace, channel }: DezarudChannelRow): string => `${workspace.id}:${channel.id}`
 
-/** In the order in which they are shown, and the arrows reach them. */
+/** In the order on screen, which is also the order of the arrow keys. */
 export const buildDezarudNavItems = (
   { mode, query, agents, channels, people }: DestinationSource,
   expandedAgentId = '',
@@ -72,7 +72,7 @@ export const buildDezarudNavItems = (
   return [...personItems, ...(mode === 'all' ? channelItems : []), ...agentItems]
 }
 
-/** To mention an agent, the user types its name; otherwise its description and workspace help to find it. */
+/** A mention must match the name that the user types. Elsewhere the description and the workspace match too. */
 const filterAgents = (
   agents: readonly DezarudAgent[],
   query: string,
@@ -97,11 +97,11 @@ export const navItemKey = (item: DezarudNavItem): string => {
   }
 }
 
-/** The arrows wrap around. -1 is no item. */
+/** Wraps around at both ends. -1 stands for no item. */
 export const nextNavIndex = (index: number, step: 1 | -1, count: number): number =>
   step === 1 ? (index + 1) % count : (index > 0 ? index : count) - 1
 
-/** Where the item at this index has gone, the one in its place. */
+/** After the item at this index was removed, selects the one that has taken its place. */
 export const clampNavIndex = (index: number, count: number): number => Math.min(index, count - 1)
 
 export const selectionOf = (item: Exclude<DezarudNavItem, { kind: 'human' }>): DezarudSelection => {
@@ -115,7 +115,7 @@ export const selectionOf = (item: Exclude<DezarudNavItem, { kind: 'human' }>): D
   return { workspace, agent, kind: 'channel', channelId: item.channel.id, channelName: item.channel.name }
 }
 
-/** The items under their headings, or why there are none. */
+/** The items under their headings, or a note that explains why there are none. */
 export const listDestinations = (
   source: DestinationSource,
   items: readonly DezarudNavItem[],
@@ -163,7 +163,7 @@ const reasonForNone = (source: DestinationSource): string => {
       return agents.length > 0 || hasQuery ? 'mail.forwardDezarud.noRecipientMatches' : 'agent.dezarud.empty'
     case 'mention':
       if (isSearchingPeople) return 'agent.dezarud.loading'
-      // People are found only by their name.
+      // People can only be found by name.
       return hasQuery ? 'agent.dezarud.noMatches' : 'agent.dezarud.typeName'
   }
 }

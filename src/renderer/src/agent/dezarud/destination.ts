@@ -1,11 +1,11 @@
-// What a window tells others of the Dezarud destination that the user has chosen. The choice itself may be part of a
-// store, and the directory on the device may hold records without some of their fields.
+// Copies a chosen Dezarud destination for other processes. The original may be part of a store, and records from the device
+// may lack some fields.
 
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { DezarudAgent, DezarudMember, DezarudSelection } from '#shared/types/dezarud.ts'
 import type { DezarudMentionRef } from '../session/types.ts'
 
-/** What the user's turn shows of its destination; null when that has no name. */
+/** The label of the destination in the user's message. Null if the destination has no name. */
 export const toDezarudMentionRef = (
   selection: DezarudSelection | null | undefined,
 ): DezarudMentionRef | null => {
@@ -41,7 +41,7 @@ const toPlainMember = ({ actorId, serverId, displayName, avatar }: DezarudMember
   ...(avatar && { avatar }),
 })
 
-/** A copy that can go to the main process. */
+/** Makes a plain copy that can be sent to the main process. */
 export const toPlainDezarudSelection = (selection: DezarudSelection): DezarudSelection => {
   const { workspace, agent, person, kind, channelId, channelName, channelIconUrl } = selection
   return {

@@ -1,5 +1,5 @@
-// Where the user can write to in the team chat: their own agents, and the channels of their workspaces. It shows at once
-// what the device keeps, and the server's answer once that has come.
+// The user's recipients in the team chat: their own agents, and the channels of their workspaces. Shows the stored lists at
+// once, and the server's answer when it arrives.
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
@@ -10,23 +10,23 @@ import type { DezarudAgent, DezarudChannelRow, DezarudDirectorySnapshot } from '
 import { useDezarudMemberStore } from './member-search.ts'
 
 type DirectoryState = {
-  /** The user's own, of all workspaces. */
+  /** The user's own agents, from all workspaces. */
   dezarudAgents: readonly DezarudAgent[]
   dezarudChannels: readonly DezarudChannelRow[]
-  /** Of every workspace, also of those without agents and channels. */
+  /** Includes workspaces without agents and channels. */
   dezarudServerIds: readonly string[]
-  /** The server has answered, so an empty list means that there are none. */
+  /** The server has answered, so an empty list really means that there are none. */
   dezarudDirectoryResolved: boolean
 }
 
 type Activity = {
-  /** Null until a directory has said whose it is. */
+  /** Null until a list has said who owns it. */
   ownerId: string | null
-  /** Stays once it has ended: the device is read once for each user. */
+  /** Kept after it has ended, because the device is read only once for each user. */
   deviceRead: Promise<void> | null
   isReadingDevice: boolean
   refresh: Promise<void> | null
-  /** By the clock that no one can set. */
+  /** Measured by the monotonic clock, which no one can set. */
   refreshedAtMs: number
 }
 
@@ -54,13 +54,15 @@ export const useDezarudDirectoryStore = defineStore('dezarudDirectory', () => {
     () => state.dezarudAgents.length + state.dezarudChannels.length + state.dezarudServerIds.length > 0,
   )
 
-  /** What a sign-out does. */
+  /** Clears everything, as a sign-out does. */
   const resetDirectoryState = (): void => {
     user.end()
     members.clearDezarudMembers()
   }
 
-  /** Call it with each answer before that is shown. True when the lists were another user's, and are empty now. */
+  /**
+   * Call this with each answer before showing it. Returns true when the lists belonged to another user and have been cleared.
+   */
   const resetIfOwnerChanged = (ownerId: string | null): boolean => {
     if (!ownerId || ownerId === activity.ownerId) return false
     const isOther = activity.ownerId !== null
@@ -69,7 +71,7 @@ export const useDezarudDirectoryStore = defineStore('dezarudDirectory', () => {
     return isOther
   }
 
-  /** Null after a failure, and when the user has changed meanwhile. */
+  /** Returns null after a failure, or when the user has changed in the meantime. */
   const askDevice = async (): Promise<DezarudDirectorySnapshot | null> => {
     const isSameUser = user.fence()
     const answer = await callMain(main => main.nativeAgent?.dezarudAgentsCached())
@@ -84,7 +86,7 @@ export const useDezarudDirectoryStore = defineStore('dezarudDirectory', () => {
     const directory = await askDevice()
     if (isSameUser()) activity.isReadingDevice = false
     if (!directory) return
-    // The server may have answered meanwhile.
+    // The server may have answered in the meantime.
     if (state.dezarudAgents.length === 0) state.dezarudAgents = directory.agents
     if (state.dezarudServerIds.length === 0) state.dezarudServerIds = directory.serverIds
     if (state.dezarudChannels.length === 0) state.dezarudChannels = directory.channels
@@ -108,16 +110,19 @@ export const useDezarudDirectoryStore = defineStore('dezarudDirectory', () => {
 
   return {
     ...toRefs(state),
-    /** Something is on its way, and there is nothing to show yet. */
+    /** True while the first lists are loading. */
     dezarudAgentsLoading: computed(
       () => !isPainted.value && (activity.isReadingDevice || activity.refresh !== null),
     ),
-    /** The server has not answered, and is not being asked. */
+    /** The server has not answered, and no request is running. */
     dezarudDirectoryFailed: computed(() => !state.dezarudDirectoryResolved && activity.refresh === null),
     resetIfOwnerChanged,
     resetDirectoryState,
 
-    /** Without a request. Also notices another user while the lists of the one before are shown. */
+    /**
+     * Shows the stored lists without asking the server. Also notices a change of user while the lists of the previous one are
+     * on screen.
+     */
     async loadCachedDezarudDirectory(): Promise<void> {
       if (isPainted.value) await askDevice()
       if (isPainted.value) return
@@ -125,7 +130,7 @@ export const useDezarudDirectoryStore = defineStore('dezarudDirectory', () => {
       await activity.deviceRead
     },
 
-    /** Takes seconds. While something is shown, at most once a minute unless forced. */
+    /** Takes seconds. While lists are on screen, it runs at most once a minute unless forced. */
     async refreshDezarudDirectory(isForced = false): Promise<void> {
       const isFresh = performance.now() - activity.refreshedAtMs < REFRESH_MIN_INTERVAL_MS
       if (!isForced && !activity.refresh && isPainted.value && isFresh) return

@@ -1,5 +1,5 @@
-// People whom the user has found in the team chat. The device keeps them for each user, so that the next search shows
-// names before the server answers.
+// Remembers the people that the user has found in the team chat, so that the next search shows names before the server
+// answers. Stored on the device, separately for each user.
 
 import { defineStore } from 'pinia'
 import { callMainPlain } from '#renderer/core/bridge.ts'
@@ -12,16 +12,16 @@ import type { DezarudMember } from '#shared/types/dezarud.ts'
 
 type People = readonly DezarudMember[]
 
-/** Asks one workspace. Never rejects: null after a failure. */
+/** Searches one workspace. Never rejects, but returns null after a failure. */
 export type MemberFetch = (serverId: string, query: string, limit: number) => Promise<People | null>
 
-/** `hasFailed`: a workspace could not be asked. */
+/** `hasFailed`: at least one workspace could not be searched. */
 type MemberSearch = Readonly<{ people: People; hasFailed: boolean }>
 
 type MemberState = {
-  /** Whose people these are. Null until they have been read from the device. */
+  /** The user who has found these people. Null until they have been read from the device. */
   ownerId: string | null
-  /** Those of a workspace stand together, the last found first. */
+  /** Grouped by workspace, with the latest found first. */
   recent: People
   hydration: Promise<void> | null
 }
@@ -76,7 +76,7 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
     return found
   }
 
-  /** Of searches for the same, only one is sent. */
+  /** Identical searches share one request. */
   const shareSearch = (
     serverId: string,
     query: string,
@@ -94,22 +94,25 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
 
   return {
     mergeRecent,
-    /** What a sign-out does. */
+    /** Clears everything, as a sign-out does. */
     clearDezarudMembers: user.end,
 
-    /** Reads from the device whom this user has found before. Without a user, the next call tries again. */
+    /** Reads the people that this user has found before. If no one is signed in, the next call tries again. */
     hydrateDezarudMemberSearchCache: (): Promise<void> => {
       state.hydration ??= hydrate()
       return state.hydration
     },
 
-    /** Without a wait. */
+    /** Searches only the stored people, and returns at once. */
     cachedDezarudMembers(serverIds: readonly string[], query: string, limit = 8): People {
       const wanted = query.trim()
       return wanted ? findRecent(serverIds, wanted).slice(0, limit) : []
     },
 
-    /** Of a workspace that cannot be asked, those whom the device knows. Nobody once another user has signed in. */
+    /**
+     * Searches the server. For a workspace that cannot be reached, it returns the stored people instead. Returns no one if
+     * another user has signed in.
+     */
     async refreshDezarudMembers(
       serverIds: readonly string[],
       query: string,
@@ -130,7 +133,7 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
   }
 })
 
-/** A person can be a member of several workspaces. */
+/** Keeps each person once, because a person can belong to several workspaces. */
 const withoutRepeats = (people: People): People => firstOfEach(people, person => person.actorId)
 
 const readStoredPeople = (ownerId: string): People => {

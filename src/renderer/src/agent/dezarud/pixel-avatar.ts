@@ -1,5 +1,5 @@
-// The picture of a Dezarud agent: drawn by the server, or else made of what the agent is said to do. It is the same
-// wherever the agent shows.
+// Chooses the picture of a Dezarud agent: the one from the server, or else a motif that fits the agent's description. An
+// agent has the same picture everywhere.
 
 import { digestOf } from '#shared/digest.ts'
 import {
@@ -27,10 +27,10 @@ export type PixelAgent = Readonly<{
 
 const ROW_COUNT = 8
 const SIGNAL_FIELDS = ['description', 'role', 'roleLabel', 'handle', 'display_name', 'name'] as const
-/** The id first: an agent with a new name keeps its picture. */
+/** The id comes first, so that a renamed agent keeps its picture. */
 const IDENTITY_FIELDS = ['id', 'handle', 'display_name', 'name'] as const
 
-/** A colour for each cell, row by row. */
+/** Returns one colour for each cell, row by row. */
 export const agentPixelCells = (agent: PixelAgent): readonly string[] =>
   [...pixelForAgent(agent).join('')].map(letter => PALETTE[letter] ?? 'transparent')
 
@@ -63,7 +63,7 @@ const hashedMotif = (seed: string): PixelRows => {
 const isDrawn = (pixel: PixelAgent['pixel']): pixel is PixelRows =>
   pixel?.length === ROW_COUNT && pixel.every(row => typeof row === 'string')
 
-/** Lower case, with single blanks between the words. */
+/** Converts to lower case, with single spaces between the words. */
 const normalise = (text: string | undefined): string =>
   (text ?? '')
     .normalize('NFKC')

@@ -1,9 +1,9 @@
-// The little pictures from which an agent without one of its own gets its avatar, and the words that choose them. A
-// picture has eight rows of eight letters, and a letter is a colour of the palette.
+// The motifs for agents without a picture of their own, and the words that select them. A picture has eight rows of eight
+// letters, and each letter stands for a colour of the palette.
 
 export type PixelRows = readonly string[]
 
-/** Also holds the letters that only pictures of the server use. */
+/** Includes letters that occur only in pictures from the server. */
 export const PALETTE: Readonly<Record<string, string>> = {
   k: '#2b2731',
   w: '#f5f3f7',
@@ -19,7 +19,7 @@ export const PALETTE: Readonly<Record<string, string>> = {
   m: '#d35ba5',
 }
 
-/** In the rows "1", "2" and "3" stand for the colours that are given, or else for the default ones. */
+/** The digits "1", "2" and "3" in the rows stand for the given colours, or else for the default ones. */
 const motif =
   (defaults: readonly string[], ...rows: PixelRows) =>
   (colours: readonly string[]): PixelRows =>
@@ -124,7 +124,7 @@ export const MOTIFS = {
 
 export type MotifName = keyof typeof MOTIFS
 
-/** An agent about which nothing else is known gets one of them by its id, so their order never changes. */
+/** The order must never change: an agent without other information gets one of these motifs by its id. */
 export const MOTIF_NAMES: readonly MotifName[] = [
   'letterF',
   'brick',
@@ -139,12 +139,12 @@ export const MOTIF_NAMES: readonly MotifName[] = [
 ]
 export const HASH_PALETTE: readonly string[] = ['c', 'b', 'w', 'r', 'y']
 
-/** The others would no longer be recognised in another colour. */
+/** The other motifs would be unrecognisable in different colours. */
 export const RECOLOURED_MOTIFS: ReadonlySet<MotifName> = new Set(['letterF', 'brick', 'smile', 'pmSmile'])
 
 type MotifRule = Readonly<{ words: RegExp; motif: MotifName; colours: readonly string[] }>
 
-/** The first that matches counts. */
+/** The first match counts. */
 export const MOTIF_RULES: readonly MotifRule[] = [
   { words: /\b(?:qa|quality|test(?:s|er|ing)?|bugs?)\b/, motif: 'qaBug', colours: ['c', 'b', 'w'] },
   { words: /\b(?:pm|product|project|planner|planning)\b/, motif: 'pmSmile', colours: ['y', 'b'] },
@@ -165,7 +165,7 @@ export const COLOUR_RULES: readonly Readonly<{ words: RegExp; colour: string }>[
   { words: /\b(?:white|paper)\b/, colour: 'w' },
 ]
 
-/** The agents of the house look alike for everybody. */
+/** The service's own agents, which look the same for every user. */
 export const CANONICAL_PRESETS: ReadonlyMap<string, PixelRows> = new Map([
   [
     'vedovud',

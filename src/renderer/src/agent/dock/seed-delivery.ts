@@ -1,5 +1,5 @@
-// Brings what a workspace hands over into the conversation beside it: each request once, and of several that come together
-// only the last.
+// Passes the requests of a workspace on to the conversation beside it. Each request is delivered once, and of several
+// simultaneous ones only the last.
 
 import { nextTick, type Ref, watch } from 'vue'
 import type { AgentSeedRequest } from '#renderer/core/ports/agent-dock.ts'
@@ -7,11 +7,11 @@ import type { ChatViewHandle } from '../chat/chat-context.ts'
 
 type Host = Readonly<{
   request: () => AgentSeedRequest | null
-  /** Rises with every request. */
+  /** Increases with every request. */
   requestCount: () => number
-  /** Null until the conversation has a view. */
+  /** Null until the view of the conversation exists. */
   chat: Readonly<Ref<ChatViewHandle | null>>
-  /** In place of the past conversations. */
+  /** Closes the list of past conversations. */
   showChat: () => void
   /** Starts a conversation with the request. */
   begin: (request: AgentSeedRequest) => void
@@ -19,7 +19,10 @@ type Host = Readonly<{
 }>
 
 export const useSeedDelivery = ({ request, requestCount, chat, showChat, begin, onTaken }: Host): void => {
-  /** The workspace forgets a request only after the next render. Until then another view must not get it again. */
+  /**
+   * The request that was delivered last. The workspace clears it only after the next render, and until then a new view must
+   * not receive it again.
+   */
   let continuedCount = 0
 
   const continueChat = async (

@@ -1,4 +1,4 @@
-// Saves without being asked: when the application quits, when the card goes, and again after a failure.
+// Saves a draft automatically: when the application quits, when the card closes, and again after a failure.
 
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -12,7 +12,7 @@ import type { createRealDraft } from './real-draft.ts'
 type Needed = typeof createRealDraft | typeof createDraftSaving | typeof createDraftElsewhere
 
 const FIRST_RETRY_MS = 15_000
-/** Some saves fail for good, for example when the mailbox is gone. */
+/** Limits the pauses. Some saves never succeed, for example when the account was removed. */
 const MAX_RETRY_MS = 600_000
 
 export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
@@ -27,7 +27,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
     await actions.waitForSaves()
   }
   listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
-  // By itself, because a save can take longer than a quit waits for the answer.
+  // Registered separately, because the quit waits only for a limited time, and the save above can take longer.
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() => (state.uploading && !isClosed.value ? 'draft' : undefined)),
   )
@@ -37,7 +37,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
   const saveAgain = async (): Promise<void> => {
     const options = { manual: false, isRetry: true }
     if (openDrafts.isLatest(scope, saveUnsaved)) return actions.saveDraft(options)
-    // The card of a newer text goes on with the present draft, and these words get one of their own.
+    // The card that shows a newer text keeps the present draft. This text gets a draft of its own.
     const present = readVedovudDraftBinding(scope)
     actions.draftPersistence.restore(null)
     await actions.saveDraft(options)
@@ -45,16 +45,16 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
   }
 
   const retrySave = async (): Promise<void> => {
-    // The user may have gone on in Drafts since.
+    // In the meantime the user may have edited the draft in Drafts.
     if (openDrafts.isLatest(scope, saveUnsaved)) await actions.followServer()
     if (isSameUser() && !openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
   }
-  // Without another change the words would stay on this device for as long as the card is open.
+  // Without this, the text would stay on this device until the user changes something.
   whenServersAnswerAgain(() => void (state.saveState === 'error' && retrySave()))
 
-  /** The agent may write the file anew, and then nothing else has the user's words. */
+  /** Retries a failed save after the card has closed. If the agent rewrites the file, the user's text exists nowhere else. */
   const saveLater = (pauseMs = FIRST_RETRY_MS): void => {
-    // The next user has no such draft, and it may have been sent or thrown away since.
+    // The next user has no such draft, and the draft may have been sent or discarded in the meantime.
     if (!isSameUser() || !actions.readUnsaved({ manual: false })) return
     const tryAgain = async (): Promise<void> => {
       await retrySave()
@@ -63,7 +63,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
     openDrafts.tryLater(scope, tryAgain, pauseMs)
   }
 
-  /** Reads the composer before it returns. Null when there is nothing to save. */
+  /** Reads the composer before it returns. Returns null when there is nothing to save. */
   const startLastSave = (): Promise<void> | null => {
     if (!state.ready || !isSameUser()) return null
     composer.value?.flushPendingForClose()
@@ -81,12 +81,12 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
   }
 
   return {
-    /** The card goes. */
+    /** Called when the card closes. */
     saveBeforeLeaving(): void {
       const saving = startLastSave()
       if (!saving) return void leave()
       saving.catch(() => saveLater())
-      // What could not be saved is tried again before the next message to the agent.
+      // If this save fails, it is tried again before the next message to the agent.
       void openDrafts.finishBeforeQuit(actions.followSave(saving.then(leave)))
     },
   }

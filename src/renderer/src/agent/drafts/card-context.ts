@@ -1,5 +1,4 @@
-// What every section of a draft's card gets: the file that the agent has written, what has become of it so far, and the
-// composer.
+// The shared state of a draft's card: the file that the agent has written, what has happened to it since, and the composer.
 
 import { computed, shallowReactive, shallowRef } from 'vue'
 import type { AcceptedAiDraft } from '#renderer/compose/composer-context.ts'
@@ -32,25 +31,28 @@ import { type DraftEnd, useOpenDrafts } from './open-drafts.ts'
 export type DraftCardInputs = Readonly<{
   /** The text of the file. */
   content: string
-  /** Without these two nothing is written back. */
+  /** Without `projectId` and `path`, nothing is written back to the file. */
   projectId?: string | null | undefined
   path?: string | null | undefined
 }>
 
-/** The draft as the card saves, sends, schedules and writes it back. */
+/** The complete draft, for saving, sending, scheduling and writing it back. */
 export type AgentDraftParams = VedovudDraftParams &
   Readonly<{ accountId: string }> &
   Pick<ComposeDraftSnapshot, 'openNames'>
 
-/** The mounted composer. */
+/** What the card uses of its composer, which must be mounted. */
 export type DraftComposer = Readonly<{
   snapshot(): ComposeDraftSnapshot
-  /** Accepts what the assistant shows, as a send needs it. False when the message has to wait: the composer says why. */
+  /**
+   * Accepts the assistant's suggestion that is on screen, because a send needs a final text. Returns false when the message
+   * has to wait, and the composer then says why.
+   */
   commitForSend(): boolean
-  /** True while a name that stands for nobody is among the recipients. The composer tells the user. */
+  /** Returns true if a name without an address is among the recipients. The composer tells the user. */
   stopAtOpenName(): boolean
   flushPendingForClose(): void
-  /** Answers the files that have come in since. Null when there is nothing to wait for. */
+  /** Resolves with the files that have been uploaded in the meantime. Returns null when there is nothing to wait for. */
   untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
   applyReconciledAttachments(
     reconciled: readonly ReconciledAttachment[],
@@ -59,69 +61,72 @@ export type DraftComposer = Readonly<{
   reviewBeforeSend(intent?: 'send' | 'check'): Promise<boolean>
   cancelSendCheck(): void
   isSendCheckCurrent(): boolean
-  /** The user wants a review before each send. */
+  /** Whether the user wants a review before each send. */
   readonly sendCheckEnabled: boolean
   readonly sendCheckBusy: boolean
   readonly scheduleAllowed: boolean
   peekAiDraftBaseline(): AcceptedAiDraft | null
-  /** Also forgets it. */
+  /** Returns the baseline and forgets it. */
   consumeAiDraftBaseline(): AcceptedAiDraft | null
 }>
 
-/** Each field is a shallow ref: a list is replaced, never changed in place. */
+/** Each field is a shallow ref, so a list must be replaced, never changed in place. */
 const createCardState = () => ({
   accounts: [] as readonly Account[],
-  /** The draft that an earlier card of the file has saved. */
+  /** The draft that an earlier card of this file has saved. */
   storedDraft: null as VedovudDraftBinding | null,
-  /** Where the composer starts. */
+  /** The sender's account when the composer opens. */
   activeAccountId: null as string | null,
   /** The message that is answered or forwarded. */
   originMail: null as EmailRow | null,
-  /** The draft as it stands in Drafts. The composer begins with it, and not with the file. */
+  /** The current draft from the Drafts folder. The composer then opens with it instead of the file. */
   mailboxDraft: null as EmailRow | null,
-  /** The message that holds its files by now: at Gmail each save makes another one. */
+  /** The message that contains the draft's files now. Gmail creates a new message with every save. */
   mailboxDraftId: null as string | null,
-  /** The file lacks what the user has written there. */
+  /** The file lacks changes that the user has made in Drafts. */
   isFileBehind: false,
-  /** The draft that an earlier save has made was sent or thrown away elsewhere. */
+  /** An earlier draft of this file was sent or discarded elsewhere. */
   hasLeftDrafts: false,
-  /** That message cannot be read, so the server adds the quote. */
+  /** The quoted message cannot be read, so the server adds the quote. */
   serverQuoteFallback: false,
-  /** Until then the composer is not shown. */
+  /** The composer shows only when this is true. */
   ready: false,
   canScheduleSend: false,
 
-  /** An earlier card has written the file as it is, and not the agent. */
+  /** The current text of the file was written by an earlier card, not by the agent. */
   isOwnText: false,
-  /** That card could not read the message that is quoted. */
+  /** That card could not read the quoted message. */
   isUnquoted: false,
-  /** By the user, since the card is open. */
+  /** The user has edited the text since the card was opened. */
   isEdited: false,
-  /** The file has a newer text, of the agent or of another card. It stays, and only the mailbox gets this one. */
+  /** The agent or another card has written a newer text. The file keeps it, and this text is saved only in the mailbox. */
   superseded: false,
   sendState: 'idle' as 'idle' | 'sending' | 'sent' | 'error',
   saveState: 'idle' as 'idle' | 'saving' | 'saved' | 'error',
   discarding: false,
   senderSwitching: false,
-  /** Whether the draft in the mailbox that the user has left last alone has a file of the message. */
+  /**
+   * Whether the draft that was left behind in another account has files that exist nowhere else. Null unless the sender has
+   * changed.
+   */
   formerHoldsFiles: null as Promise<boolean> | null,
-  /** These two as the composer has last reported them. */
+  /** `uploading` and `canSend` as last reported by the composer. */
   uploading: false,
   canSend: false,
-  /** Saves that have not settled. */
+  /** The number of running saves. */
   saveRequests: 0,
-  /** The key of what was saved last, or first shown. */
+  /** Identifies the text that was last saved, or first shown. */
   saveBaseline: null as string | null,
-  /** The text with which the one that the user sends is compared, so that the assistant learns from the difference. */
+  /** The assistant learns from the difference between this text and the one that the user sends. */
   agentDraftBaseline: null as string | null,
-  /** The text of the file since the last write-back. */
+  /** The text that was last written to the file. */
   lastWrittenContent: null as string | null,
 
-  /** What has become of the draft in this card. */
+  /** What has happened to the draft in this card, for example that it was sent. */
   end: null as DraftEnd | null,
 })
 
-/** Of two targets the answered message counts. */
+/** The quoted message, and how it is quoted. If the file names two messages, the answered one counts. */
 export type QuoteIntent = Readonly<{ mode: QuoteMode; targetId: string }>
 
 const quoteIntentOf = (draft: VedovudDraft | null): QuoteIntent | null => {
@@ -140,7 +145,7 @@ const endInFile = (draft: VedovudDraft | null): DraftEnd | null => {
 
 export const createDraftCardContext = (inputs: DraftCardInputs) => {
   const scope: VedovudFileScope = { projectId: inputs.projectId ?? '', path: inputs.path ?? '' }
-  // The project can lag behind what this window has written.
+  // The project can lag behind the changes that this window has written.
   const text = readVedovudTerminalContent(scope, inputs.content) ?? inputs.content
   const parse = (content: string): VedovudDraft | null =>
     parseVedovudFile(
@@ -166,7 +171,7 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     /** Null when the text is no draft. */
     parsed,
     parse,
-    /** Words of an earlier card that were not saved. */
+    /** The text is one that an earlier card could not save. */
     isUnsavedText: text !== inputs.content,
     quoteIntent: quoteIntentOf(parsed),
     state,
@@ -177,7 +182,7 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
       state.end = reached
       openDrafts.tellEnd(scope, reached)
     },
-    /** For usage events. */
+    /** The provider of this address, for usage events. */
     platformOf(email: string): string {
       const { accounts, activeAccountId } = state
       const active = accounts.find(({ id }) => id === activeAccountId)
@@ -186,7 +191,7 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
       return (resolution.status === 'resolved' && resolution.account.platform) || 'unknown'
     },
     showMailboxDraft(draft: EmailRow, isFileBehind: boolean): void {
-      // The quote is in it.
+      // The draft already contains the quote.
       const unchanged = { serverQuoteFallback: false, isEdited: false, saveBaseline: null }
       const shown = { mailboxDraft: draft, mailboxDraftId: draft.id, isFileBehind }
       Object.assign(state, { ...unchanged, saveState: 'idle', ...shown })
@@ -197,7 +202,10 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
   }
 }
 
-/** `DraftCardContext<typeof createDraftSaving>` is for a section that builds on that one, and calls its actions. */
+/**
+ * For a section that uses the actions of another one. For example, `DraftCardContext<typeof createDraftSaving>` gives access
+ * to those of `createDraftSaving`.
+ */
 export type DraftCardContext<Files extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createDraftCardContext>,
   Files

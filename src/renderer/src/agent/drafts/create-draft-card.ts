@@ -1,4 +1,4 @@
-// One draft of the agent that is open, section by section: each builds on those above it.
+// Assembles the card of an open draft from its sections. Each section builds on those above it.
 
 import { proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
@@ -16,7 +16,7 @@ import { createSendCheckDraft } from './send-check-draft.ts'
 import { createStoredDraft } from './stored-draft.ts'
 import { createViewSent } from './view-sent.ts'
 
-/** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
+/** Watchers and listeners end with the calling scope. Refs are unwrapped as in a store, so do not destructure the result. */
 export const createDraftCard = (inputs: DraftCardInputs) => {
   const context = createDraftCardContext(inputs)
   const actions = joinActions(context, [

@@ -1,6 +1,6 @@
-// What this device remembers of a file of the agent: the draft that the mailbox holds for it, and how the file reads since
-// that draft was sent, scheduled or discarded, or its event confirmed. The records outlive a sign-out; a project's id is
-// nobody else's.
+// What this device remembers about a file of the agent: the draft in the mailbox that belongs to it, and its text after that
+// draft was sent, scheduled or discarded, or its event confirmed. These records survive a sign-out, because no two users
+// share the id of a project.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { digestOf } from '#shared/digest.ts'
@@ -8,25 +8,28 @@ import { messageOf, parseJson, recordOf } from '#shared/outside-values.ts'
 import { stringsIn, textOrNull, wireText } from '#shared/read-fields.ts'
 import type { UnansweredSave, VedovudDraftParams } from '#shared/types/agent-mail.ts'
 
-/** Without both nothing is kept. */
+/** If either field is empty, nothing is stored. */
 export type VedovudFileScope = Readonly<{ projectId: string; path: string }>
 
 export type VedovudDraftBinding = Readonly<{
   accountId: string
-  /** The provider of that mailbox. */
+  /** The provider of that account. */
   platform: string
   draftId: string | null
   messageId: string | null
   /** The message that the draft answers or forwards. */
   replyToMessageId: string | null
   forwardFromMessageId: string | null
-  /** Of the file as it was written with that draft. Another text is the agent's. */
+  /** The digest of the file as it was written with this draft. If the file has another text, the agent has written it. */
   textDigest?: string
-  /** Digests of what the cards of the file have saved. Another text in the mailbox is the user's, from Drafts. */
+  /**
+   * Digests of the texts that cards of this file have saved. If the mailbox has another text, the user has written it in
+   * Drafts.
+   */
   words?: readonly string[]
-  /** The agent had written the file anew, and never got to see what the draft says. */
+  /** The agent has rewritten the file without having seen the text of the draft. */
   isUnseen?: boolean
-  /** An earlier draft of the file was sent or thrown away elsewhere, which the user has not been told. */
+  /** An earlier draft of this file was sent or discarded elsewhere, and the user does not know yet. */
   hasLeft?: boolean
 }>
 
@@ -38,7 +41,7 @@ const SEND_PREFIX = 'vedovud.agentDraftSend:'
 const UNQUOTED_PREFIX = 'vedovud.agentDraftUnquoted:'
 const CREATE_PREFIX = 'vedovud.agentEventCreate:'
 
-/** None when nothing readable is stored. */
+/** Returns null when no valid record is stored. */
 export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBinding | null => {
   const { accountId, platform, draftId, messageId, textDigest, words, isUnseen, hasLeft, ...quoted } =
     readRecord(BINDING_PREFIX, scope)
@@ -58,26 +61,31 @@ export const readVedovudDraftBinding = (scope: VedovudFileScope): VedovudDraftBi
   }
 }
 
-/** Null forgets it. */
+/** Pass null to delete the record. */
 export const writeVedovudDraftBinding = (
   scope: VedovudFileScope,
   binding: VedovudDraftBinding | null,
 ): void => tryToBind(scope, binding)
 
-/** Before this device knows of a draft in the mailbox. Answers an earlier save that has got no answer. */
+/**
+ * Called before the first save, when this device knows of no draft in the mailbox. Returns an earlier save whose answer never
+ * arrived.
+ */
 export const beginFirstSave = (
   scope: VedovudFileScope,
   draft: VedovudDraftParams,
 ): UnansweredSave | undefined => {
-  // Only this function writes it.
+  // The cast is safe: only this function writes the field.
   const unanswered = readRecord(BINDING_PREFIX, scope).unanswered as UnansweredSave | undefined
   if (unanswered?.draft.accountId === draft.accountId) return unanswered
-  // The binding takes its place.
+  // The binding replaces this record.
   tryToBind(scope, { unanswered: { draft, since: Date.now() } })
   return undefined
 }
 
-/** Without the record the next card makes a second draft. A save that fails with it would also hold up the send. */
+/**
+ * Never throws. Without the record the next card only creates a second draft, but a failed save would also hold up sending.
+ */
 const tryToBind = (scope: VedovudFileScope, record: object | null): void => {
   try {
     writeRecord(BINDING_PREFIX, scope, record)
@@ -86,7 +94,7 @@ const tryToBind = (scope: VedovudFileScope, record: object | null): void => {
   }
 }
 
-/** What the file says by now, if the project still has one of the texts that this replaces. */
+/** Returns the current text of the file, if the project still has one of the texts that it replaces. */
 export const readVedovudTerminalContent = (scope: VedovudFileScope, source: string): string | null => {
   const { sources, content } = readRecord(END_PREFIX, scope)
   if (sources === undefined) return null
@@ -95,17 +103,17 @@ export const readVedovudTerminalContent = (scope: VedovudFileScope, source: stri
   return null
 }
 
-/** Whether this device has given the file another text since, which only the project has by now. */
+/** Whether this device has since written another text to the file, which now exists only in the project. */
 export const hasLaterText = (scope: VedovudFileScope, text: string): boolean => {
   const digest = digestText(text)
   const { sources } = readRecord(END_PREFIX, scope)
-  // What is kept here would show in the place of this text alone.
+  // A stored text would replace only the texts that it names.
   if (sources !== undefined) return !stringsIn(sources).includes(digest)
   const { textDigest = digest } = readVedovudDraftBinding(scope) ?? {}
   return textDigest !== digest
 }
 
-/** For as long as the project does not have the new text. Fails when the device's storage is full. */
+/** Stores a text until the project has it. Throws when the device's storage is full. */
 export const writeVedovudTerminalContent = (
   scope: VedovudFileScope,
   sources: readonly string[],
@@ -113,8 +121,8 @@ export const writeVedovudTerminalContent = (
 ): void => writeRecord(END_PREFIX, scope, { sources: sources.map(digestText), content })
 
 /**
- * Whether the user has written in the file while the message that it quotes could not be read. Fails when the device's
- * storage is full.
+ * Records whether the user has edited the file while the quoted message could not be read. Throws when the device's storage
+ * is full.
  */
 export const markUnquoted = (scope: VedovudFileScope, isUnquoted: boolean): void =>
   writeRecord(UNQUOTED_PREFIX, scope, isUnquoted ? { isUnquoted } : null)
@@ -122,26 +130,26 @@ export const markUnquoted = (scope: VedovudFileScope, isUnquoted: boolean): void
 export const isUnquoted = (scope: VedovudFileScope): boolean =>
   readRecord(UNQUOTED_PREFIX, scope).isUnquoted === true
 
-/** Another one after each start. */
+/** Identifies this run of the application. */
 const run = performance.timeOrigin
 
 export type BegunSend = Readonly<{
   subject: string
   accountId: string
-  /** Of all three fields. */
+  /** The recipients of all three fields. */
   recipients: readonly string[]
-  /** For a message that is to leave later. */
+  /** Only for a scheduled message. */
   scheduledAt?: string
 }>
 
 /**
- * While the server has the message and its answer is not there. Null once the outcome is known. Fails when the device's
- * storage is full.
+ * Marks a message while the server's answer is missing. Pass null once the outcome is known. Throws when the device's storage
+ * is full.
  */
 export const markBeingSent = (scope: VedovudFileScope, send: BegunSend | null): void =>
   writeRecord(SEND_PREFIX, scope, send && { ...send, run })
 
-/** The send in the middle of which the application has ended. */
+/** Returns a send that was interrupted by the end of the application. */
 export const readCutOffSend = (scope: VedovudFileScope): BegunSend | null => {
   const { run: begun, subject, accountId, recipients, scheduledAt } = readRecord(SEND_PREFIX, scope)
   if (begun === undefined || begun === run) return null
@@ -153,17 +161,17 @@ export const readCutOffSend = (scope: VedovudFileScope): BegunSend | null => {
   }
 }
 
-/** The id under which the event of this text was to be created, when nobody knows whether it was. */
+/** The id of an event whose creation has an unknown outcome. The same id makes another attempt safe. */
 export const readUnfinishedCreate = (scope: VedovudFileScope, source: string): string | undefined => {
   const { text, draftId } = readRecord(CREATE_PREFIX, scope)
   return text === digestText(source) && typeof draftId === 'string' ? draftId : undefined
 }
 
-/** Without an id it is known. Fails when the device's storage is full. */
+/** Leave out the id once the outcome is known. Throws when the device's storage is full. */
 export const writeUnfinishedCreate = (scope: VedovudFileScope, source: string, draftId?: string): void =>
   writeRecord(CREATE_PREFIX, scope, draftId ? { text: digestText(source), draftId } : null)
 
-/** Tells whether a file still has this text. */
+/** A digest, used to recognise a text again. */
 export const digestText = (text: string): string => digestOf(text).toHex()
 
 const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
@@ -184,7 +192,7 @@ const writeRecord = (prefix: string, scope: VedovudFileScope, record: object | n
   try {
     localStorage.setItem(key, text)
   } catch {
-    // It is full of texts that nearly all projects have by now.
+    // The storage is full, mostly with texts that nearly all projects have received by now.
     for (const other of Object.keys(localStorage))
       if (other.startsWith(END_PREFIX) && other !== key) localStorage.removeItem(other)
     localStorage.setItem(key, text)

@@ -1,5 +1,5 @@
-// The draft of the card also stands in Drafts, here and on the user's other devices. The card follows what is written there,
-// and asks whether the message has left from there before it sends.
+// Keeps the card in step with the Drafts folder, where the user can edit or send the same draft, also on other devices.
+// Before a send, it checks whether the message was already sent from there.
 
 import { promiseTimeout, useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
@@ -22,7 +22,7 @@ type Needed =
   | typeof createStoredDraft
 
 const MIN_PAUSE_MS = 60_000
-/** A storage that does not answer holds up no send. */
+/** A server that does not answer must not delay a send for longer. */
 const MAX_LOOK_MS = 3000
 
 export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
@@ -30,7 +30,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   let lastLookMs = Date.now()
   let isEndKnown = false
 
-  /** Another text would end the review, and the message would stay here without a word. */
+  /** During a review, a new text would end the review, and the message would silently not be sent. */
   const isUnderReview = (): boolean => card.composer.value?.sendCheckBusy === true
   const isBusy = (): boolean =>
     !state.ready ||
@@ -40,7 +40,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     state.senderSwitching ||
     state.sendState === 'sending'
 
-  /** Once no save is under way, which would change its id. */
+  /** Waits until no save is running, because a save can change the draft's id. */
   const findResting = async (emailId?: string): Promise<VedovudDraftBinding | null> => {
     await actions.waitForSaves()
     const identity = actions.draftPersistence.identity()
@@ -48,7 +48,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     return isMeant && !isBusy() ? identity : null
   }
 
-  /** Whether the composer holds just this text. */
+  /** Whether the composer has the same text as the draft. */
   const showsWords = (draft: EmailRow): boolean => {
     const params = actions.buildParams()
     return params !== null && digestSaved(params) === digestStored(draft)
@@ -60,7 +60,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     const isShown = showsWords(draft)
     const isNew = actions.noticeWords(draft)
     if (isShown || !(isNew || isWrittenHere)) return
-    // Neither text may replace the other, so this one gets a draft of its own.
+    // Neither text may replace the other, so the one in the card gets a draft of its own.
     if (!actions.hasUnsavedWords()) card.showMailboxDraft({ ...draft, accountId: identity.accountId }, true)
     else if (isNew) actions.forgetStoredDraft()
   }
@@ -71,7 +71,8 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
       .catch(() => null)
 
   const followCached = async (emailId: string): Promise<void> => {
-    // A server can tell of an earlier text of the card. In Drafts the user can have gone back to it.
+    // The cached text may only be an earlier one of the card. But when it waits to be saved, the user has written it in
+    // Drafts, even if it matches an earlier text.
     const isOwnSave = state.saveRequests > 0
     const waiting = mail.getPendingDraft(emailId).catch(() => null)
     const identity = await findResting(emailId)
@@ -79,7 +80,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   }
 
   /**
-   * Takes up what the user has written in Drafts, so that the next save replaces none of it. Gmail gives a draft another
+   * Shows what the user has written in Drafts, so that the next save overwrites none of it. In Gmail, a draft becomes a new
    * message when another device saves it.
    */
   const followServer = async (emailId?: string): Promise<void> => {
@@ -104,11 +105,11 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     const present = { ...identity, messageId: newId, draftId: draftId || identity.draftId }
     actions.draftPersistence.restore(present)
     writeVedovudDraftBinding(scope, present)
-    // The look at what was written there has ended with the old id.
+    // The check that was running for this text has ended with the old id.
     void followCached(newId)
   })
   watch(isUnderReview, isReviewed => isReviewed || void followServer())
-  // The user may come from another device.
+  // The user may have edited the draft on another device.
   useEventListener('focus', () => {
     if (Date.now() - lastLookMs < MIN_PAUSE_MS) return
     lastLookMs = Date.now()
@@ -123,7 +124,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     const identity = actions.draftPersistence.identity()
     const hasLeft = identity?.messageId ? await isGone(identity) : false
     if (hasLeft) actions.forgetStoredDraft()
-    // What was saved since is another draft.
+    // What was saved since belongs to another draft.
     const hadLeft = state.hasLeftDrafts
     state.hasLeftDrafts = false
     return hasLeft || hadLeft
@@ -132,11 +133,11 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   return {
     followServer,
 
-    /** True once: the user can look whether the message was sent from there, and try again. */
+    /** Returns true only once, so that the user can check whether the message was sent, and then try again. */
     async noticeLeaving(): Promise<boolean> {
       await actions.verifyIdentity()
       await actions.waitForSaves()
-      // The other device has a draft of its own in the mailbox.
+      // A draft that was saved by another device's card is a separate one, so only the file tells about it.
       const looking = isEndKnown ? false : actions.hasEndInFile()
       const hasEnded = (await Promise.race([looking, promiseTimeout(MAX_LOOK_MS)])) === true
       isEndKnown ||= hasEnded

@@ -8,8 +8,8 @@ export const createDraftParams = ({
   actions,
 }: DraftCardContext<typeof createRealDraft>) => ({
   /**
-   * None without a composer, or when its mailbox is gone. `commitAi` first accepts what the assistant shows, and answers none
-   * when the message has to wait.
+   * Reads the draft from the composer. Returns null without a composer, or when the account no longer exists. With
+   * `commitAi`, it first accepts the assistant's suggestion, and returns null when the message has to wait.
    */
   buildParams(commitAi = false): AgentDraftParams | null {
     if (commitAi && !composer.value?.commitForSend()) return null
@@ -35,7 +35,7 @@ export const createDraftParams = ({
       includeOriginal: state.serverQuoteFallback,
       draftId: ownIdentity?.draftId ?? null,
       emailId: ownIdentity?.messageId ?? null,
-      // One that is still on its way, or has failed, has no bytes that a server could read.
+      // Other files are still uploading or have failed, so a server could not read them.
       ...(attachments && {
         attachments: attachments.filter(({ status }) => !status || status === 'uploaded'),
       }),

@@ -1,4 +1,4 @@
-// Keeps the draft of the mailbox as the card shows it. Saves run one after another, and those that wait become one.
+// Keeps the draft in the mailbox up to date with the card. Saves run one after the other, and waiting ones are combined.
 
 import type { VedovudDraftBinding } from './draft-binding.ts'
 
@@ -13,28 +13,28 @@ type PersistedDraft = Readonly<{
 
 type DraftPlace<Draft> = Readonly<{
   initial?: VedovudDraftBinding | null
-  /** Saves it in the mailbox, as a new draft unless it carries the ids of one. */
+  /** Saves the draft in the mailbox. Creates a new one unless the draft has an id. */
   upsert: (draft: Draft) => Promise<Readonly<{ draftId?: string | null; messageId?: string | null }>>
-  /** Deletes it from the mailbox. */
+  /** Deletes the draft from the mailbox. */
   remove: (binding: VedovudDraftBinding) => Promise<void>
-  /** Records what was saved. The save counts only with this. */
+  /** Records what was saved. The save only counts as successful if this works too. */
   write: (draft: Draft, binding: VedovudDraftBinding) => Promise<void>
   platform: (accountId: string) => string
 }>
 
 export type VedovudDraftPersistence<Draft> = Readonly<{
-  /** Answers the draft that was saved in the end, which can be a later one. */
+  /** Resolves with the draft that was finally saved, which can be a later one. */
   save(draft: Draft): Promise<Draft>
   /** Waits for all saves, and rejects when the last one has failed. */
   flush(): Promise<void>
-  /** Deletes the draft from the mailbox. Nothing is saved after that, unless it fails. */
+  /** Deletes the draft from the mailbox. Later saves are refused, unless the deletion fails. */
   discard(): Promise<void>
-  /** The draft with the ids of the one in the mailbox. */
+  /** Adds the ids of the draft in the mailbox. */
   withIdentity(draft: Draft): Draft
-  /** The same once the mailbox has nothing older, so that a send leaves no draft behind. */
+  /** Does the same after all saves have ended, so that sending also removes the current draft. */
   prepareTransport(draft: Draft): Promise<Draft>
   identity(): VedovudDraftBinding | null
-  /** Null: the next save makes another draft. */
+  /** With null, the next save creates another draft. */
   restore(binding: VedovudDraftBinding | null): void
 }>
 
@@ -48,7 +48,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
   let running: Promise<void> | null = null
   let waiting: SaveRequest<Draft> | null = null
   let failure: Readonly<{ draft: Draft; error: unknown }> | null = null
-  /** Fails with the save, but not when only its record has failed. */
+  /** False after a failed save. A failure to record the save does not count. */
   let isMailboxCurrent = true
 
   const save = (draft: Draft): Promise<Draft> => {
@@ -94,7 +94,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
     }
   }
 
-  /** The user has chosen another mailbox. */
+  /** Removes the old draft after the user has chosen another account. */
   const removeOther = async (draft: Draft): Promise<void> => {
     if (!identity || belongsTo(draft, identity)) return
     await place.remove(identity)
@@ -122,7 +122,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
       waiting = null
       try {
         await settle()
-        // The mailbox may have the draft of a first save whose answer was lost. Another save finds it.
+        // A first save may have created a draft although its answer was lost. Saving again finds it.
         if (!identity && failure) identity = await upload(failure.draft).catch(() => null)
         if (identity) await place.remove(identity)
         identity = null

@@ -1,4 +1,4 @@
-// Saves the draft of the card in the mailbox and in the agent's file, and throws it away.
+// Saves the draft of the card in the mailbox and in the agent's file, and discards it.
 
 import { nextTick } from 'vue'
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
@@ -20,7 +20,7 @@ import type { createStoredDraft } from './stored-draft.ts'
 type SaveOptions = Readonly<{
   manual?: boolean
   force?: boolean
-  /** The user has been told of the failure before. */
+  /** The user has already been told about the failure. */
   isRetry?: boolean
 }>
 
@@ -38,7 +38,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
   let saveBarrier: Promise<unknown> = Promise.resolve()
-  /** Of a text from Drafts that only the agent's file lacks. */
+  /** Identifies a text from Drafts that is only missing from the agent's file. */
   let unrecordedKey: string | null = null
 
   const showFailure = (error: unknown, stage: string): void => {
@@ -49,7 +49,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   const isUnchanged = (params: AgentDraftParams): boolean =>
-    // A signature that comes late, or the name of a recipient, is no edit.
+    // Not every difference is an edit: a signature may load late, or a recipient's name.
     !state.isEdited || (state.saveRequests === 0 && saveKeyOf(params) === state.saveBaseline)
 
   const describeOutcome = (): void => {
@@ -66,13 +66,13 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     openDrafts.showToast({ tone: 'success', text: t('composer.draftSaved'), duration: 4000, logKey })
   }
 
-  /** Before the first mailbox is connected, only this device and the file can have them. */
+  /** Reads the text before any account is connected. Then only this device and the file can store it. */
   const readWithoutMailbox = (): AgentDraftParams | null => {
     const words = composer.value?.snapshot()
     return words ? { ...words, email: '', contentType: 'html' } : null
   }
 
-  /** Reads the composer at once, so that it may go right afterwards. Null when there is nothing to save. */
+  /** Reads the composer immediately, so that it may close right afterwards. Returns null when there is nothing to save. */
   const readUnsaved = ({ manual = true, force = false }: SaveOptions): AgentDraftParams | null => {
     if (isClosed.value || state.discarding || state.sendState === 'sending') return null
     if (manual && state.uploading) return null
@@ -82,7 +82,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     return params && (manual || force || !isUnchanged(params)) ? params : null
   }
 
-  /** Rejects when the save has failed, which the user has been told by then. */
+  /** Rejects when the save has failed. By then the user has been told. */
   const saveParams = async (
     params: AgentDraftParams,
     { manual = true, isRetry = false }: SaveOptions,
@@ -101,7 +101,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       actions.recordCommittedAgentDraftEdit(params, 'save', before)
       reportManualSave(params)
     } catch (error) {
-      // The next save tries it again, also with the same text: until one works, the agent gets no message.
+      // The next save tries again even with an unchanged text, because the agent gets no messages until a save works.
       Object.assign(state, { saveState: 'error', isEdited: true, saveBaseline: null })
       if (!isRetry) showFailure(error, 'draft_save')
       throw error
@@ -111,14 +111,14 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     }
   }
 
-  /** A message to the agent waits for it too, and is held back when it fails. */
+  /** Registers a running save. A message to the agent waits for it, and is held back if it fails. */
   const followSave = (saving: Promise<unknown>): Promise<unknown> => {
     saveBarrier = Promise.allSettled([saveBarrier, saving])
     trackDraftSave(scope.projectId, scope.path, saving)
     return saveBarrier
   }
 
-  /** `manual` is true when absent. `force` also saves what has not changed. Never rejects. */
+  /** `manual` defaults to true. `force` also saves an unchanged draft. Never rejects. */
   const saveDraft = async (options: SaveOptions = {}): Promise<void> => {
     const params = readUnsaved(options)
     if (!params) return
@@ -127,19 +127,19 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     await saving.catch(() => undefined)
   }
 
-  /** The agent reads the file. */
+  /** Writes the text to the agent's file, which is what the agent reads. */
   const recordMailboxText = async (params: AgentDraftParams): Promise<void> => {
     try {
       await actions.recordText(params)
     } catch (error) {
-      // The next save tries it again.
+      // The next save tries again.
       Object.assign(state, { isEdited: true, saveBaseline: null })
       unrecordedKey = saveKeyOf(params)
       throw error
     }
   }
 
-  /** Settles when every save started so far has. Never rejects. */
+  /** Resolves when every save that has begun so far has ended. Never rejects. */
   const waitForSaves = async (): Promise<void> => void (await saveBarrier)
 
   return {
@@ -173,7 +173,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       void saveDraft({ manual: false })
     },
 
-    /** The pictures of the answered message are no edit by the user. */
+    /** Pictures that are taken over from the answered message do not count as edits. */
     onInheritanceDone(): void {
       if (state.mailboxDraft) return
       try {
@@ -183,14 +183,14 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       }
     },
 
-    /** The draft leaves the old mailbox before it is saved in the new one. */
+    /** Removes the draft from the old account before it is saved in the new one. */
     async onSenderChange(): Promise<void> {
       if (state.senderSwitching || isClosed.value || state.discarding) return
       state.senderSwitching = true
-      // Now: a picture that cannot be read can be gone before an earlier save ends.
+      // Checked now, because a picture that cannot be read may be gone when an earlier save ends.
       state.formerHoldsFiles = composer.value ? stillHoldsFiles(composer.value) : null
       const switchMailbox = async () => {
-        // The composer has signed for the new sender by then.
+        // By then, the composer has inserted the signature of the new sender.
         await nextTick()
         const params = readUnsaved({ manual: false, force: true })
         if (params) await saveParams(params, { manual: false })
@@ -211,7 +211,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         markDraftTerminal(scope.projectId, scope.path, 'discarded')
         if (!params) return
         await actions.writeBackFile(params, { sent: false, discardedAt: new Date().toISOString() })
-        // The newer text of the file is still a draft.
+        // The newer text in the file is still an open draft.
         if (state.superseded) clearDraftTerminal(scope.projectId, scope.path)
       } catch (error) {
         showFailure(error, 'draft_discard')
@@ -222,7 +222,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 }
 
-/** Equal exactly when a save would write the same draft. The ids that each save gives anew play no part. */
+/** Two drafts have the same key if saving them would write the same text. Ignores ids that change with every save. */
 const saveKeyOf = (params: AgentDraftParams): string => {
   const { accountId, fromAddress, to, cc, bcc, openNames, subject, body, includeOriginal, attachments } =
     params

@@ -1,5 +1,5 @@
-// Sends the draft of the card, at once or at a chosen time. Only the request itself can fail: once the server has the
-// message, nothing may invite the user to send it again.
+// Sends the draft of the card, now or at a chosen time. Only the request itself can fail. Once the server has the message,
+// nothing may suggest that the user send it again.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { dropLocalAddresses } from '#renderer/compose/local-addresses.ts'
@@ -63,7 +63,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
   const scheduleIntent = createScheduleIntent(mail)
-  /** That the message may have left already. Whoever sends it again after that has decided so. */
+  /** The user knows that the message may already have been sent. Sending it again is then their decision. */
   let isTold = false
   let hasLeftScreen = false
   tryOnScopeDispose(() => {
@@ -81,13 +81,13 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const showError = (logKey: ErrorKey): void =>
     void openDrafts.showToast({ tone: 'error', text: t(logKey), duration: REFUSAL_MS, logKey })
 
-  /** When the send fails, the next card of the file begins with the last words. */
+  /** Keeps the current text, so that the next card of the file can show it if the send fails. */
   const begin = (params: AgentDraftParams): void => {
     state.sendState = 'sending'
     if (state.isEdited) actions.keepWords(params)
   }
 
-  /** Answers the draft with the ids of the one in the mailbox, which the server then puts away. */
+  /** Adds the ids of the draft in the mailbox, which the server removes after sending. */
   const prepareDraftForTransport = async (params: AgentDraftParams): Promise<AgentDraftParams> => {
     const { draftPersistence } = actions
     const prepare = async () => {
@@ -97,7 +97,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       return { ...draft, body: dropLocalAddresses(draft.body) }
     }
     const ready = prepare()
-    // Fails as well when the agent's file lacks the last words, which holds up no send.
+    // `flush` also fails when only the agent's file lacks the latest text. That must not delay the send.
     if (scope.projectId && scope.path)
       trackDraftSave(
         scope.projectId,
@@ -132,12 +132,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     const text = describeFailure(error, params, stage)
     isTold ||= mayHaveLeft(error, stage)
     openDrafts.showFailure(scope, 'send', text, 'compose.errSendFailed')
-    // The server can have put the draft away, so the next save must bring it back, also when nothing has changed since.
+    // The server may have removed the draft, so the next save has to restore it even without changes.
     Object.assign(state, { isEdited: true, saveBaseline: null })
     if (hasLeftScreen) await actions.saveDraft({ manual: false })
   }
 
-  /** For steps that no send may fail with. */
+  /** Runs a step whose failure must not make the send fail. */
   const runLogged = async (step: () => unknown): Promise<void> => {
     try {
       await step()
@@ -146,9 +146,9 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     }
   }
 
-  /** From Drafts, or on another device: the file does not say so. */
+  /** The user can have sent it from Drafts or on another device, which the file does not show. */
   const mayBeSentAlready = async ({ subject }: AgentDraftParams): Promise<boolean> => {
-    // What cannot be found out stops the send itself, which tells why.
+    // If the check fails, the send itself fails for the same reason and reports it.
     const hasLeft = await actions.noticeLeaving().catch(() => false)
     if (!hasLeft || isTold) return false
     state.sendState = 'idle'
@@ -214,19 +214,19 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     const sentMessageId = messageId || null
     const finishing = isSameUser() && runLogged(() => finishSend(params, sentMessageId, missingFiles))
     if (!finishing) actions.keepWords(params, { sent: true, sentAt: new Date().toISOString(), sentMessageId })
-    // By now this device remembers that it was sent.
+    // From here on, the stored text says that the message was sent.
     markBeingSent(scope, null)
     await finishing
   }
 
-  /** With `requireCurrentCheck` only the text that was reviewed. */
+  /** With `requireCurrentCheck`, sends only the text that was reviewed. */
   const sendNow = async (requireCurrentCheck: boolean): Promise<void> => {
     composer.value?.cancelSendCheck()
     if (isRefused() || state.uploading) return
     const params = actions.buildParams(true)
-    // The composer can hold the message back, and says why.
+    // If the composer holds the message back, it says why.
     if (!params) return actions.buildParams() ? undefined : showError('compose.errNoAccount')
-    // An answer of the assistant that this has accepted can name people whom nobody knows.
+    // The accepted suggestion of the assistant can contain recipients without addresses.
     if (composer.value?.stopAtOpenName()) return
     if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
     if ([params.to, params.cc, params.bcc].every(list => !list?.length))
@@ -238,7 +238,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (isRefused() || state.uploading) return
     const subject = composer.value?.snapshot().subject
     if (await composer.value?.reviewBeforeSend(intent)) return sendNow(true)
-    // Who has pressed Send and leaves while the message is still reviewed believes it sent.
+    // A user who pressed Send and left during the review believes that the message was sent.
     if (intent === 'check' || !hasLeftScreen || !isSameUser()) return
     tellOutcome('mail.toast.sendFailed', subject)
   }
@@ -298,12 +298,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     state.sendState = 'idle'
   }
 
-  /** The server's list says whether it has got the message. */
+  /** Asks the server whether it has received a scheduled message. */
   const findCutOffSchedule = async (begun: BegunSend, scheduledAt: string): Promise<void> => {
     const { accountId } = begun
     const waiting = await mail.listScheduled({ accountId }).catch(() => null)
     if (!isSameUser()) return
-    // The next card asks again.
+    // The next card tries again.
     if (!waiting) return tellOutcome('agent.vedovud.scheduleOutcomeUnknown', begun.subject)
     const found = findScheduled(waiting, { ...begun, scheduledAt })
     const isAhead = Date.parse(scheduledAt) > Date.now()
@@ -315,7 +315,10 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   return {
     sendNow,
 
-    /** When the application has ended in the middle of a send, the draft looks as if nothing had been sent. */
+    /**
+     * Reports a send that was interrupted by the end of the application. Otherwise the draft would look as if it had never
+     * been sent.
+     */
     async tellOfCutOffSend(): Promise<void> {
       const begun = readCutOffSend(scope)
       if (!begun) return
@@ -325,13 +328,13 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       tellOutcome(uncertainSendKey(begun.accountId), begun.subject)
     },
 
-    /** The user's send button. */
+    /** Called by the send button. */
     async send(): Promise<void> {
       if (composer.value?.sendCheckEnabled) await sendReviewed('send')
       else await sendNow(false)
     },
 
-    /** Shows what a review says of the message, also when that is nothing. The user can send it from there. */
+    /** Shows the result of a review, even if it has found nothing. The user can send the message from there. */
     checkMessage: (): Promise<void> => sendReviewed('check'),
 
     async scheduleSend(targetIso: string): Promise<void> {
@@ -339,7 +342,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       composer.value?.cancelSendCheck()
       if (isRefused() || !state.canScheduleSend || !composer.value?.scheduleAllowed) return
       const target = new Date(targetIso)
-      // A date that is none fails the comparison too.
+      // Also refuses an invalid date, for which the comparison is false.
       if (!(target >= scheduleSendSlots.earliest(new Date()))) return showError('compose.scheduleTimePassed')
       const params = actions.buildParams(true)
       if (params && state.canSend && !composer.value?.stopAtOpenName())

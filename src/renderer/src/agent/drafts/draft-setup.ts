@@ -1,4 +1,5 @@
-// Prepares the card: its mailbox, the quoted message, and the draft that an earlier card of this file has saved.
+// Prepares the card when it opens: finds the account, the quoted message, and the draft that an earlier card of this file has
+// saved.
 
 import { containsReferenceQuote, type QuoteMode } from '#renderer/compose/quote-block.ts'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
@@ -36,7 +37,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     if (saved) return saved
     const resolution = await resolveAccount(accounts)
     if (resolution.status === 'resolved') return resolution.account
-    // Two providers can have a mailbox of one address. The message leaves from one of these.
+    // Accounts of two providers can have the same address. In that case the message is sent from one of them.
     const candidates = resolution.status === 'ambiguous' ? resolution.candidates : accounts
     return (
       candidates.find(({ isGlobalDefault }) => isGlobalDefault) ??
@@ -51,7 +52,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     const accounts = await listAccounts()
     if (accounts.length === 0) return
     const chosen = await chooseAccount(accounts)
-    // News of the mailboxes while the card opens has it ask twice.
+    // An update of the accounts during the setup can start this function twice.
     if (state.accounts.length > 0) return
     state.activeAccountId = chosen?.id ?? null
     state.accounts = accounts
@@ -59,13 +60,13 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
 
   listenToMain(main =>
     main.mail?.onAccountsUpdated(({ accounts }) => {
-      // Asking for an empty list causes this push again.
+      // A request for an empty list would cause this update again.
       if (!accounts?.length || state.accounts.length > 0 || card.isClosed.value) return
       void resolveAccounts()
     }),
   )
 
-  /** The composer takes the files over as it opens. */
+  /** Includes the files of the message, which the composer needs when it opens. */
   const readQuotedMail = async (query: ReadEmailQuery, mode: QuoteMode): Promise<EmailRow> => {
     const origin = await mail.readEmail(query)
     return lacksFiles(origin, mode) ? readFilesOf(origin, mail) : origin
@@ -77,7 +78,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     const query = accountId && { emailId: quoteIntent.targetId, accountId, followsMoves: true }
     const origin = query && (await readQuotedMail(query, quoteIntent.mode).catch(() => null))
     if (origin && (origin.htmlBody || origin.textBody)) state.originMail = origin
-    // A draft that was saved before has its quote, and would get a second one.
+    // A draft that was saved before already contains the quote, and must not get a second one.
     else state.serverQuoteFallback = !containsReferenceQuote(parsed?.html ?? '')
   }
 
@@ -86,7 +87,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     state.canScheduleSend = session.success && session.data?.gkAiInboxScheduleSend === true
   }
 
-  /** For a file that was sent elsewhere: the user can still look at the message. */
+  /** Finds the account of a draft that was sent elsewhere, so that the user can open the message. */
   const findSender = async (): Promise<void> => {
     const { end } = card
     if (end.value?.kind !== 'sent' || !end.value.messageId) return
@@ -100,7 +101,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     await useOpenDrafts().untilSendEnds(scope)
     await actions.tellOfCutOffSend()
     if (card.isClosed.value) return
-    // An earlier card of the same file may be saving its last words.
+    // An earlier card of this file may still be saving its last changes.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })
     state.storedDraft = readVedovudDraftBinding(scope)
     state.isOwnText = card.isUnsavedText || state.storedDraft?.textDigest === digestText(inputs.content)
@@ -108,7 +109,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
     await resolveAccounts()
     await resolveOriginMail()
     await readScheduleGate()
-    // Last, because it fails while the draft's server does not answer.
+    // Comes last, because it fails while the draft's server does not answer.
     await actions.verifyIdentity()
   }
 

@@ -1,5 +1,5 @@
-// The same draft stands in Drafts, where the user can go on with it. By these digests the card knows its own saves again: a
-// server writes the HTML of a draft anew, and leaves its letters alone.
+// Digests of a draft's text, with which a card recognises its own saves in the Drafts folder. Only the characters of the text
+// count, because a server can rewrite the HTML.
 
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { isShownInDraft } from '#renderer/mail/thread-files.ts'
@@ -11,7 +11,7 @@ import { digestText } from './draft-binding.ts'
 
 type Recipients = readonly string[] | null | undefined
 
-/** `held` is what the server says of the files. */
+/** `held` lists the files as the server reports them. */
 export const digestSaved = (
   { to, cc, bcc, subject, body, attachments = [] }: AgentDraftParams,
   held?: readonly ReconciledAttachment[],

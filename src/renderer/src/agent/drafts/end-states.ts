@@ -1,4 +1,4 @@
-// What has become of the drafts and calendar actions that the agent has delivered.
+// Remembers which of the agent's drafts were sent, scheduled or discarded, and which calendar actions were confirmed.
 
 import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -13,13 +13,13 @@ import { lastPathSegment } from '../steps/tool-call.ts'
 import { hasLaterText, readVedovudTerminalContent, type VedovudFileScope } from './draft-binding.ts'
 import { awaitWriteBack, trackWriteBack } from './write-backs.ts'
 
-/** The last one is that of a calendar action. */
+/** "confirmed" applies to calendar actions only. */
 export type DraftTerminalState = 'sent' | 'scheduled' | 'discarded' | 'confirmed'
 
 type EndStates = ReadonlyMap<string, DraftTerminalState>
 
 const useDraftEndStates = defineStore('agentDraftEndStates', () => {
-  /** By project, then by path. */
+  /** Maps projects to the states of their files, which are listed by path. */
   const state = useUserScope().state(() => ({ projects: new Map<string, EndStates>() }))
 
   const statesOf = (projectId: string): EndStates => state.projects.get(projectId) ?? new Map()
@@ -42,7 +42,7 @@ export const clearDraftTerminal = (projectId: string, path: string): void => {
   if (projectId && path) useDraftEndStates().replace(projectId, states => states.delete(path))
 }
 
-/** Two folders can hold drafts of one name, so a name says which one is meant only where no path is known. */
+/** Drafts in two folders can have the same name, so the name only counts when no path is known. */
 export const draftTerminalState = (
   projectId: string | null | undefined,
   { name, path }: FileReference,
@@ -54,7 +54,7 @@ export const draftTerminalState = (
   return [...states].findLast(([marked]) => lastPathSegment(marked) === name)?.[1]
 }
 
-/** Whether the user has gone on from this text of the agent, and what they have made of it is not on this device. */
+/** Whether the user has changed this text of the agent, and this device no longer has the result. */
 export const isOutdatedText = (scope: VedovudFileScope, text: string): boolean => {
   const { projectId, path } = scope
   if (hasLaterText(scope, text)) return true
@@ -64,7 +64,7 @@ export const isOutdatedText = (scope: VedovudFileScope, text: string): boolean =
 
 type DraftFile = FileReference & Readonly<{ kind?: string | undefined }>
 
-/** Asks the project's files. What cannot be read stays as it is known. */
+/** Reads the state of each draft from the project's files. Files that cannot be read keep their known state. */
 export const probeDraftTerminalStates = async (
   projectId: string | null | undefined,
   files: readonly DraftFile[],
@@ -85,7 +85,7 @@ const probeFile = async (
   await awaitWriteBack(projectId, { name: file.name, path })
   const known = draftTerminalState(projectId, { name: path, path })
   const text = await readFileText(stored.downloadUrl)
-  // The user can have finished the draft while its older text was on the way.
+  // The user can have finished the draft while its older text was loading.
   if (text === null || draftTerminalState(projectId, { name: path, path }) !== known) return
   const kept = readVedovudTerminalContent({ projectId, path }, text)
   const current = kept ?? text
@@ -96,7 +96,10 @@ const probeFile = async (
   if (end && kept !== null) writeLate({ projectId, path }, kept)
 }
 
-/** The application or the connection has ended before the project had this text, and the agent reads it there. */
+/**
+ * Writes a text that never reached the project, because the application or the connection ended. The agent reads the file
+ * there.
+ */
 const writeLate = (scope: VedovudFileScope, content: string): void => {
   const saving = callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
   trackWriteBack(scope.projectId, scope.path, saving)

@@ -1,4 +1,4 @@
-// Tells the agent's file what the user has made of the draft, and what has become of it.
+// Writes the user's changes, and what has happened to the draft, to the agent's file.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -21,14 +21,14 @@ import { htmlToPlainText } from './text-mirror.ts'
 export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: DraftCardContext) => {
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
-  /** Digests of all that this card has read and written: the project can lag behind. */
+  /** Digests of all texts that this card has read or written, because the project can lag behind. */
   const ownTexts = new Set([digestText(inputs.content)])
-  /** The project may have it although the answer has failed. */
+  /** The text of the last attempt. The project may have it even if the answer has failed. */
   let lastTried: string | null = null
   let newest: string | null = null
   let isFileGone = false
 
-  /** From now on this device shows this text, unless the file gets one that is not of this card. */
+  /** From now on this device shows this text for the file, unless someone else writes the file. */
   const keepText = (content: string): void => {
     newest = content
     const sources = new Set([inputs.content, state.lastWrittenContent, lastTried])
@@ -44,7 +44,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     }
   }
 
-  /** Null when it cannot be read. */
+  /** Returns null when the file cannot be read. */
   const readPresentText = async (): Promise<string | null> => {
     const { projectId, path } = scope
     const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
@@ -53,13 +53,13 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     return file?.downloadUrl ? readFileText(file.downloadUrl) : null
   }
 
-  /** Answers why it has failed, or null. */
+  /** Returns the reason of a failure, or null. */
   const saveFile = async (content: string, replaces?: string): Promise<string | null> => {
-    // The next user has nothing to do with the file, and this device keeps the text.
+    // The next user has no access to the file. This device keeps the text.
     if (!isSameUser()) return 'The user has signed out'
     lastTried = content
     ownTexts.add(digestText(content))
-    // Newer words that wait for their own save replace this text too.
+    // A newer text that still waits for its own save replaces this one too.
     if (newest !== null && newest !== content) keepText(newest)
     const answer = await callMain(main =>
       main.nativeAgent?.projectFileSave({ ...scope, content, ...(replaces && { replaces }) }),
@@ -72,7 +72,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
     return null
   }
 
-  /** Of the text that the file has now. Null when it cannot be read. */
+  /** Returns the digest of the file's current text, or null when it cannot be read. */
   const readPresentDigest = async (): Promise<string | null> => {
     const present = await readPresentText()
     if (present === null) return null
@@ -84,32 +84,35 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
   const saveUnlessNewer = async (content: string): Promise<string | null> => {
     if (state.superseded) return null
     const present = await readPresentDigest()
-    // The mailbox still has the draft. The agent has deleted the file, or the user the conversation.
+    // The agent has deleted the file, or the user the conversation. The draft still exists in the mailbox.
     if (isFileGone) return null
-    // It may be a newer one.
+    // The unreadable text may be a newer one.
     if (present === null) return 'The present text of the file cannot be read'
     if (state.superseded) return null
     const failure = await saveFile(content, present)
     if (failure === null) return null
-    // The agent may have written it since.
+    // The agent may have written the file in the meantime.
     const later = await readPresentDigest()
     if (state.superseded) return null
     if (later === present) return saveFile(content)
     if (later !== digestText(content)) return failure
-    // Only the answer was lost.
+    // The file was saved, and only the answer was lost.
     state.lastWrittenContent = content
     return null
   }
 
   return {
-    /** The file says that another device has sent the draft, or thrown it away. */
+    /** Whether the file says that the draft was sent or discarded on another device. */
     async hasEndInFile(): Promise<boolean> {
       if (!scope.projectId || !scope.path) return false
       const present = parseVedovudFile((await readPresentText()) ?? '')
       return Boolean(present?.sentAt || present?.scheduledAt || present?.discardedAt)
     },
 
-    /** Only on this device: a save can fail or be cut off, and after a sign-out nothing is written any more. */
+    /**
+     * Stores the text on this device only. A save can fail or be interrupted, and after a sign-out nothing is written any
+     * more.
+     */
     keepWords(params: AgentDraftParams, outcome: WriteBack = { sent: false }): void {
       if (parsed) keepText(describeDraft(params, outcome, parsed))
     },
@@ -119,7 +122,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
       const { projectId, path } = scope
       if (!projectId || !path || !parsed) return
       const content = describeDraft(params, outcome, parsed)
-      // A message that has left must not look open, whatever the agent has written meanwhile.
+      // A sent message must not look like an open draft, whatever the agent has written in the meantime.
       const hasLeft = Boolean(outcome.sent || outcome.scheduledAt)
       const isEnd = Boolean(outcome.sent || outcome.scheduledAt || outcome.discardedAt)
       if (isEnd) {
@@ -127,7 +130,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
         keepText(content)
       }
       const saving = hasLeft ? saveFile(content) : saveUnlessNewer(content)
-      // A save that has failed before holds up messages to the agent. Nobody can make up for it any more.
+      // Replaces an earlier failed save, which holds up messages to the agent and can no longer be repeated.
       if (isEnd) trackDraftSave(projectId, path, saving)
       const failure = await saving
       if (failure === null) return
@@ -146,7 +149,7 @@ const describeDraft = (
 ): string => {
   const text = htmlToPlainText(body)
   const files = attachments?.map(describeAttachment)
-  // The next card of the file still asks for the addresses of those who have none.
+  // Includes names without addresses, so that the next card asks for the addresses again.
   const people = {
     to: [...to, ...listNames(openNames?.to)],
     cc: [...cc, ...listNames(openNames?.cc)],
@@ -157,7 +160,7 @@ const describeDraft = (
   return serializeVedovud(edits, parsed, outcome)
 }
 
-/** A semicolon parts people where one is called "Lovelace, Ada". */
+/** Separates the names with semicolons if one of them contains a comma, like "Lovelace, Ada". */
 const listNames = (names: readonly string[] = []): readonly string[] =>
   names.some(name => name.includes(',')) ? [`${names.join('; ')};`] : names
 

@@ -1,4 +1,4 @@
-// What the cards of drafts share, and what outlives them. It ends with the user.
+// What the cards of drafts share, and the work that continues after a card has closed. Ends at sign-out.
 
 import { defineStore } from 'pinia'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -6,27 +6,27 @@ import { dismissToast } from '#renderer/core/toasts.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { VedovudFileScope } from './draft-binding.ts'
 
-/** Times are ISO texts. */
+/** What has happened to a draft. All times are ISO texts. */
 export type DraftEnd =
   | Readonly<{
       kind: 'sent'
       at: string
-      /** Addresses with commas between them. */
+      /** Addresses, separated by commas. */
       to: string
       messageId: string | null
-      /** The mailbox that has sent it, by id and by address. Null when only its file tells that it was sent. */
+      /** The id and address of the account that has sent the message. Null when only the file says that it was sent. */
       accountId: string | null
       email: string | null
     }>
   | Readonly<{ kind: 'scheduled'; at: string; actionId: string | null }>
-  /** It was scheduled, and then cancelled: from now on it is an ordinary draft. */
+  /** The message was scheduled and then cancelled, so it is an ordinary draft again. */
   | Readonly<{ kind: 'returned' }>
   | Readonly<{ kind: 'discarded' }>
 
 type OpenCard = Readonly<{
   projectId: string
   saveUnsaved: () => unknown
-  /** It begins with what an earlier card could not save. */
+  /** The card opened with a text that an earlier one could not save. */
   hasEarlierWords: boolean
 }>
 
@@ -44,13 +44,13 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
   const retries = new Map<string, () => void>()
 
   const unfinished = new Set<Promise<unknown>>()
-  // The main process ends the wait when it takes too long.
+  // The main process limits how long this can take.
   listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(unfinished)))
 
-  // They take longer than the application waits, and are in no draft yet.
+  // Unfinished uploads belong to no draft yet, and take longer than a quit can wait. So the user is asked first.
   listenToMain(main => main.app?.registerQuitDraftFlush(() => (uploads.size > 0 ? 'draft' : undefined)))
 
-  /** The application waits for it before it quits. */
+  /** Makes the application wait for this work before it quits. */
   const finishBeforeQuit = <Result>(work: Promise<Result>): Promise<Result> => {
     unfinished.add(work)
     const forget = () => void unfinished.delete(work)
@@ -70,25 +70,25 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     showToast: user.showToast,
     finishBeforeQuit,
 
-    /** The notice stays until that step, by whichever card of the file, has worked, or fails again. */
+    /** The message stays until this step succeeds or fails again, in any card of the file. */
     showFailure(scope: VedovudFileScope, step: FailedStep, text: string, logKey: string): void {
       withdrawFailure(scope, step)
       failureToasts.set(`${step}:${keyOf(scope)}`, user.showToast({ tone: 'error', text, logKey }))
     },
     withdrawFailure,
 
-    /** The user is asked before a quit ends them. */
+    /** Before a quit would interrupt these uploads, the user is asked. */
     followUploads(uploading: Promise<unknown>): void {
       uploads.add(uploading)
       void uploading.finally(() => uploads.delete(uploading))
     },
 
-    /** The next card of the file waits for it as well, or would offer to send the message again. */
+    /** The next card of the file waits for this send. Otherwise it would offer to send the message again. */
     followSend(scope: VedovudFileScope, sending: Promise<void>): Promise<void> {
       if (scope.projectId && scope.path) sends.set(keyOf(scope), sending)
       return finishBeforeQuit(sending)
     },
-    /** By whichever card. */
+    /** Whether any card is sending this draft. */
     isBeingSent(scope: VedovudFileScope): boolean {
       const sending = sends.get(keyOf(scope))
       return sending !== undefined && unfinished.has(sending)
@@ -98,7 +98,7 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       await Promise.allSettled([sends.get(keyOf(scope))])
     },
 
-    /** The side pane and the dialog can show the same draft, which must not be sent from both. */
+    /** The side pane and the dialog can show the same draft, which must be sent only once. */
     endOf: (scope: VedovudFileScope): DraftEnd | undefined => state.ends.get(keyOf(scope)),
     tellEnd(scope: VedovudFileScope, end: DraftEnd): void {
       withdrawFailure(scope, 'save')
@@ -106,7 +106,7 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       if (scope.projectId && scope.path) state.ends = new Map(state.ends).set(keyOf(scope), end)
     },
 
-    /** Takes the place of an earlier card of the same file. Answers how to leave. */
+    /** Registers a card, which replaces an earlier one of the same file. The returned function removes it. */
     enter(
       scope: VedovudFileScope,
       saveUnsaved: OpenCard['saveUnsaved'],
@@ -118,19 +118,19 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
         if (cards.get(key) === card) cards.delete(key)
       }
     },
-    /** For a card that has gone without having saved its words. */
+    /** Retries the save of a card that has closed with unsaved changes. */
     tryLater(scope: VedovudFileScope, save: () => unknown, pauseMs: number): void {
       retries.set(keyOf(scope), user.setTimeout(save, pauseMs))
     },
-    /** No card of the file has opened since. */
+    /** Whether no other card of the file has been opened since. */
     isLatest: (scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): boolean =>
       cards.get(keyOf(scope))?.saveUnsaved === saveUnsaved,
-    /** Another card opens with the same words, and both would make a draft of them. */
+    /** Whether another card was opened with the same unsaved text. If both saved it, there would be two drafts. */
     isTakenOver(scope: VedovudFileScope, saveUnsaved: OpenCard['saveUnsaved']): boolean {
       const latest = cards.get(keyOf(scope))
       return latest?.hasEarlierWords === true && latest.saveUnsaved !== saveUnsaved
     },
-    /** That card has them now. */
+    /** Called when a new card has taken over the unsaved text. */
     endRetry(scope: VedovudFileScope): void {
       retries.get(keyOf(scope))?.()
     },

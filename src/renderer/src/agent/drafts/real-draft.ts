@@ -1,4 +1,4 @@
-// The draft in the user's mailbox in which the card keeps its text, so that it is found there too.
+// Keeps the text of the card in a draft in the user's mailbox, so that it also appears there.
 
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -36,7 +36,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
     reconciled: readonly ReconciledAttachment[],
     messageId: string | null | undefined,
   ): void => {
-    // The user may have gone on writing, or to another mailbox.
+    // In the meantime the user may have continued to write, or changed the account.
     if (composer.value?.snapshot().accountId !== accountId) return
     const saved = attachments.map(({ clientId = null, filename, size, contentId = null }) => ({
       clientId,
@@ -48,7 +48,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
     if (messageId) state.mailboxDraftId = messageId
   }
 
-  /** The server has added the answered message, so its text is none that was sent there. */
+  /** The server has added the quoted message, so the saved text differs from the one that was sent. */
   const noteQuoted = async ({ accountId }: AgentDraftParams, emailId: string): Promise<void> => {
     const query = { emailId, accountId, folderWellKnownName: 'drafts', skipSilentRefresh: true }
     const saved = await mail.readEmail(query).catch(() => null)
@@ -72,7 +72,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
     }
   }
 
-  /** An earlier card of the file can still be saving when this one is made. */
+  /** Reads the stored digests again, because an earlier card of the file can still be saving. */
   const listWords = (): readonly string[] => [
     ...new Set([...(readVedovudDraftBinding(scope)?.words ?? []), ...ownWords]),
   ]
@@ -92,7 +92,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
   }
 
   const write = async (draft: AgentDraftParams, binding: VedovudDraftBinding): Promise<void> => {
-    // Until the file is written, it still has the earlier text.
+    // Until the file is written, it contains the earlier text.
     const earlierDigest = readVedovudDraftBinding(scope)?.textDigest
     remember(binding, earlierDigest)
     await actions.writeBackFile(draft, { sent: false }, true)
@@ -101,7 +101,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       remember(present, state.superseded ? earlierDigest : digestText(state.lastWrittenContent ?? ''))
   }
 
-  /** The draft of the mailbox that holds what was saved. */
+  /** The draft in the mailbox that contains the saved text. */
   const draftPersistence = createVedovudDraftPersistence<AgentDraftParams>({
     async upsert(draft) {
       const { projectId, path } = scope
@@ -109,11 +109,11 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       const named = projectId && path ? { ...draft, fileKey: `${projectId}::${path}`, unansweredSave } : draft
       ownWords.add(digestSaved(draft))
       const stored = readVedovudDraftBinding(scope)
-      // The answer can be lost.
+      // Stored before the request, because its answer can be lost.
       if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listWords().slice(-KNOWN_TEXTS) })
       const endSave = noteCardSave(draft)
       const { emailId, openNames } = draft
-      // The server can still take an earlier save while the user opens the draft in Drafts.
+      // Stored before the request too: the user may open the draft in Drafts while the save is running.
       if (emailId && openNames) keepOpenNames(emailId, openNames)
       const result = await callMain(main => main.nativeAgent?.vedovudDraftUpsert(named))
       endSave()
@@ -126,7 +126,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       }
       if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
       if (messageId && messageId !== emailId && openNames) keepOpenNames(messageId, openNames)
-      // The composer of the mail screen can show the draft.
+      // The composer of the mail screen may show the same draft.
       if (messageId) tellOfNewText(messageId)
       return { draftId: draftId ?? null, messageId: messageId ?? null }
     },
@@ -138,21 +138,21 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
   return {
     draftPersistence,
 
-    /** The next save makes another one. */
+    /** The next save creates another draft. */
     forgetStoredDraft(): void {
       draftPersistence.restore(null)
       writeVedovudDraftBinding(scope, null)
     },
 
-    /** Whether its text is none that a card of this file has saved. The next time it is known. */
+    /** Returns whether the text of a draft was not saved by any card of this file, and remembers the text. */
     noticeWords(draft: EmailRow): boolean {
       const [words, digest] = [listWords(), digestStored(draft)]
       ownWords.add(digest)
-      // Saves of an earlier version have left no digests.
+      // Earlier versions of the application stored no digests.
       return words.length > 0 && !words.includes(digest)
     },
 
-    /** Only in the agent's file: the mailbox has the text. */
+    /** Writes the text only to the agent's file, because the mailbox already has it. */
     async recordText(params: AgentDraftParams): Promise<void> {
       const binding = draftPersistence.identity()
       if (!binding) return
@@ -163,7 +163,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
   }
 }
 
-/** The draft that was to be saved is gone. An IMAP mailbox names it by its message alone. */
+/** Whether the server has created a new draft because the old one is gone. For IMAP, only the id of the message tells. */
 const isMadeAnew = (asked: AgentDraftParams, saved: VedovudDraftSaveResult): boolean => {
   const [formerId, id] = isImapAccountId(asked.accountId)
     ? [asked.emailId, saved.messageId]

@@ -1,5 +1,5 @@
-// The agent reads the files of its conversation. A message must therefore wait while a draft that the user has edited is
-// being written back to them.
+// Holds back messages to the agent while an edited draft is being written to the files of the conversation, because the agent
+// reads it there.
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -8,9 +8,9 @@ import { useOpenDrafts } from './open-drafts.ts'
 import { trackWriteBack } from './write-backs.ts'
 
 type ProjectSaves = Readonly<{
-  /** The latest save while it runs. It never rejects. */
+  /** The latest save while it is running. Never rejects. */
   pending?: Promise<void>
-  /** Why the latest save has failed. */
+  /** The reason why the latest save has failed. */
   error?: unknown
   /** The draft that was saved last. */
   path?: string
@@ -40,18 +40,19 @@ const useDraftSaves = defineStore('agentDraftSaves', () => {
   }
 })
 
-/** Tells a message of this conversation what to wait for, and which draft the user means. */
+/** Returns what a message in this conversation has to wait for, and the draft that the user has edited last. */
 export const draftSaveGateForTurn = (projectId: string | null): ProjectSaves => {
   if (!projectId) return {}
   const { gateOf } = useDraftSaves()
   const before = gateOf(projectId)
-  // What was typed just now is in no save yet, and one that has failed is tried again.
+  // Saves what was typed just now, and retries a failed save.
   useOpenDrafts().saveAllOf(projectId)
-  // Whoever waited for each new attempt would never hear that they fail.
+  // After a failure, the message does not wait for the new attempt. Otherwise repeated attempts would hide that they all
+  // fail.
   return before.error && !before.pending ? before : gateOf(projectId)
 }
 
-/** Waits for the save that runs. Answers whether the latest one has worked. */
+/** Waits for the running save. Returns whether the latest one has succeeded. */
 export const untilDraftSaved = async (projectId: string): Promise<boolean> => {
   const { gateOf } = useDraftSaves()
   await gateOf(projectId).pending
@@ -64,6 +65,6 @@ export const trackDraftSave = (projectId: string, path: string, save: Promise<un
   useDraftSaves().track(projectId, path, save)
 }
 
-/** The prompt, with a note for the agent alone. */
+/** Adds a note about the draft to the prompt, which only the agent sees. */
 export const withCanonicalDeliverable = (prompt: string, path: string): string =>
   `${prompt}\n\n${CANONICAL_DRAFT_OPENING} ${path}. Read this file first, the user may have edited it.]`

@@ -1,4 +1,5 @@
-// The review before a send can go on in the agent, which reads the draft where its mailbox holds it.
+// Prepares a draft for a review that continues in the agent. The agent reads the draft from the mailbox, so it has to be
+// saved there first.
 
 import {
   localSendCheckDraftReference,
@@ -27,7 +28,7 @@ export const createSendCheckDraft = (
   }
 
   return {
-    /** Rejects when the draft cannot be saved, or is changed, sent or thrown away meanwhile. */
+    /** Rejects when the draft cannot be saved, or is changed, sent or discarded in the meantime. */
     async prepareSendCheckDraft(signal: AbortSignal): Promise<SendCheckDraftReference> {
       const params = readParams()
       if (!params) throw new Error('Draft unavailable')
@@ -67,7 +68,7 @@ export const createSendCheckDraft = (
           },
         })
 
-      // A draft that the user has not changed yet is in no mailbox.
+      // A draft that the user has not changed yet is not in the mailbox.
       const save = () =>
         actions.saveDraft({ manual: false, force: state.saveState === 'error' || !findIdentity() })
       const read = async (): Promise<SendCheckDraftReference | null> => {

@@ -1,4 +1,4 @@
-// The draft that an earlier card of the file has saved in the mailbox.
+// Finds the draft that an earlier card of the file has saved in the mailbox.
 
 import { forwardedNameOf } from '#renderer/compose/file-identity.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
@@ -10,18 +10,21 @@ import type { DraftCardContext } from './card-context.ts'
 import { digestText, type VedovudDraftBinding, writeVedovudDraftBinding } from './draft-binding.ts'
 import type { createRealDraft } from './real-draft.ts'
 
-/** The second one: only this device had the draft, and it is no longer here. */
+/** "draft-not-synced": the draft existed only on this device, and is no longer here. */
 const GONE_CODES: readonly (string | undefined)[] = ['email-gone', 'draft-not-synced']
 
 export const createStoredDraft = (card: DraftCardContext<typeof createRealDraft>) => {
   const { inputs, scope, parsed, state, mail, actions } = card
   let verification: Promise<void> | null = null
 
-  /** Whether this mailbox holds the draft that an earlier card has saved. */
+  /** Whether this account contains the draft that an earlier card has saved. */
   const isStoredIn = ({ id, platform }: Account): boolean =>
     id === state.storedDraft?.accountId && platform === state.storedDraft.platform
 
-  /** From the server, or as it waits here. Null when it is gone. Rejects when nobody can tell. */
+  /**
+   * Reads the draft from the server, or from this device if it is not uploaded yet. Returns null when it is gone, and rejects
+   * when that cannot be determined.
+   */
   const readStoredDraft = async ({
     accountId,
     messageId,
@@ -29,7 +32,7 @@ export const createStoredDraft = (card: DraftCardContext<typeof createRealDraft>
   }: VedovudDraftBinding): Promise<EmailRow | null> => {
     const query = { emailId: messageId ?? '', accountId, folderWellKnownName: 'drafts' }
     try {
-      // What was written in Drafts without a connection is on no server.
+      // A draft that was edited offline is not on the server yet.
       const waiting = await mail.getPendingDraft(query.emailId).catch(() => null)
       if (waiting) return await mail.readEmail({ ...query, cacheOnly: true })
       return await mail.readEmail({ ...query, draftId: draftId ?? undefined, forceRemote: true })
@@ -39,26 +42,26 @@ export const createStoredDraft = (card: DraftCardContext<typeof createRealDraft>
     }
   }
 
-  /** Whether it has files that the card has never shown. */
+  /** Whether the draft has files that the card has never shown. */
   const holdsMore = ({ attachments, htmlBody }: EmailRow): boolean => {
     const shown = [
       ...(state.originMail?.attachments ?? []),
       ...(card.composer.value?.snapshot().attachments ?? []),
     ]
-    // The project's text can still name a file that the user has taken out since.
+    // The project's text can still list a file that the user has removed.
     const listed = [parsed, card.parse(inputs.content)].flatMap(text => text?.attachments ?? [])
     const names = [...shown.map(forwardedNameOf), ...listed.map(({ name }) => name)]
     return (attachments ?? []).some(file => !isShownInDraft(file, htmlBody) && !names.includes(file.filename))
   }
 
-  /** Whether the card goes on with it. */
+  /** Whether the card continues with this draft. */
   const isSameDraft = (draft: EmailRow, stored: VedovudDraftBinding): boolean => {
     const isNew = actions.noticeWords(draft)
-    // When the user has gone on in Drafts, neither that nor a newer text of the file may replace the other.
+    // The user may have edited the draft in Drafts while the file got a newer text. Then neither may replace the other.
     const isFileKnown = !card.isUnsavedText && stored.textDigest === digestText(inputs.content)
     if (state.ready || !isFileKnown)
       return !isNew && !stored.isUnseen && !(state.isOwnText && holdsMore(draft))
-    // The file cannot name what was attached there, and the next save would take it away.
+    // The file does not list what was attached in Drafts, so the next save would remove it.
     if (isNew || draft.attachments?.length)
       card.showMailboxDraft({ ...draft, accountId: stored.accountId }, isNew)
     return true
@@ -78,14 +81,14 @@ export const createStoredDraft = (card: DraftCardContext<typeof createRealDraft>
       })
     else if (!actions.draftPersistence.identity()) {
       state.hasLeftDrafts ||= !draft?.isDraft
-      // Until it is saved anew, each card of the file finds out that it has left.
+      // Until a new draft is saved, each card of the file has to find out again that this one was sent.
       if (draft?.isDraft) writeVedovudDraftBinding(scope, null)
     }
   }
 
-  /** Before anything is done with that draft: it may be gone. Rejects when that cannot be found out. */
+  /** Called before anything is done with the draft, because it may be gone. Rejects when that cannot be determined. */
   const verifyIdentity = async (): Promise<void> => {
-    // Without mailboxes it cannot be looked for.
+    // Without accounts, there is nowhere to look.
     if (state.accounts.length === 0) return
     verification ??= restoreStoredDraft()
     try {

@@ -1,4 +1,4 @@
-// The body of a draft as plain text, for programs that read no HTML.
+// Converts the body of a draft to plain text, for programs that cannot read HTML.
 
 import { getChildNodes, getDocumentPart, getLocalName } from '#renderer/core/html/dom-access.ts'
 

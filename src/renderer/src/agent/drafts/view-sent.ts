@@ -7,7 +7,7 @@ export const createViewSent = ({ end, platformOf }: DraftCardContext) => {
   const { track } = useTracking()
   const [reader, modal] = [useEmailReaderModalStore(), useAgentFileModalStore()]
   return {
-    /** Shows the message as its mailbox has sent it. */
+    /** Opens the sent message from the mailbox. */
     viewSent(): void {
       if (end.value?.kind !== 'sent') return
       const { messageId, accountId, email } = end.value

@@ -1,4 +1,4 @@
-// Files of the agent that are being written anew. Whoever opens one waits, or would see it as it was.
+// Tracks files of the agent that are being written, so that no one opens an outdated text.
 
 import type { FileReference } from '../files/roster.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
@@ -14,7 +14,7 @@ export const trackWriteBack = (projectId: string, path: string, write: Promise<u
   void writeBack.settled.then(() => running.delete(writeBack))
 }
 
-/** Never rejects. */
+/** Waits until the file has been written. Never rejects. */
 export const awaitWriteBack = async (
   projectId: string | null | undefined,
   { name, path }: FileReference,

@@ -1,5 +1,5 @@
-// Saves files of the agent among the user's downloads. Wherever a file is asked for, it is saved once: the next time the
-// saved copy is shown, unless the agent has changed the file since.
+// Saves the agent's files in the user's downloads folder. Each file is saved once: a second request shows the saved copy,
+// unless the agent has changed the file since.
 
 import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -17,7 +17,7 @@ import { fetchFileBytes } from './fetch-file.ts'
 import { previewType } from './file-kind.ts'
 import { type FileReference, readRosterFile } from './roster.ts'
 
-/** Where the user has asked for the file. */
+/** Where the user has requested the file. */
 export type DownloadSurface = 'placeholder' | 'modal' | 'pane' | 'card'
 export type DownloadOutcome = 'reused' | 'ok' | 'no_url' | 'error'
 export type DownloadedFile = Pick<AgentFileRecord, 'name' | 'path' | 'projectId' | 'downloadUrl'>
@@ -39,7 +39,7 @@ export const downloadAgentFile = (
 export const isAgentFileDownloaded = (file: DownloadedFile): boolean =>
   useDownloads().state.saved.has(agentFileDownloadKey(file))
 
-/** Signatures change, so an address counts without its query. */
+/** Identifies a file. The query of an address is ignored, because it contains a signature that changes. */
 export const agentFileDownloadKey = ({ name, path, projectId, downloadUrl = '' }: DownloadedFile): string =>
   JSON.stringify(projectId ? [projectId, path || name] : [downloadUrl.replace(/[?#].*/s, '')])
 
@@ -121,7 +121,7 @@ const useDownloads = defineStore('agentFileDownloads', () => {
   return { state, download }
 })
 
-/** With what the user has just written in it, if it is a draft. */
+/** First saves open drafts, so that the file includes the user's latest changes. */
 const findWrittenFile = async (
   projectId: string,
   file: FileReference,
@@ -133,12 +133,12 @@ const findWrittenFile = async (
 
 const messageOfToast = (key: string) => ({ text: i18n.global.t(key), logKey: key })
 
-/** False when the file is no longer there. */
+/** Returns false when the file no longer exists. */
 const showInFolder = async (path: string): Promise<boolean> => {
   const answer = await callMain(main => main.nativeAgent?.revealSavedFile({ path }))
   return answer.success && answer.data.revealed
 }
 
-/** Short: everybody knows their home folder. */
+/** Shortens the path of the home folder to "~". */
 const displayPath = (path: string): string =>
   path.replace(/^(?:\/home|\/Users|[A-Z]:\\Users)[/\\][^/\\]+(?=[/\\])/, '~')

@@ -6,9 +6,9 @@ import { readRosterFile } from './roster.ts'
 
 export class AgentFileFetchError extends Error {
   readonly reason: 'no_url' | 'network' | 'http'
-  /** 0 when there was no answer. */
+  /** Zero if there was no answer. */
   readonly status: number
-  /** Also a fresh address has failed. */
+  /** A new address has failed as well. */
   afterRefresh = false
 
   constructor(reason: AgentFileFetchError['reason'], message: string, status = 0) {
@@ -40,7 +40,7 @@ export const fetchFileBytes = async (
   return answer.bytes().catch(failForNetwork)
 }
 
-/** Addresses of delivered files end after a while. Their project has fresh ones. */
+/** Loads a file. If its address has expired, it uses a new one from the project. */
 export const fetchAgentFileBytes = async (
   file: AgentFileSource,
   signal: AbortSignal | null = null,

@@ -1,21 +1,21 @@
 import { callMain } from '#renderer/core/bridge.ts'
 
 export type FileText = Readonly<{
-  /** Empty when it cannot be read. */
+  /** Empty when the file cannot be read. */
   content: string
-  /** The address that has served it. */
+  /** The address that has worked. */
   downloadUrl: string
 }>
 
 type Reading = Readonly<{
   downloadUrl: string
-  /** Addresses of delivered files end after a while. This is asked once for another one. */
+  /** Called once if the address fails, because addresses of delivered files expire. */
   findFreshUrl: () => Promise<string | undefined>
-  /** Nobody waits for the text any more. */
+  /** Whether no one needs the text any more. */
   isStale: () => boolean
 }>
 
-/** Null when nobody waits for it any more. */
+/** Returns null when no one needs the text any more. */
 export const fetchFileText = async ({
   downloadUrl,
   findFreshUrl,
@@ -31,7 +31,7 @@ export const fetchFileText = async ({
   return isStale() ? null : { content: freshContent ?? '', downloadUrl: freshUrl }
 }
 
-/** Null when it cannot be read. */
+/** Returns null when the file cannot be read. */
 export const readFileText = async (url: string): Promise<string | null> => {
   const answer = await callMain(main => main.nativeAgent?.homeFetchFileText({ url }))
   return answer.success ? answer.data : null

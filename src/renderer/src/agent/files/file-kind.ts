@@ -3,7 +3,7 @@ import { wordOf } from '#shared/read-fields.ts'
 import type { DeliveredFileKind } from '../session/types.ts'
 import { lastPathSegment } from '../steps/tool-call.ts'
 
-/** How a file of the agent is shown. A "binary" one opens in another program. */
+/** How a file of the agent is shown. "binary" files open in another program. */
 export type PreviewType =
   | 'vedovud'
   | 'qorcal'
@@ -57,12 +57,12 @@ const TEXT_TYPES: ReadonlySet<PreviewType> = new Set([
 export const previewType = (name: string): PreviewType =>
   TYPE_OF_EXTENSION.get(agentFileExtension(name)) ?? 'text'
 
-/** Of a file that the user can send or carry out, so no older text of it may pass for the file. */
+/** The kind of a file that the user can send or confirm. For these files, an older text must never be shown as current. */
 export const draftKindOf = (name: string): DeliveredFileKind | undefined =>
   wordOf(['vedovud', 'qorcal'], previewType(name))
 
-/** Whether a file is opened with its text. All others are opened with their address. */
+/** Whether files of this type are opened with their text. All others are opened with their address. */
 export const isTextType = (type: PreviewType): boolean => TEXT_TYPES.has(type)
 
-/** The name may hold folders. */
+/** `name` may include folders. */
 export const agentFileExtension = (name: string): string => getFileExtension(lastPathSegment(name))

@@ -1,4 +1,5 @@
-// Stops one helper of the agent, while the agent goes on. It takes two presses, so that a double click stops nothing.
+// Stops one helper of the agent while the agent itself continues. It takes two separate presses, so that a double click stops
+// nothing.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, type Ref, ref } from 'vue'
@@ -21,7 +22,7 @@ export const useStopControl = (
     const request = readRequest()
     if (!request) return
     isStopping.value = true
-    // Whether it worked shows in what the helper tells.
+    // The helper's activity shows whether it worked.
     await callMain(main => main.nativeAgent?.abortSubagent(request))
     isStopping.value = false
   }

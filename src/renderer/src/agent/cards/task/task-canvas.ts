@@ -1,4 +1,4 @@
-// The slides that a helper of the agent writes, page by page.
+// Finds the slides that a helper of the agent is writing, page by page.
 
 import { textOf } from '#shared/outside-values.ts'
 import { deckDirName, deckFromWritePaths } from '../../decks/deck-paths.ts'
@@ -6,12 +6,12 @@ import type { SubagentActivityEntry } from '../../session/subagent-activity-stor
 
 export type TaskCanvas = Readonly<{
   deck: string | null
-  /** Their paths in the project. */
+  /** The paths of the slides in the project. */
   slides: readonly string[]
   holds(path: string): boolean
 }>
 
-/** `toldDeck` is the one that the sandbox has named. */
+/** `toldDeck` is the deck that the sandbox has named. */
 export const readTaskCanvas = (
   history: readonly SubagentActivityEntry[],
   toldDeck: string | undefined,
@@ -19,6 +19,6 @@ export const readTaskCanvas = (
   const paths = history.map(({ detail }) => textOf(detail?.path)).filter(Boolean)
   const deck = toldDeck ?? deckFromWritePaths(paths)?.deck ?? null
   const holds = (path: string): boolean => deck !== null && deckDirName(path) === deck
-  // The helper may have looked at another deck since.
+  // Other decks are left out: the helper may only have looked at them.
   return { deck, slides: deckFromWritePaths(paths.filter(holds))?.slides ?? [], holds }
 }

@@ -1,4 +1,4 @@
-// What a helper of the agent is doing right now, in a few words.
+// Describes in a few words what a helper of the agent is doing right now.
 
 import { inTwoDigits } from '#renderer/core/formats/digits.ts'
 import type { Translate } from '#renderer/core/i18n/translate.ts'
@@ -34,13 +34,13 @@ const TOOL_PATH_PHRASES: ReadonlyMap<string, string> = new Map([
   ['read', 'readingPath'],
 ])
 
-/** Says nothing, and shows nowhere. */
+/** Matches titles without information, which are never shown. */
 export const isNoiseTitle = (title: string): boolean => ['', '…'].includes(title.trim())
 
 export const toolStatusOf = ({ detail, state }: SubagentActivityEntry): (typeof TOOL_PHASES)[number] =>
   wordOf(TOOL_PHASES, detail?.phase) ?? (state === 'completed' ? 'completed' : 'running')
 
-/** For the whole line. `quietSec` counts from the last sign of life. */
+/** The text of the whole status line. `quietSec` counts from the last sign of life. */
 export const nowTextOf = (history: History, elapsedSec: number, quietSec: number, t: Translate): string => {
   const latest = latestMeaningfulOf(history)
   if (!latest) return t(`${KEYS}.${elapsedSec >= NO_UPDATES_AFTER_SEC ? 'noUpdatesYet' : 'startingUp'}`, {})
@@ -48,7 +48,7 @@ export const nowTextOf = (history: History, elapsedSec: number, quietSec: number
   return phraseOf(toolEntryOf(history, latest) ?? latest, t)
 }
 
-/** The last line that the current step has printed. */
+/** Returns the last line that the current step has printed. */
 export const termLineOf = (history: History): string => {
   const stepId = latestMeaningfulOf(history)?.stepId
   const printed = stepId && history.findLast(entry => entry.kind === 'term' && entry.stepId === stepId)
@@ -58,18 +58,18 @@ export const termLineOf = (history: History): string => {
 export const nowKindOf = (history: History): 'error' | 'running' =>
   latestMeaningfulOf(history)?.kind === 'error' ? 'error' : 'running'
 
-/** Changes with the step. */
+/** Changes whenever another step begins. */
 export const nowKeyOf = (history: History): string =>
   `${nowKindOf(history)}:${latestMeaningfulOf(history)?.stepId ?? ''}`
 
-/** "01:15" for 75 seconds. */
+/** Formats 75 seconds as "01:15". */
 export const fmtElapsed = (seconds: number): string =>
   [Math.floor(seconds / 60), seconds % 60].map(inTwoDigits).join(':')
 
 const latestMeaningfulOf = (history: History): SubagentActivityEntry | undefined =>
   history.findLast(({ title }) => !isNoiseTitle(title))
 
-/** What a tool prints does not say what it is for. */
+/** Finds the tool behind a line of output, since the output does not say what it is for. */
 const toolEntryOf = (
   history: History,
   { kind, stepId }: SubagentActivityEntry,

@@ -1,4 +1,4 @@
-/** What a helper has answered to the agent, without what only the agent needs. */
+/** Extracts a helper's answer, without the parts that only the agent needs. */
 export const taskSummaryOf = (result: string): string => {
   const opening = '<task_result>'
   const start = result.indexOf(opening) + opening.length

@@ -1,4 +1,4 @@
-// What a helper of the agent has done, as rows: one for each step, however often that is told.
+// Turns the activity of a helper into rows, one for each step, however often that step is reported.
 
 import { textOf } from '#shared/outside-values.ts'
 import { filledText, givenText, omitUndefined, wordOf } from '#shared/read-fields.ts'
@@ -12,7 +12,7 @@ type History = readonly SubagentActivityEntry[]
 
 type RowContent =
   | Readonly<{ type: 'title' }>
-  /** Stands for all pages of the slides that the helper writes. */
+  /** One row for all slides that the helper writes. */
   | Readonly<{ type: 'canvas' }>
   | Readonly<{ type: 'terminal'; tail: string }>
   | Readonly<{ type: 'diff'; patchLines: readonly string[] }>
@@ -27,7 +27,7 @@ export const timelineRowsOf = (
   history: History,
   isOfCanvas?: (path: string) => boolean,
 ): readonly TimelineRow[] => {
-  // A row that is set again keeps its place.
+  // Setting a known key again keeps the place of its row.
   const rows = new Map<string, TimelineRow>()
   for (const [position, entry] of displayedActivityOf(history).entries()) {
     const path = entry.detail?.path
@@ -40,11 +40,11 @@ export const timelineRowsOf = (
   return [...rows.values()]
 }
 
-/** Some need more room than a line. */
+/** Whether any row needs more space than a line. */
 export const hasRichRows = (rows: readonly TimelineRow[]): boolean =>
   rows.some(({ type }) => !PLAIN_TYPES.includes(type))
 
-/** Of a line of a patch. */
+/** The CSS class for a line of a patch. */
 export const diffLineClass = (line: string): 'is-meta' | 'is-hunk' | 'is-add' | 'is-del' | '' => {
   if (/^(?:\+\+\+|---)/.test(line)) return 'is-meta'
   if (line.startsWith('@@')) return 'is-hunk'
@@ -52,7 +52,7 @@ export const diffLineClass = (line: string): 'is-meta' | 'is-hunk' | 'is-add' | 
   return line.startsWith('-') ? 'is-del' : ''
 }
 
-/** Of what the helper says in a row, only the last is news. */
+/** Drops titles without information, and keeps only the last of several texts in a row. */
 const displayedActivityOf = (history: History): History => {
   const told = history.filter(({ title }) => !isNoiseTitle(title))
   return told.filter(({ kind }, index) => kind !== 'text' || told[index + 1]?.kind !== 'text')
@@ -74,7 +74,10 @@ const contentOf = (entry: SubagentActivityEntry): RowContent => {
   return inputs ? { type: 'step', inputs } : { type: 'title' }
 }
 
-/** A row is drawn anew when it gets other inputs, and each news of the helper makes all rows again. */
+/**
+ * The inputs of each step are made only once. Every report of the helper rebuilds all rows, and a row is redrawn when it gets
+ * other inputs.
+ */
 const knownInputs = new WeakMap<SubagentActivityEntry, StepInputs | null>()
 
 const stepInputsOf = (entry: SubagentActivityEntry): StepInputs | null => {

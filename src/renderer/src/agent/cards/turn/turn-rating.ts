@@ -1,4 +1,4 @@
-// The user's rating of an answer. Each change shows at once, and is undone when the server refuses it.
+// The user's rating of an answer. Each change shows at once, and is reverted when the server refuses it.
 
 import { computed, type Ref, ref } from 'vue'
 import type { ToastTone } from '#renderer/core/toasts.ts'
@@ -14,7 +14,7 @@ export type RatingFeedback = Readonly<{
 }>
 
 type Surroundings = Readonly<{
-  /** Answers whether the server has taken it. */
+  /** Returns whether the server has accepted the rating. */
   submit(rating: Rating, comment: string, reason: string): Promise<boolean>
   toast(tone: ToastTone, messageKey: string): void
   track(event: string, properties: GivenProperties): void
@@ -41,7 +41,7 @@ export const useTurnRating = (surroundings: Surroundings): TurnRating => {
   const waiting = ref(0)
   const busy = computed(() => waiting.value > 0)
 
-  /** The server gets one at a time, in the order in which they were made. */
+  /** The latest request. The server gets one at a time, in the order of the user's actions. */
   let last: Promise<unknown> = Promise.resolve()
   const queue = async <Answer>(send: () => Promise<Answer>): Promise<Answer> => {
     waiting.value++
@@ -52,7 +52,7 @@ export const useTurnRating = (surroundings: Surroundings): TurnRating => {
     })
   }
 
-  /** The undoing is a part of the submission, because feedback that waits behind it depends on the rating. */
+  /** A refused change is reverted within its own request, because feedback that waits behind it depends on the rating. */
   const change = (next: Rating): Promise<boolean> => {
     const before = rating.value
     rating.value = next

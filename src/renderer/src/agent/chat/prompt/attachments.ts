@@ -4,7 +4,7 @@ import type { PrivateFileRef } from '../../session/types.ts'
 import type { AttachmentChip } from './composer-state.ts'
 import { imageTypeFor, resizeImage } from './shrink-image.ts'
 
-/** What an upload has made of its chip. */
+/** The result of an upload, to be merged into the attachment's chip. */
 export type UploadedFields = Readonly<{ uploading: false }> &
   Partial<Pick<AttachmentChip, 'url' | 'privateStorageUrl' | 'failed'>>
 
@@ -26,7 +26,7 @@ export const createAttachment = (file: File): AttachmentChip => {
   }
 }
 
-/** Never rejects. */
+/** Never rejects: a failure shows on the chip. */
 export const uploadAttachment = async (
   file: File,
   { kind }: Pick<AttachmentChip, 'kind'>,
@@ -36,7 +36,7 @@ export const uploadAttachment = async (
   return { uploading: false, [kind === 'image' ? 'url' : 'privateStorageUrl']: address }
 }
 
-/** What has not been uploaded by now stays behind. */
+/** Leaves out attachments whose upload is not complete. */
 export const toAskAttachments = (chips: readonly AttachmentChip[]): AskAttachments => {
   const uploaded = chips.filter(({ uploading, failed }) => !uploading && !failed)
   return {
@@ -54,7 +54,7 @@ const uploadImage = async (file: File): Promise<string | undefined> => {
   return answer.success ? answer.data.fileWrapperUrl : undefined
 }
 
-/** Neither the browser nor the agent can look at the photos that many phones take. */
+/** Converts HEIC photos, which neither the browser nor the agent can read. */
 const convertPhoto = async (file: File): Promise<File> => {
   const { name: filename, type: mimeType } = file
   if (!/^image\/hei[cf]/i.test(mimeType)) return file

@@ -1,79 +1,81 @@
-// What the user has put into a prompt, and what leaves the composer when they send it.
+// The types of a prompt: what the user has entered, and what is sent.
 
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import type { EmailAttachmentRef, PrivateFileRef, UnsentPrompt, WebToolCall } from '../../session/types.ts'
 
-/** All that a prompt holds when the user sends it. */
+/** The complete content of a prompt when it is sent. */
 export type AgentSubmitPayload = Readonly<{
-  /** Trimmed; may be empty. */
+  /** Trimmed. May be empty. */
   text: string
   /** The addresses of the pictures, in the order in which they were added. */
   images: readonly string[]
   files: readonly PrivateFileRef[]
   skill: SkillSelection | null
   attachContext: AttachContext | null
-  /** Final: it names a channel that exists. */
+  /** Resolved: the channel exists. */
   dezarudDestination: DezarudSelection | null
 }>
 
 export type SkillSelection = Readonly<{
   slug: string
   displayName: string
-  /** Markdown; never empty. */
+  /** Markdown, never empty. */
   bodyMd: string
   icon?: string
 }>
 
-/** What the home has put into the first message of a conversation. The composer gets it back when the user stops that. */
+/**
+ * The parts of a conversation's first message that was written on the home. They return to the composer when the user stops
+ * that message.
+ */
 export type SeedParts = Readonly<{ skill: SkillSelection | null; event: CalendarAttachPayload | null }>
 
-/** What the prompt is about. Its title shows as a chip. */
+/** What the prompt is about. The title shows as a chip. */
 export type AttachContext = Readonly<{ title: string }> &
   (
     | Readonly<{ kind: 'email'; attachment: EmailAttachmentRef }>
-    /** The host keeps the event. */
+    /** The host keeps the event itself. */
     | Readonly<{ kind: 'calendar' }>
-    /** A draft, as a block of text that the host puts below the prompt. */
+    /** A draft, as a block of text that the host appends to the prompt. */
     | Readonly<{ kind: 'ai-write' | 'send-check'; content: string; files?: readonly PrivateFileRef[] }>
   )
 
-/** A picture or file of the prompt. It is uploaded while the user writes. */
+/** A picture or file of the prompt. Its upload runs while the user writes. */
 export type AttachmentChip = Readonly<{
   id: string
   kind: 'image' | 'file'
   name: string
-  /** In lower case, without the dot; empty for a name without one. */
+  /** In lower case, without the dot. Empty if the name has no extension. */
   ext: string
-  /** In bytes. */
   size: number
-  /** Of a picture, once it is uploaded. */
+  /** The address of a picture after the upload. */
   url: string
-  /** An object URL of a picture, for its thumbnail. Whoever drops the chip revokes it. */
+  /** An object URL for the thumbnail of a picture. Must be revoked when the chip is removed. */
   previewUrl: string
-  /** Of a file, once it is uploaded. */
+  /** The address of a file after the upload. */
   privateStorageUrl: string
   uploading: boolean
   failed: boolean
 }>
 
-// --- What the menu behind "/" offers
+// --- The entries of the menu behind "/"
 
 export type SlashCommand = SkillCommand | BuiltInCommand
 
 export type SkillCommand = Readonly<{
   action: 'skill'
-  /** The slug. */
+  /** The same as `slug`. */
   name: string
   slug: string
   label: string
-  /** What the skill does. */
+  /** A description of the skill. */
   sub: string
-  /** From the library. Any other one is the user's own. */
+  /** True for skills of the library, false for the user's own. */
   preset: boolean
   group: 'email' | 'other'
-  /** An own skill's is read when it is chosen. */
+  /** The instructions. For the user's own skills they are loaded when the skill is chosen. */
   prompt: string
 }>
 
@@ -87,71 +89,73 @@ export type BuiltInCommand = Readonly<{
 /** "new" begins a new conversation. */
 export type BuiltInCommandName = 'new'
 
-// --- The composer, as its hosts know it
+// --- The composer as its hosts see it
 
 export type AgentPromptComposerProps = Readonly<{
   placeholder?: string | undefined
-  /** The agent answers: there is a button that stops it. */
+  /** The agent is answering, so there is a button that stops it. */
   running?: boolean
-  /** The host cannot take a prompt now. The user goes on writing and attaching. */
+  /** The host accepts no prompt now. The user can still write and attach files. */
   submitBlocked?: boolean
-  /** An attached e-mail or event can be sent without a word. */
+  /** An attached e-mail or event can be sent without any text. */
   allowContextOnly?: boolean
-  /** An agent of a team answers. It takes no files, and has a model of its own. */
+  /** A team's agent is answering, which accepts no files and has its own model. */
   textOnly?: boolean
-  /** The next prompt begins a conversation, so a sandbox is got ready while the user writes. */
+  /** The next prompt begins a conversation, so a sandbox is prepared while the user types. */
   prewarmOnType?: boolean
   /** The user can address a Dezarud agent or channel. */
   offerDezarud?: boolean
-  /** What the agent waits to hear. */
+  /** The question that the agent is waiting to have answered. */
   question?: WebToolCall | null
-  /** Where prompts are reported to come from. */
+  /** The name of this place in usage events. */
   telemetrySource?: string
 }>
 
 export type AgentPromptComposerEvents = {
   submit: [payload: AgentSubmitPayload]
   command: [name: BuiltInCommandName]
-  /** The agent is to stop. */
+  /** Asks to stop the agent. */
   stop: []
-  /** To `question`, whose call has the id `callId`. */
+  /** The answer to `question`, whose call has the id `callId`. */
   answer: [requestId: string, answers: AgentQuestionAnswers, callId: string]
 }
 
-/** What a host does with its composer, through a template ref. */
+/** What a host can do with the composer through a template ref. */
 export type AgentPromptComposer = Readonly<{
   getPrefillState(options?: PrefillOptions): PrefillState
-  /** What the user had written was for somebody in the team chat; this is not. */
+  /** Also removes the destination in the team chat, which belonged to the previous text. */
   setText(text: string): void
   setAttachContext(context: AttachContext | null, options?: AttachOptions): void
-  /** Null as well once the user has taken it out. */
+  /** Also null after the user has removed the context. */
   readAttachContext(): AttachContext | null
   setSkill(skill: SkillSelection | null): void
   readSkill(): SkillSelection | null
-  /** Puts what was sent already, and nobody has got, before what the user has written since. */
+  /** Inserts a prompt that was sent but not received before the text that the user has written since. */
   takeBack(unsent: UnsentPrompt): void
-  /** What the user has put in so far. Nothing of a question about a draft, which says little without the draft. */
+  /** What the user has entered so far. Empty for a question about a draft, which makes little sense without the draft. */
   readUnsent(): UnsentPrompt
-  /** While another prompt leaves from here. The result puts back the files that are not uploaded yet. */
+  /**
+   * Removes attachments that are still uploading, so that another prompt can be sent. The returned function restores them.
+   */
   setUploadsAside(): () => void
-  /** The user has sent it, and it waits for its files or its channel. */
+  /** Whether a sent prompt still waits for its files or its channel. */
   isLeaving(): boolean
-  /** What has been spoken so far becomes text. */
+  /** Inserts what has been dictated so far. */
   finishDictation(): void
   focus(): void
   submit(options?: SubmitOptions): void
-  /** Empties it for a draft that is handed over. */
+  /** Empties the composer for a question about a draft. */
   prepareHandoff(): void
 }>
 
-/** "blocked": nothing may be put in now. "occupied": that would replace what the user has put in. */
+/** "blocked": nothing can be inserted now. "occupied": inserting would replace the user's input. */
 export type PrefillState = 'blocked' | 'occupied' | 'empty'
 
-/** `ignoreAutomaticContext`: what the host attached by itself does not count as the user's. */
+/** `ignoreAutomaticContext`: does not count a context that the host attached automatically. */
 export type PrefillOptions = Readonly<{ ignoreAutomaticContext?: boolean }>
 
-/** `automatic`: the host attaches it by itself. `focus`: false leaves the focus where it is. */
+/** `automatic`: the host attaches the context without the user's request. `focus`: false leaves the focus where it is. */
 export type AttachOptions = Readonly<{ focus?: boolean; automatic?: boolean }>
 
-/** `via`: "slash" for a skill that is sent as soon as it is chosen. `focus`: as above. */
+/** `via`: "slash" for a skill that is sent as soon as it is chosen. `focus`: false leaves the focus where it is. */
 export type SubmitOptions = Readonly<{ via?: 'slash'; focus?: boolean }>

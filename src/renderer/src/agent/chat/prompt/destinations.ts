@@ -1,4 +1,4 @@
-// To whom in the team chat a prompt is addressed: the user types "@" or "#" in the text, or presses a button.
+// Chooses the recipient of a prompt in the team chat: the user types "@" or "#" in the text, or presses a button.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, type Ref, shallowRef, watch } from 'vue'
@@ -22,7 +22,7 @@ type Composer = Readonly<{
   isSlashMenuOpen: () => boolean
 }>
 
-/** Beside the token that is being typed, or beside the button. */
+/** The open menu, beside the token that is being typed or beside the button. */
 export type DestinationMenu =
   | Readonly<{ trigger: MentionTrigger; caretRect: CaretRect | null }>
   | Readonly<{ trigger?: never; anchor: Element }>
@@ -30,7 +30,7 @@ export type DestinationMenu =
 export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Composer) => {
   const directory = useDezarudDirectoryStore()
   const menu = shallowRef<DestinationMenu | null>(null)
-  /** Where the token begins for which the user does not want to hear that there is nobody. */
+  /** Where the token begins for which the user has closed the explanation of the team chat. */
   let dismissedStart: number | null = null
 
   const modeOf = (trigger: MentionTrigger | undefined) => (trigger?.sigil === '#' ? 'channel' : 'agent')
@@ -54,7 +54,7 @@ export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Co
     close()
   }
 
-  /** Null where no menu belongs. */
+  /** Returns null when no menu should be open. */
   const findTrigger = (): DestinationMenu | null => {
     const field = box.value
     if (!field || field !== document.activeElement || !inputs.offerDezarud) return null
@@ -65,7 +65,7 @@ export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Co
     if (!trigger || (dismissedStart !== null && hasNobodyFor(trigger))) return null
     return { trigger, caretRect: measureCaretRect(field, caret) }
   }
-  /** After every change of the text, and every move of the caret. */
+  /** Called after every change of the text and every move of the caret. */
   const syncDezarudTrigger = (): void => {
     const found = findTrigger()
     if (found) open(found)
@@ -81,7 +81,7 @@ export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Co
 
   return {
     menu,
-    /** Nobody is there to choose, so the menu says what the team chat is. */
+    /** There is no one to choose, so the menu explains the team chat. */
     isPromo,
     mode: computed(() => modeOf(menu.value?.trigger)),
     openFromButton: (anchor: Element) => open({ anchor }),
@@ -91,23 +91,23 @@ export const useDestinationMenu = ({ inputs, content, box, isSlashMenuOpen }: Co
       const trigger = menu.value?.trigger
       content.setDestination(toPlainDezarudSelection(selection))
       close()
-      // A menu beside the button gives the focus back to that.
+      // Closing a menu beside the button returns the focus to the button first.
       await nextTick()
       const field = box.value
       field?.focus()
       if (!field || !trigger) return
       field.setSelectionRange(trigger.start, trigger.end)
-      // Unlike a new value, this can be undone.
+      // Can be undone, unlike setting a new value.
       document.execCommand('delete')
     },
   }
 }
 
 let failureToast = ''
-/** For when the user sends again, perhaps to somebody else. */
+/** Hides the last error message, because the user is sending again, perhaps to another recipient. */
 export const withdrawDestinationFailure = (): void => dismissToast(failureToast)
 
-/** Finds the channel that the prompt goes to. Null when there is none any more, which the user is told. */
+/** Finds the channel that the prompt goes to. If it no longer exists, shows an error and returns null. */
 export const resolveDezarudDestination = async (
   selection: DezarudSelection,
 ): Promise<DezarudSelection | null> => {

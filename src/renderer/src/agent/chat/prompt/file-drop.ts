@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { type Ref, ref } from 'vue'
 import { carriesFiles } from '#renderer/core/carries-files.ts'
 
-/** Takes the files that are dropped on an element. Answers whether some are held over it. */
+/** Accepts files that are dropped on an element. The returned ref is true while files are held over it. */
 export const useFileDrop = (
   target: Readonly<Ref<HTMLElement | null>>,
   take: (files: readonly File[]) => void,

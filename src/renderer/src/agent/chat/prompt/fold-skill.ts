@@ -3,7 +3,7 @@ import { SKILL_REQUEST_OPENING, SKILL_TAGS, stripAgentPromptMetadata } from '#sh
 import type { SkillRef } from '../../session/types.ts'
 import type { SkillSelection } from './composer-state.ts'
 
-/** The prompt with the skill that is to run it. Where the user has written nothing, it names the language to answer in. */
+/** Adds the instructions of a skill to a prompt. If the user has written nothing, also names the language of the answer. */
 export const foldSkillIntoSeed = (
   text: string,
   skill: SkillSelection | null,
@@ -11,15 +11,15 @@ export const foldSkillIntoSeed = (
 ): string => {
   if (!skill) return text
   const [opening, closing] = SKILL_TAGS
-  // Instructions that hold the closing tag would end there, and the rest would show as the user's words.
+  // A closing tag inside the instructions would end them, and the rest would show as the user's text.
   const body = skill.bodyMd.replaceAll(closing, '<\\/skill>')
   const language = resolveDefaultTranslateLanguage(agentLanguage).name
-  // What goes along of an e-mail or event says nothing of the user's language.
+  // An attached e-mail or event does not tell the user's language.
   const wish = stripAgentPromptMetadata(text) ? '' : `${SKILL_REQUEST_OPENING} ${language}.`
   const request = [wish, text.trim()].filter(Boolean).join('\n\n')
   return `${opening}"${skill.slug}">\n${body}\n${closing}\n\n${request}`
 }
 
-/** By which the sent message and the request know the skill. */
+/** How the sent message and the request refer to the skill. */
 export const toSkillRef = (skill: SkillSelection | null): SkillRef | undefined =>
   skill ? { slug: skill.slug, displayName: skill.displayName } : undefined

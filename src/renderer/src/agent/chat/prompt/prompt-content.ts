@@ -1,4 +1,4 @@
-// What the user has put into the prompt so far. It lives as long as its composer.
+// The user's input in a prompt. Exists as long as its composer.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
@@ -29,19 +29,19 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
   const attachments = shallowRef<readonly AttachmentChip[]>([])
   const skill = shallowRef<SkillSelection | null>(null)
   const context = shallowRef<AttachContext | null>(null)
-  /** The host has attached it by itself. */
+  /** The host has attached the context automatically. */
   const isContextAutomatic = ref(false)
-  /** An own skill that the user has chosen, until its text is here. */
+  /** One of the user's own skills that was chosen and is still loading. */
   const awaitedSkill = shallowRef<Pick<SkillSelection, 'displayName'> | null>(null)
   const chosenDestination = shallowRef<DezarudSelection | null>(null)
-  /** The agent of a team that runs the conversation by now posts nowhere. */
+  /** Null when a team's agent runs the conversation, because it cannot post messages. */
   const destination = computed(() => (inputs.offerDezarud ? chosenDestination.value : null))
 
   const prewarm = (): void => {
     if (inputs.prewarmOnType) void callMain(main => main.nativeAgent?.prewarm())
   }
 
-  /** A pasted picture may be nowhere else by now. */
+  /** The files of failed uploads, kept for another attempt: a pasted picture may exist nowhere else. */
   const failedFiles = new WeakMap<AttachmentChip, File>()
   const upload = async (file: File, chip: AttachmentChip): Promise<void> => {
     const uploaded = { ...chip, ...(await uploadAttachment(file, chip)) }
@@ -69,7 +69,7 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
   const setDestination = (selected: DezarudSelection | null): void => {
     chosenDestination.value = selected
   }
-  /** A context does not count. */
+  /** Does not count the context. */
   const hasContent = computed(
     () =>
       text.value.trim() !== '' ||
@@ -91,13 +91,13 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
     context,
     isContextAutomatic,
     awaitedSkill,
-    /** Where in the team chat the agent posts the prompt. Null: nowhere, it is for the agent. */
+    /** The recipient in the team chat. Null when the prompt is for the agent. */
     destination,
     setDestination,
     hasContent,
     prewarm,
 
-    /** Begins to upload them at once. */
+    /** Adds files, and starts to upload them at once. */
     ingestFiles(files: readonly File[]): void {
       if (inputs.textOnly) {
         const logKey = 'agent.dezarudChat.textOnly'
@@ -123,10 +123,10 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       attachments.value = attachments.value.filter(chip => chip.id !== id)
     },
 
-    /** Puts before the rest what was sent already and nobody has got. */
+    /** Inserts a prompt that was sent but not received before the current text. */
     takeBack({ text: unsent, images, files, destination: given = null }: UnsentPrompt): void {
       if (!unsent.trim() && images.length + files.length === 0) return
-      // What was for the agent alone, or for others, is not posted because it now stands in the same prompt.
+      // Text for the agent or for other recipients must not be posted just because it now shares a prompt.
       setDestination(hasContent.value && chosenDestination.value !== given ? null : given)
       text.value = [unsent, text.value].filter(part => part.trim() !== '').join('\n\n')
       attachments.value = [...images.map(toImageChip), ...files.map(toFileChip), ...attachments.value]
@@ -151,15 +151,15 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       }
     },
 
-    /** In the place of the one before. */
+    /** Replaces the previous skill. */
     setSkill,
 
-    /** Answers whether it is selected now. One without a text never is. */
+    /** Returns whether the skill is selected now. A skill without instructions never is. */
     async chooseSkill({ slug, label: displayName, prompt }: SkillCommand): Promise<boolean> {
       const awaited = { displayName }
       awaitedSkill.value = awaited
       const bodyMd = prompt.trim() || (await getSkillPrompt(slug)).trim()
-      // The user has chosen another one, sent the prompt, or left.
+      // Meanwhile the user has chosen another skill, sent the prompt or left.
       if (awaitedSkill.value !== awaited) return false
       awaitedSkill.value = null
       if (bodyMd) skill.value = { slug, displayName, bodyMd }
@@ -171,7 +171,7 @@ export const usePromptContent = (inputs: AgentPromptComposerProps) => {
       isContextAutomatic.value = attached !== null && isAutomatic
     },
 
-    /** All but the context. */
+    /** Removes everything but the context. */
     clear(): void {
       text.value = ''
       clearAttachments()

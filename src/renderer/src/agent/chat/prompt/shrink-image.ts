@@ -1,15 +1,15 @@
 import { Semaphore } from '#shared/semaphore.ts'
 
-/** Of the longer edge, in pixels. */
+/** The length of the longer edge, in pixels. */
 export const IMAGE_MAX_EDGE = 2048
 const IMAGE_JPEG_QUALITY = 0.85
-/** JPEG knows no transparency, and would show black there. */
+/** JPEG has no transparency, and would show black instead. */
 const BACKGROUND = '#ffffff'
 
-/** Several large photos at once would hold up the typing for seconds. */
+/** Photos are resized one after the other: several large ones at once would block typing for seconds. */
 const turn = new Semaphore(1)
 
-/** What the agent gets of a picture. A file that cannot be decoded or written anew stays as it is. */
+/** Resizes a picture for the agent. Returns the original bytes if the file cannot be decoded or encoded. */
 export const resizeImage = async (file: File): Promise<Uint8Array<ArrayBuffer>> => {
   await turn.acquire()
   const shrunk = await drawSmaller(file)
@@ -37,12 +37,12 @@ const drawSmaller = async (file: File): Promise<Blob | undefined> => {
   }
 }
 
-/** Only an element can read it, and only from such an address a canvas takes the texts of many diagrams. */
+/** Only an image element can read SVG, and only from a data URL does the canvas accept the text in many diagrams. */
 const readDrawing = async (file: File): Promise<ImageBitmap> => {
   const image = new Image()
   image.src = `data:image/svg+xml,${encodeURIComponent(await file.text())}`
   await image.decode()
-  // In the size that it names it can be too small to read.
+  // Draws at the largest size, because the size that the file names can be too small to read.
   const scale = IMAGE_MAX_EDGE / Math.max(image.width, image.height)
   const canvas = new OffscreenCanvas(Math.round(image.width * scale), Math.round(image.height * scale))
   canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height)

@@ -5,14 +5,14 @@ import type { SkillCommand, SlashCommand } from './composer-state.ts'
 
 export type SlashMenuEntry =
   | Readonly<{ kind: 'header'; key: string; captionKey: string }>
-  /** Shows and hides the skills that are not for mail. */
+  /** Expands and collapses the skills that are not for mail. */
   | Readonly<{ kind: 'toggle'; key: string; captionKey: string; count: number }>
   | Readonly<{ kind: 'command'; key: string; command: SlashCommand }>
 
 const EMAIL_CAPTION = 'agent.composer.slash.groupEmail'
 const OTHER_CAPTION = 'agent.composer.slash.groupOther'
 
-/** `query` is what the user has typed, with the slash. */
+/** `query` is the typed text, including the slash. */
 export const listSlashEntries = (
   commands: readonly SlashCommand[],
   query: string,
@@ -33,7 +33,7 @@ export const listSlashEntries = (
   ]
 }
 
-/** Skills are found by any part of their name, commands by how they begin. */
+/** A skill matches by any part of its name, a command only by its beginning. */
 const matches = (command: SlashCommand, searched: string): boolean =>
   command.action === 'skill'
     ? [command.label, command.slug].some(name => holdsTyped(name, searched))
@@ -44,7 +44,7 @@ const headOfOthers = (searched: string, count: number): SlashMenuEntry =>
     ? { kind: 'header', key: 'h:other', captionKey: OTHER_CAPTION }
     : { kind: 'toggle', key: 'toggle:other', captionKey: OTHER_CAPTION, count }
 
-/** A skill can have the name of a command. */
+/** The key includes the type, because a skill can have the name of a command. */
 const toEntry = (command: SlashCommand): SlashMenuEntry => ({
   kind: 'command',
   key: `${command.action}:${command.name}`,

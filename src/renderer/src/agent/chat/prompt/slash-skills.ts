@@ -1,4 +1,4 @@
-// The menu behind "/". It offers the skills of the library, the user's own, and the composer's commands.
+// The menu behind "/", with the skills of the library, the user's own skills, and the composer's commands.
 
 import { computed, type Ref, ref, toRef, watch } from 'vue'
 import { whenUserIsBack } from '#renderer/composables/user-back.ts'
@@ -10,7 +10,7 @@ import type { SkillCommand, SlashCommand } from './composer-state.ts'
 export const useSlashMenu = (text: Readonly<Ref<string>>) => {
   const { commands, isLoading, loadSlashSkills } = useSlashCommands()
   const { refresh } = useVelmoraSkills()
-  /** With Escape, for as long as there is a text. */
+  /** The user has pressed Escape. The menu stays closed until the text is empty. */
   const isClosed = ref(false)
   const isOpen = computed(() => !isClosed.value && text.value.startsWith('/') && !text.value.includes('\n'))
   watch(isOpen, opened => opened && loadSlashSkills())
@@ -25,7 +25,7 @@ export const useSlashMenu = (text: Readonly<Ref<string>>) => {
     close(): void {
       isClosed.value = true
     },
-    /** A skill that is not in the menu yet. Sent, it would be a message of one odd word. */
+    /** Whether the text may name a skill that has not loaded yet. Sending it would send a single odd word. */
     mayNameSkill: (): boolean => isOpen.value && isLoading.value && !/\s/.test(text.value),
   }
 }
@@ -34,7 +34,7 @@ export const useSlashCommands = () => {
   const skills = useVelmoraSkills()
 
   return {
-    /** In the language of the UI. */
+    /** The labels are in the language of the UI. */
     commands: computed((): readonly SlashCommand[] => {
       const own = skills.railCustomSkills.filter(({ enabled }) => enabled)
       return [
@@ -51,7 +51,7 @@ export const useSlashCommands = () => {
     }),
     isLoading: toRef(skills, 'loading'),
 
-    /** Each time the menu opens. */
+    /** Called each time the menu opens. */
     loadSlashSkills: skills.loadMissing,
   }
 }

@@ -1,4 +1,4 @@
-// When a prompt can be sent, and how it leaves the composer.
+// Decides when a prompt can be sent, and sends it.
 
 import { tryOnScopeDispose, until } from '@vueuse/core'
 import { computed, type Ref, shallowRef } from 'vue'
@@ -14,7 +14,7 @@ import type {
 import { resolveDezarudDestination, withdrawDestinationFailure } from './destinations.ts'
 import type { PromptContent } from './prompt-content.ts'
 
-/** Agents of a team take no longer messages. */
+/** The longest message that a team's agent accepts. */
 export const MAXIMUM_TEAM_TEXT_LENGTH = 24_000
 
 type Composer = Readonly<{
@@ -23,16 +23,16 @@ type Composer = Readonly<{
   dictation: Readonly<{
     isRecording: Readonly<Ref<boolean>>
     interimText: Readonly<Ref<string>>
-    /** Inserts what was understood, and ends. */
+    /** Inserts the recognised text and ends the dictation. */
     commit: () => void
   }>
-  /** The composer is empty by then. */
+  /** Called after the composer has been emptied. */
   emitSubmit: (payload: AgentSubmitPayload) => void
 }>
 
 export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Composer) => {
   const { text, attachments, skill, awaitedSkill, context, destination } = content
-  /** The destination of a prompt on its way. Until its channel is known, all that the user has written stays. */
+  /** The recipient of a prompt that is being sent. Until the channel is found, everything stays in the composer. */
   const awaitedDestination = shallowRef<DezarudSelection | null>(null)
 
   const isTooLong = computed(() => {
@@ -47,12 +47,12 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
   })
 
   const hasWords = computed(() => (text.value + dictation.interimText.value).trim() !== '')
-  /** What is still being uploaded is waited for. */
+  /** Includes files that are still uploading, since sending waits for them. */
   const hasFiles = computed(() => attachments.value.some(({ failed }) => !failed))
   const isUploading = computed(() => attachments.value.some(({ uploading }) => uploading))
   const countFailed = (): number => attachments.value.filter(({ failed }) => failed).length
 
-  /** What joins a running turn is for the agent alone, and would be posted nowhere. */
+  /** A prompt for the team chat cannot join a running turn: the agent would not post it. */
   const waitsForTurn = computed(() => inputs.running === true && destination.value !== null)
 
   const canSubmit = computed(
@@ -63,7 +63,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
       !isTooLong.value &&
       (hasWords.value ||
         (hasFiles.value && !inputs.textOnly) ||
-        // A turn that runs already takes neither of them: alone they would send it an empty message.
+        // A running turn accepts neither a skill nor a context, so without text it would receive an empty message.
         (!inputs.running &&
           (skill.value !== null || (context.value !== null && inputs.allowContextOnly === true)))),
   )
@@ -103,19 +103,19 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     awaitedDestination.value = selected
     const resolved = await resolveDezarudDestination(selected)
     if (awaitedDestination.value === selected) awaitedDestination.value = null
-    // The user may have chosen another one meanwhile, or none.
+    // The user may have chosen another recipient in the meantime, or none.
     if (!resolved || !canSubmit.value || destination.value !== selected) return
     if (isUploading.value) void submitOnceUploaded(options)
     else commit(options, resolved)
   }
 
-  /** How the user has last sent what waits for its files: they may write on, and send it again. */
+  /** The options of the latest prompt that waits for its uploads. The user may continue to write and send it again. */
   let awaited: SubmitOptions | null = null
   let hasLeftScreen = false
   tryOnScopeDispose(() => {
     hasLeftScreen = true
   })
-  /** What the user asks about a file is of no use without it. */
+  /** Waits for the uploads, because a question about a file is useless without the file. */
   const submitOnceUploaded = async (options: SubmitOptions): Promise<void> => {
     const latest = { ...options }
     awaited = latest
@@ -124,7 +124,7 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     await until(isUploading).toBe(false)
     if (awaited !== latest) return
     awaited = null
-    // Who has written on is not done yet, and whether it may leave without a file that has failed is for the user to say.
+    // A user who has continued to write is not done yet, and only the user can decide to send without a failed file.
     if (!hasLeftScreen && text.value === written && countFailed() <= failures) submit(latest)
   }
 
@@ -143,11 +143,11 @@ export const usePromptSubmit = ({ inputs, content, dictation, emitSubmit }: Comp
     waitsForTurn,
     isDestinationAwaited: computed(() => awaitedDestination.value !== null),
     isLeaving: (): boolean => awaited !== null || awaitedDestination.value !== null,
-    /** Answers whether it is sent, or will be once its files are uploaded and its destination is found. */
+    /** Returns whether the prompt is sent, or will be once its files and its recipient are ready. */
     submit,
   }
 }
 
-/** What the host puts below the prompt. */
+/** The draft that the host appends to the prompt. */
 const draftContextOf = (context: AttachContext | null): string =>
   context && 'content' in context ? context.content : ''

@@ -1,12 +1,12 @@
-// What Enter does in the box: it sends, or begins a new line.
+// Handles Enter in the text field: it sends the prompt or begins a new line.
 
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 
-/** Within this distance of its end, a long text stays at its end. */
+/** A text that is scrolled to within this distance of its end stays at the end. */
 const NEAR_END_PX = 50
 
 export const createTextKeys = (send: () => void) => {
-  /** Some input methods end with an Enter that no longer says that it is theirs. */
+  /** Some input methods end with an Enter that is no longer marked as theirs. */
   let isComposing = false
 
   return {
@@ -17,23 +17,23 @@ export const createTextKeys = (send: () => void) => {
       isComposing = false
     },
     onKeydown(event: KeyboardEvent): void {
-      // A menu has taken the key.
+      // A menu has already handled the key.
       if (event.key !== 'Enter' || event.defaultPrevented || isComposing || belongsToInputMethod(event))
         return
       event.preventDefault()
       if (event.shiftKey || event.ctrlKey || event.metaKey)
         insertLineBreak(event.currentTarget as HTMLTextAreaElement)
-      // The press that has chosen something in a menu, or has led here, can still be held.
+      // Ignores a key that is still held since it chose something in a menu, or opened this screen.
       else if (!event.repeat) send()
     },
   }
 }
 
-/** Like Enter in any other text, but the place in a long text stays in sight. */
+/** Inserts a line break, and keeps the scroll position in a long text. */
 const insertLineBreak = (target: HTMLTextAreaElement): void => {
   const { scrollTop, scrollHeight, clientHeight } = target
   const isNearEnd = scrollHeight - clientHeight - scrollTop < NEAR_END_PX
-  // Unlike a new value, this can be undone.
+  // Can be undone, unlike setting a new value.
   document.execCommand('insertText', false, '\n')
   target.scrollTop = isNearEnd ? target.scrollHeight : scrollTop
 }

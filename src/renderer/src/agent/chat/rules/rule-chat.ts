@@ -1,5 +1,5 @@
-// A conversation in which the user works out a rule for their mail, or changes one. The agent only proposes: the card below
-// the conversation shows its latest proposal, and saves it when the user says so.
+// A conversation in which the user creates or changes a rule for their mail. The agent only makes proposals: the card below
+// the conversation shows the latest one, and saves it when the user confirms.
 
 import { computed, onScopeDispose, proxyRefs, ref, shallowRef, watch } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
@@ -18,7 +18,7 @@ import { useNewRule } from './rule-commit.ts'
 import { type RuleEditProblem, useRuleEditing } from './rule-editing.ts'
 import { useRulePreview } from './rule-preview.ts'
 
-/** What the user has chosen on the card. "save" leaves a new rule to be started by hand. */
+/** The buttons on the card. "save" stores a new rule that runs only when the user starts it. */
 export type RuleChoice = 'enable' | 'save' | 'revise'
 
 type RuleChatContext = Pick<
@@ -65,7 +65,7 @@ export const useRuleChat = ({
   const { automationsEnabled } = useEmailAutomations()
   const scope = (): string => projectId.value ?? ''
 
-  // --- What it is about
+  // --- What the conversation is about
   const { projectId: resumedProject, seed: ownSeed = '', embedded } = inputs
   const seed = computed(() => (resumedProject ? firstPrompt.value : ownSeed))
   const target = computed(() => parseEmailRuleTarget(seed.value))
@@ -79,7 +79,8 @@ export const useRuleChat = ({
   })
   const isOffered = computed(() => automationsEnabled.value && isRuleChat.value)
 
-  // Of a long conversation the server shows the beginning as a summary, which does not tell what it is about.
+  // The server sends the beginning of a long conversation as a summary, which does not say whether it is about a rule. So
+  // older messages are loaded until the beginning is there.
   const firstKnownId = computed(() => {
     if (isRuleChat.value || loadingHistory.value || !hasOlderMessages.value) return null
     return messages.value.some(message => hasDraft(message)) ? messages.value[0]?.id : null
@@ -90,7 +91,7 @@ export const useRuleChat = ({
   watch(firstKnownId, readBeginning, { immediate: true })
   whenServersAnswerAgain(readBeginning)
 
-  // --- Saving it
+  // --- Saving the rule
   const canSave = (): boolean => automationsEnabled.value && !busy.value
   const rule = { draft: () => draft.value, scope, canSave }
   const newRule = useNewRule({ ...rule, agent: () => agent.value })
@@ -108,7 +109,7 @@ export const useRuleChat = ({
   onScopeDispose(() => {
     hasLeftScreen = true
   })
-  /** The card tells it otherwise. */
+  /** Shows a message if saving fails after the card has closed. An open card shows the failure itself. */
   const tellLateFailure = async (saving: Promise<boolean>): Promise<void> => {
     const tellFailure = brain.prepareFailure()
     if (!(await saving) && hasLeftScreen) tellFailure('emailbrain.skills.ruleSaveFailed')
@@ -123,16 +124,16 @@ export const useRuleChat = ({
       displayText: i18n.global.t('emailbrain.skills.previewRevise'),
       byButton: true,
     })
-    // The agent asks what to change.
+    // The user can answer the agent's question what to change.
     composer.value?.focus()
   }
 
-  // --- Leaving it
+  // --- Leaving the conversation
   const leaving = ref(false)
   const deferredStep = shallowRef<(() => void) | null>(null)
   const guard = (step: () => void): boolean => {
     deferredStep.value = step
-    // What is just being saved is no loss, unless that fails.
+    // No question while the rule is being saved: nothing is lost unless that fails.
     leaving.value = !isSaving.value
     return true
   }
@@ -148,7 +149,7 @@ export const useRuleChat = ({
   })
   const hasWorked = ref(false)
   watch(busy, isBusy => (hasWorked.value ||= isBusy), { immediate: true })
-  // Whoever only looks at a conversation of the past has nothing to lose. A column has no other chat to go to.
+  // A user who only reads a past conversation has nothing to lose, and a column has no other chat to go to.
   const isGuarded = computed(() => !embedded && hasWorked.value && isUnsaved.value)
   watch(isGuarded, isOn => shell.setChatLeaveGuard(isOn ? guard : null), { flush: 'sync' })
   onScopeDispose(() => {
@@ -163,7 +164,7 @@ export const useRuleChat = ({
   return proxyRefs({
     isRuleChat,
     isOffered,
-    /** An existing rule is changed. */
+    /** The conversation changes an existing rule. */
     isEditing: computed(() => target.value !== null),
     draft,
     agent,
@@ -173,7 +174,7 @@ export const useRuleChat = ({
     readAgain: editing.readAgain,
     committingMode,
     isSaving,
-    /** The user can press one of the buttons. */
+    /** Whether the buttons can be pressed. */
     canChoose: computed(() => canSave() && !isSaving.value),
     canSaveChanges: editing.dirty,
     saveState: computed(
@@ -196,13 +197,13 @@ export const useRuleChat = ({
       else void tellLateFailure(newRule.commitNewRule(choice === 'enable' ? 'auto_execute' : 'on_demand'))
     },
 
-    /** The user is asked whether to leave without saving. */
+    /** True while the user is asked whether to leave without saving. */
     leaving,
     stay(): void {
       leaving.value = false
       deferredStep.value = null
     },
-    /** A column has no list of rules to return to. */
+    /** False in a column, which has no list of rules to return to. */
     canReturn: !embedded,
     returnToRules(): void {
       if (isSaving.value) return
@@ -220,6 +221,6 @@ export const useRuleChat = ({
   })
 }
 
-/** The card has words of its own for the others. */
+/** The card has its own texts for the other two problems. */
 const statusOf = (problem: RuleEditProblem | null): RuleCommitStatus | null =>
   problem === 'gone' || problem === 'unread' ? null : problem

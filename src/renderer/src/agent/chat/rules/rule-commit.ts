@@ -1,5 +1,5 @@
-// Saves the new rule that a conversation has worked out. Whatever is confirmed later in the same conversation changes that
-// rule, also after a restart or when an answer of the server was lost.
+// Saves the new rule of a conversation. Anything that the user confirms later in the same conversation changes that rule,
+// even after a restart or when an answer of the server was lost.
 
 import { useEventBus } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
@@ -28,22 +28,22 @@ type CommitFailure = Exclude<RuleCommitStatus, 'saved_enabled' | 'saved_on_deman
 
 type Conversation = Readonly<{
   draft: () => EmailRuleDraft | null
-  /** The id of its project. Without one nothing is saved. */
+  /** The id of the conversation's project. Empty until there is one, and then nothing can be saved. */
   scope: () => string
-  /** Whom the user has chosen to carry the rule out. */
+  /** The agent that the user has chosen to run the rule. */
   agent: () => RuleAgentSelection | null
-  /** The user may save now. */
+  /** Whether the user can save now. */
   canSave: () => boolean
 }>
 
-/** The server no longer has the rule. */
+/** The statuses with which the server reports that it no longer has the rule. */
 const GONE_STATUSES: readonly unknown[] = [404, 410]
 
 export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
   const { enabled: isAgentFeatureOn } = useDezarudAgentFeature()
   const savedRule = shallowRef<SavedRuleRecord | null>(null)
   const committingMode = ref<RuleRunMode | null>(null)
-  /** Of the last attempt, and for which draft. */
+  /** The failure of the last attempt, and the draft that it was for. */
   const failure = shallowRef<Readonly<{ draftKey: string; status: CommitFailure }> | null>(null)
 
   const learnHowItRuns = async (): Promise<void> => {
@@ -63,7 +63,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
   )
   whenServersAnswerAgain(() => void learnHowItRuns())
 
-  // The conversation can be open in a second view, which must not make a rule of its own.
+  // The conversation can be open in two views, which must not create a rule each.
   const changes = useEventBus<Readonly<{ scope: string; record: SavedRuleRecord | null }>>('savedRule')
   changes.on(changed => {
     if (changed.scope === scope()) savedRule.value = changed.record
@@ -118,13 +118,14 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       actionBodyMd: buildRuleActionBody(rule).body,
       dezarudAgentId: executor?.id,
       runMode,
-      // For the same commit once more the server would only repeat that the deleted rule is saved.
+      // If the same commit is repeated, the server only confirms the rule that has been deleted since. A new scope makes it
+      // another commit.
       idempotencyScope: mayCreateAgain ? scope() : `${scope()}:${crypto.randomUUID()}`,
       slug: saved?.slug,
       expectedRevision: saved?.revision,
       pendingRequestId: readPendingCommit(scope()),
     })
-    // The application can end before the answer comes.
+    // Stored before the request, because the application can end before the answer arrives.
     if (!params.pendingRequestId) rememberPendingCommit(scope(), ruleCommitRequestId(params))
     const answer = await callMain(main => main.emailBrain?.commitRule(params))
     if (!answer.success) return 'error'
@@ -170,7 +171,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
     const rule = draft()
     return rule && keyOf(rule)
   })
-  /** The server has this very draft. */
+  /** Whether the server has exactly this draft. */
   const isSettled = computed(() => savedRule.value !== null && savedRule.value.draftKey === draftKey.value)
   const commitStatus = computed((): RuleCommitStatus | null => {
     if (failure.value?.draftKey === draftKey.value) return failure.value?.status ?? null
@@ -184,10 +185,10 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
     committingMode,
     isSettled,
     commitStatus,
-    /** Something of the rule is saved, but not what the user wants. */
+    /** Part of the rule is saved, but not in the state that the user wants. */
     commitStale: computed(() => savedRule.value !== null && !isSaved(commitStatus.value)),
 
-    /** False when it has failed. */
+    /** Returns false when saving has failed. */
     async commitNewRule(runMode: RuleRunMode): Promise<boolean> {
       const rule = draft()
       if (!rule || committingMode.value || !scope() || !canSave()) return true
@@ -207,15 +208,19 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
 const isSaved = (status: RuleCommitStatus | null): boolean =>
   status === 'saved_enabled' || status === 'saved_on_demand' || status === 'enable_failed'
 
-/** The user may have switched it off or deleted it in the list of skills, or on another device. */
+/**
+ * Updates the record to the state on the server: the user may have disabled or deleted the rule in the list of skills, or on
+ * another device.
+ */
 const asItRunsNow = (saved: SavedRuleRecord, skills: readonly EmailSkill[]): SavedRuleRecord => {
   const skill = skills.find(({ slug }) => slug === saved.slug)
-  // The next save still names it: only the answer to that makes sure that no second rule is made.
+  // The next save still names the rule. Only its answer tells reliably whether the rule is gone, so that no second one is
+  // created.
   if (!skill) return { ...saved, draftKey: '' }
   return { ...saved, runMode: skill.autoExecute ? 'auto_execute' : 'on_demand' }
 }
 
-/** Of what the server stores. Another wording around it makes no other rule. */
+/** Identifies a rule by the content that the server stores, regardless of the text around it. */
 const keyOf = (rule: EmailRuleDraft): string => {
   const content = JSON.stringify([rule.name, rule.when, buildRuleActionBody(rule).body])
   return digestOf(content).toBase64({ alphabet: 'base64url' })

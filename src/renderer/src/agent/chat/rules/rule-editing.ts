@@ -1,5 +1,5 @@
-// Changes a rule that exists, as the agent has proposed it and the user confirms it. First the conversation has to know the
-// rule as it is now.
+// Changes an existing rule after the user has confirmed the agent's proposal. Before that, the conversation has to know the
+// current state of the rule.
 
 import { useEventBus } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
@@ -17,15 +17,18 @@ import type { EmailRuleTarget } from '../../rules/seed-lines.ts'
 type Conversation = Pick<RuleEditState, 'target' | 'messages' | 'loadingHistory'> &
   Readonly<{
     draft: () => EmailRuleDraft | null
-    /** The id of its project. Without one no rule for mail is saved. */
+    /** The id of the conversation's project. Empty until there is one, and then no mail rule can be saved. */
     scope: () => string
-    /** It begins now, with the rule as it is. */
+    /** True for a new conversation, whose first message contains the current rule. */
     isNew: boolean
-    /** The user may save now. */
+    /** Whether the user can save now. */
     canSave: () => boolean
   }>
 
-/** "unread": nobody knows the rule as it is now. "enable_failed": it is saved, but no longer runs by itself. */
+/**
+ * "unread": the current state of the rule could not be read. "enable_failed": the rule is saved but no longer runs
+ * automatically.
+ */
 export type RuleEditProblem = 'conflict' | 'gone' | 'unread' | 'enable_failed' | 'error'
 
 export const useRuleEditing = (conversation: Conversation) => {
@@ -40,10 +43,10 @@ export const useRuleEditing = (conversation: Conversation) => {
   const saving = ref(false)
   const failed = ref(false)
   const refusal = ref<'conflict' | 'gone' | null>(null)
-  /** Null: as it runs now. */
+  /** Null to keep the rule's current mode. */
   const runModeToRestore = ref<RuleRunMode | null>(null)
 
-  // --- The rule as it is now
+  // --- The current state of the rule
   const reset = (): void => {
     for (const flag of [ready, saved, failed]) flag.value = false
     for (const text of [savedBody, savedWhen, savedRevision]) text.value = null
@@ -79,7 +82,7 @@ export const useRuleEditing = (conversation: Conversation) => {
     },
     { immediate: true },
   )
-  // The conversation can be open in a second view, which has saved it.
+  // Another view of the same conversation can have saved the rule.
   const changes = useEventBus<string>('changedRule')
   changes.on(slug => {
     if (slug === target.value?.slug && !saving.value) readings.value++
@@ -97,9 +100,9 @@ export const useRuleEditing = (conversation: Conversation) => {
     error: failed,
   })
 
-  // --- What the user would save
+  // --- What saving would change
   const savedCondition = (rule: EmailRuleTarget): string => savedWhen.value ?? rule.when
-  /** A proposal may say nothing of the condition. The rule keeps its own then: without one, it could take any mail. */
+  /** A proposal can leave out the condition, and the rule then keeps its own. Without any, it could apply to all mail. */
   const conditionOf = (rule: EmailRuleTarget, change: EmailRuleDraft): string =>
     change.when || savedCondition(rule)
 
@@ -154,7 +157,7 @@ export const useRuleEditing = (conversation: Conversation) => {
     }
   }
 
-  /** A skill of the agent, or a rule for mail that has no revisions. */
+  /** Saves a skill of the agent, or a mail rule without revisions. */
   const saveDefinition = async (
     rule: EmailRuleTarget,
     change: EmailRuleDraft,
@@ -162,12 +165,12 @@ export const useRuleEditing = (conversation: Conversation) => {
   ): Promise<boolean> => {
     const { slug, ownerDorovId, source } = rule
     const originalBody = savedBody.value ?? rule.body
-    // After a save that has only failed at the condition, there is nothing left to do here.
+    // If an earlier save failed only at the condition, the text is already saved.
     if (!sameRuleBody(rule, body, originalBody)) {
       const edit = { slug, ownerDorovId, body, originalBody }
       const answer = await callMain(main => main.nativeAgent?.skillEdit(edit))
       if (!answer.success) {
-        // A text from elsewhere is never written over, however often the user tries.
+        // A text that was changed elsewhere is never overwritten, however often the user tries.
         const live = await readLiveRule(rule)
         const isOurs = (text: string) => [originalBody, body].some(known => sameRuleBody(rule, text, known))
         if (typeof live !== 'string' && !isOurs(live.body)) refusal.value = 'conflict'
@@ -196,7 +199,7 @@ export const useRuleEditing = (conversation: Conversation) => {
     }),
     readAgain: (): void => void readings.value++,
 
-    /** False when it has failed. */
+    /** Returns false when saving has failed. */
     async saveRuleChanges(): Promise<boolean> {
       const [rule, change] = [target.value, draft()]
       if (!rule || !change?.body || !dirty.value || saving.value || !canSave()) return true
@@ -238,6 +241,6 @@ const RULE_SERVER: RuleEditServer = {
   },
 }
 
-/** A proposal has it on one line. */
+/** Ignores line breaks, because a proposal writes the condition on one line. */
 const isSameCondition = (one: string, other: string): boolean =>
   onOneLine(one).trim() === onOneLine(other).trim()

@@ -1,4 +1,4 @@
-// The mail of the last weeks that a proposed rule would have caught.
+// Finds the e-mails of the last weeks that a proposed rule would have matched.
 
 import { computed, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -11,10 +11,10 @@ export type RulePreviewState = 'idle' | 'loading' | 'ready' | 'unavailable'
 export const PREVIEW_DELAY_MS = 600
 export const PREVIEW_DAYS = 30
 const MAX_SAMPLES = 5
-/** A shorter condition would match almost anything. */
+/** Shorter conditions would match almost anything. */
 const MIN_CONDITION_LENGTH = 3
 
-/** `draft` is null while nothing is to be looked for. */
+/** `draft` returns null while there is nothing to search for. */
 export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
   const samples = shallowRef<readonly RuleMatchSample[]>([])
   const state = ref<RulePreviewState>('idle')
@@ -32,7 +32,7 @@ export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
     else show('unavailable')
   }
 
-  // As a text: the agent writes on behind its proposal, and each word makes a new draft of it.
+  // Compared as text: the agent continues to write after its proposal, and every word creates a new draft object.
   const wanted = computed(() => {
     const { when = '', actions = [] } = draft() ?? {}
     return JSON.stringify([when.trim(), ...actions])

@@ -1,5 +1,5 @@
-// People who are mentioned in the note that goes along with a forwarded message. The field holds only their names; which
-// person stands behind a name is kept beside the text until that is sent.
+// People who are mentioned in the note of a forwarded message. The text field contains only their names, so the people
+// themselves are kept beside the text until it is sent.
 
 import { cutText } from '#shared/text/cut.ts'
 import type { DezarudMember } from '#shared/types/dezarud.ts'
@@ -9,27 +9,27 @@ export type CaptionMentionRef = Readonly<{
   actorType: 'human'
   actorId: string
   displayName: string
-  /** As it stands in the text. */
+  /** The name as it appears in the text. */
   displayText: string
 }>
 
 export type Caption = Readonly<{
   text: string
-  /** In the order in which they were mentioned, each person once. */
+  /** In the order of mentioning, each person once. */
   references: readonly CaptionMentionRef[]
 }>
 
 type MentionSpan = Readonly<{ start: number; end: number; reference: CaptionMentionRef }>
 type CaptionSegment = Readonly<{ text: string; reference?: CaptionMentionRef }>
 
-/** The backend takes no more. */
+/** The backend's limit. */
 export const FORWARD_DEZARUD_CAPTION_MAX_CHARS = 4000
 
-/** Scripts that put no space between words, so that anything may follow a name. */
+/** Scripts without spaces between words, so that any character may follow a name. */
 const SPACELESS = String.raw`\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\p{scx=Thai}`
 const PART_OF_WORD = new RegExp(String.raw`^(?![${SPACELESS}])[\p{L}\p{M}\p{N}_]`, 'u')
 
-/** Nothing for a person whom the server does not name. */
+/** Returns null for a person without an id. */
 export const captionMentionRefForPerson = (person: DezarudMember): CaptionMentionRef | null => {
   const { actorId } = person
   if (!actorId) return null
@@ -38,8 +38,8 @@ export const captionMentionRefForPerson = (person: DezarudMember): CaptionMentio
 }
 
 /**
- * Where people are mentioned, in the order of the text. A longer name wins over one that it begins with. People of one
- * name share its places in the order in which they were mentioned; the latest stay when places have gone.
+ * Finds the mentions in order of the text. A longer name has priority over one that it begins with. People with the same name
+ * are assigned to its places in the order of mentioning; if there are fewer places than people, the latest people stay.
  */
 export const matchCaptionMentionSpans = ({ text, references }: Caption): readonly MentionSpan[] => {
   const groups = [
@@ -77,7 +77,7 @@ const findFreePlaces = (text: string, name: string, taken: readonly MentionSpan[
 const isWholeName = (text: string, start: number, end: number): boolean =>
   !PART_OF_WORD.test(text.charAt(start - 1)) && !PART_OF_WORD.test(text.slice(end, end + 2))
 
-/** The whole text in pieces, those of mentions with their person. */
+/** Splits the text into pieces. Those that are mentions include the person. */
 export const captionMentionSegments = (caption: Caption): readonly CaptionSegment[] => {
   const segments: CaptionSegment[] = []
   let position = 0
@@ -90,14 +90,14 @@ export const captionMentionSegments = (caption: Caption): readonly CaptionSegmen
   return segments.filter(({ text }) => text)
 }
 
-/** Without the people whose names no longer stand in the text. */
+/** Removes people whose names are no longer in the text. */
 export const pruneCaptionMentionRefs = (caption: Caption): Caption => {
   const found = new Set(matchCaptionMentionSpans(caption).map(({ reference }) => reference.key))
   if (found.size === caption.references.length) return caption
   return { ...caption, references: caption.references.filter(({ key }) => found.has(key)) }
 }
 
-/** As the server reads it, with those who are still mentioned. A mention that the limit cuts is none any more. */
+/** Writes the mentions in the server's format. A mention that the length limit cuts off is dropped. */
 export const canonicalizeCaptionMentions = (caption: Caption): Caption => {
   const segments = captionMentionSegments(caption)
   const whole = segments.map(({ text, reference }) => (reference ? captionMentionToken(reference) : text))

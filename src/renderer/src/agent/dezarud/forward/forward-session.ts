@@ -1,4 +1,4 @@
-// One message on its way into the team chat. It gets to each recipient once, however often the user has to try.
+// Forwards one message into the team chat. Each recipient gets it only once, however often the user has to try.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -23,7 +23,7 @@ import {
 type ForwardState = {
   phase: 'compose' | 'sending'
   recipients: readonly ForwardRecipient[]
-  /** Translated already. */
+  /** In the language of the UI. */
   error: string
 }
 
@@ -31,23 +31,23 @@ type ForwardedEmail = Readonly<{
   detail: EmailRow
   provider: string
   viewFolderId: string | null
-  /** All recipients have it. */
+  /** Called when all recipients have the message. */
   onDone(): void
 }>
 
 const SUCCESS_TOAST_MS = 6000
 
-/** Lasts as long as the component that calls it. */
+/** Exists as long as the component that calls it. */
 export const useForwardSession = ({ detail, provider, viewFolderId, onDone }: ForwardedEmail) => {
   const { t } = i18n.global
   const user = useUserScope()
   const state = user.state<ForwardState>(() => ({ phase: 'compose', recipients: [], error: '' }))
-  /** With the channel, by recipient. */
+  /** The channel of each recipient who has received the message. */
   const deliveries = new Map<string, DezarudSelection>()
   const attempts = new Map<string, Readonly<{ idempotencyKey: string; caption: string }>>()
   let attemptCount = 0
 
-  /** The server knows a second try by its key, also when the answer to the first was lost. */
+  /** With the same key, the server recognises a repeated attempt, even if the answer to the first was lost. */
   const idempotencyKeyFor = (key: string, caption: string): string => {
     const earlier = attempts.get(key)
     if (earlier?.caption === caption) return earlier.idempotencyKey
@@ -56,7 +56,7 @@ export const useForwardSession = ({ detail, provider, viewFolderId, onDone }: Fo
     return idempotencyKey
   }
 
-  /** Answers what went wrong. */
+  /** Returns the error, or null. */
   const sendTo = async ({ key, selection }: ForwardRecipient, caption: string): Promise<IpcError | null> => {
     const idempotencyKey = idempotencyKeyFor(key, caption)
     const isSameUser = user.fence()
@@ -108,7 +108,7 @@ export const useForwardSession = ({ detail, provider, viewFolderId, onDone }: Fo
       if (isNew) state.error = ''
     },
 
-    /** Some of those who are chosen have not got it yet. */
+    /** Whether some of the chosen recipients have not received the message yet. */
     hasPending: (): boolean => state.recipients.some(({ key }) => !deliveries.has(key)),
 
     async confirm(caption: string): Promise<void> {
@@ -156,13 +156,13 @@ export const useForwardSession = ({ detail, provider, viewFolderId, onDone }: Fo
   }
 }
 
-/** Both or neither. */
+/** Returns either both ids or neither. */
 const groupIdsOf = (email: EmailRow, viewFolderId: string | null) => {
   const groupId = email.groupId || deriveGroupReadParams(email, null, viewFolderId)?.groupId
   return groupId && email.conversationId ? { groupId, conversationId: email.conversationId } : {}
 }
 
-/** A conversation has an address only in a workspace with a name. */
+/** The conversation can only be opened in a workspace that has a slug. */
 const openingOf = (delivery: DezarudSelection | undefined) => {
   if (!delivery?.channelId || !delivery.workspace.slug) return {}
   const channel = { workspaceSlug: delivery.workspace.slug, channelId: delivery.channelId }

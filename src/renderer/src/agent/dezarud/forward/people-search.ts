@@ -1,4 +1,4 @@
-// Finds people of the team chat while the user types: first those whom the device knows, then those of the server.
+// Finds people in the team chat while the user types: first among those stored on the device, then on the server.
 
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -14,7 +14,7 @@ type PeopleSearchState = {
 }
 
 const MOST_PEOPLE = 8
-/** After the last letter. */
+/** Counts from the last keystroke. */
 const RECIPIENT_SEARCH_DEBOUNCE_MS = 220
 
 const fetchMembers: MemberFetch = async (serverId, query, limit) => {
@@ -22,7 +22,7 @@ const fetchMembers: MemberFetch = async (serverId, query, limit) => {
   return answer.success ? answer.data : null
 }
 
-/** Ends with the component that calls it. `whenCached` settles once the device has been read. */
+/** Exists as long as the component that calls it. `whenCached` resolves when the stored lists have been read. */
 export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () => readonly string[]) => {
   const directory = useDezarudDirectoryStore()
   const members = useDezarudMemberStore()
@@ -42,7 +42,7 @@ export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () 
     const found = await members.refreshDezarudMembers(listServerIds(), words, MOST_PEOPLE, fetchMembers)
     if (!isLatest()) return
     Object.assign(state, found)
-    // Nobody can be asked as long as the workspaces are unknown.
+    // Without the list of workspaces, there is no one to ask.
     if (listServerIds().length === 0) state.hasFailed = directory.dezarudDirectoryFailed
   }
 
@@ -71,7 +71,7 @@ export const usePeopleSearch = (whenCached: Promise<unknown>, listServerIds: () 
     search,
     searchAgain,
 
-    /** An answer that is still to come changes nothing. */
+    /** Also ignores an answer that is still on its way. */
     stop: (): void => void begin(''),
   }
 }

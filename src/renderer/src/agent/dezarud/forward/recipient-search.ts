@@ -1,4 +1,5 @@
-// What the forward dialog offers: the channels and agents of the user's workspaces, and the people whom a search finds.
+// Builds the options of the forward dialog: the channels and agents of the user's workspaces, and the people that a search
+// finds.
 
 import { computed, ref, watch } from 'vue'
 import type { ListboxOption } from '#renderer/components/listbox-keys.ts'
@@ -19,7 +20,7 @@ import {
 export type RecipientOption = ListboxOption &
   Readonly<{
     selection: DezarudSelection
-    /** What the name alone does not tell. */
+    /** Tells apart options with the same name. */
     detail: string
   }>
 
@@ -33,7 +34,7 @@ const HEADINGS = {
   human: 'mail.forwardDezarud.people',
 } as const
 
-/** `listChosen` answers the workspaces of the chosen recipients. */
+/** `listChosen` returns the workspaces of the chosen recipients. */
 export const useRecipientSearch = (listChosen: () => readonly string[]) => {
   const { t } = i18n.global
   const directory = useDezarudDirectoryStore()
@@ -73,7 +74,7 @@ export const useRecipientSearch = (listChosen: () => readonly string[]) => {
   const query = ref('')
   const search = usePeopleSearch(whenCached, () => serverIds.value)
   watch(query, search.search)
-  // A search that has ended before any workspace was known has found nobody.
+  // A search that ended before any workspace was known could find no one, so it runs again.
   watch(
     () => serverIds.value.length > 0,
     isAnyKnown => isAnyKnown && !search.state.isSearching && search.searchAgain(),

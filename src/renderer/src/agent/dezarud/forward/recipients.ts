@@ -1,4 +1,4 @@
-// Where one message can be forwarded to at once: channels, the user's agents, and people.
+// The recipients of a forwarded message: channels, the user's agents, and people.
 
 import type {
   DezarudChannelRow,
@@ -11,13 +11,13 @@ import { toPlainDezarudSelection } from '../destination.ts'
 export type ForwardRecipient = Readonly<{
   key: string
   selection: DezarudSelection
-  /** The last time that the message was sent there. */
+  /** The last attempt to send the message to this recipient has failed. */
   failed: boolean
 }>
 
 export const MAX_FORWARD_DEZARUD_RECIPIENTS = 5
 
-/** The same for one destination, whatever it is called now. */
+/** Identifies a destination, even after it was renamed. */
 export const forwardRecipientKey = (selection: DezarudSelection): string => {
   const { workspace, agent, person, kind, channelId = '' } = selection
   if (agent && kind === 'channel' && channelId)
@@ -40,7 +40,7 @@ export const channelRecipientSelection = ({ workspace, channel }: DezarudChannel
   channelIconUrl: channel.iconUrl,
 })
 
-/** Without a workspace, for a person of one that the directory does not name. */
+/** `workspace` is missing when the directory does not list the person's workspace. */
 export const personRecipientSelection = (
   person: DezarudMember,
   workspace?: DezarudWorkspace,
