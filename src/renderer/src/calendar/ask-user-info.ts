@@ -1,4 +1,4 @@
-// What the backend says of the signed-in user, for whoever offers something in the calendar only to some.
+// Asks the backend what it knows about the signed-in user. The gates of the calendar's optional features use it.
 
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import type { UserScope } from '#renderer/core/user-scope.ts'
@@ -7,8 +7,9 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 type Info = UserCenterInfo | null
 
 /**
- * Answers the question. Only its first call after each sign-in goes to the backend, and `take` gets what came back: null
- * when the backend did not tell. After a start without a network it tells late, and `take` is called again.
+ * Returns a function that asks the backend once after each sign-in and then repeats the same answer. `take` receives
+ * the answer, or null when the backend gave none. After a start without a network the answer can still arrive late;
+ * `take` is then called again.
  */
 export const askUserInfoOnce = (user: UserScope, take: (info: Info) => void): (() => Promise<Info>) => {
   const asked = user.state((): { answer: Promise<Info> | null } => ({ answer: null }))

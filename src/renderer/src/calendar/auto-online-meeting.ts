@@ -1,4 +1,5 @@
-// New events with guests get an online meeting by themselves, if the user wants that on this device.
+// The preference "add an online meeting to new events with guests", which this device keeps, and the rule that applies
+// it.
 
 import { type DeepReadonly, type Ref, readonly, ref } from 'vue'
 import { readStoredValue, storeValue } from './stored-values.ts'
@@ -19,21 +20,21 @@ export const useAutoOnlineMeeting = (): Readonly<{
 }> => ({ autoOnlineMeeting: readonly(autoOnlineMeeting), setAutoOnlineMeeting })
 
 type EventForm = Readonly<{
-  /** The preference above. */
+  /** The user has switched the preference on. */
   enabled: boolean
   isCreate: boolean
-  /** The form offers an online meeting. */
+  /** The form offers a switch for an online meeting. */
   rowShown: boolean
-  /** The user has set its switch. */
+  /** The user has changed that switch by hand, so it stays as it is. */
   userOwnsSwitch: boolean
-  /** What the form was opened from has decided. */
+  /** The suggestion or event that opened the form already decided whether there is a meeting. */
   sourceDecided: boolean
-  /** The chosen account can add one. */
+  /** The chosen account can add an online meeting. */
   canAdd: boolean
   attendeeCount: number
 }>
 
-/** What the switch of the form becomes. Null leaves it alone. */
+/** Returns the new state of the form's online-meeting switch, or null to leave the switch as it is. */
 export const shouldAutoAddOnlineMeeting = (form: EventForm): boolean | null => {
   if (!form.enabled || !form.isCreate || !form.rowShown || form.userOwnsSwitch || form.sourceDecided)
     return null

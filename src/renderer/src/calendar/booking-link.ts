@@ -1,20 +1,20 @@
-// How the rest of the calendar and the booking pages reach each other.
+// Lets the calendar open the booking pages, and ask them whether they may close.
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
 type BookingSettingsRequest = Readonly<{
-  /** The invitations of one event type. */
+  /** "cohost" opens the invitations of one event type. */
   tab: 'cohost' | undefined
   eventTypeId: string | undefined
-  /** A new one is a new request, also for the same settings. */
+  /** Rises with each request, so that asking for the same settings twice counts as two requests. */
   nonce: number
 }>
 
 type BookingLink = {
   bookingSettingsRequest: BookingSettingsRequest | null
-  /** Of the booking pages, while they are open: whether they may close. */
+  /** Asks the open booking pages whether they may close. Null while they are closed. */
   leaveQuestion: (() => Promise<boolean>) | null
 }
 

@@ -1,4 +1,5 @@
-// In which zone this window tells the times of events, for screens that do not wait for the calendar's code.
+// The time zone in which this window shows the times of events. Screens can read it without loading the calendar's
+// code.
 
 import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
@@ -6,21 +7,26 @@ import { canonicalTimeZoneId } from '#shared/calendar/time-zone-ids.ts'
 import { isValidTimeZone, systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { readStoredValue } from './stored-values.ts'
 
-/** Stored is only a zone that the user has chosen. */
+/**
+ * Stored name of the zone that the user has chosen. Nothing is stored while the calendar follows the computer's zone.
+ */
 export const CHOSEN_ZONE = 'referenceTimezone'
 
 export const isZone = (value: unknown): value is string => typeof value === 'string' && isValidTimeZone(value)
 
-/** By its present name, as the pickers have it: some computers still use an old one. */
+/** The computer's zone under its present name, as the pickers list it: some computers still use an outdated one. */
 export const systemZone = (): string => canonicalTimeZoneId(systemTimeZone())
 
 export const useCalendarZone = defineStore('calendarZone', () => {
-  /** The calendar's own, once that has been opened. */
+  /** The zone of the opened calendar; undefined until it has been opened. */
   const opened = shallowRef<string>()
 
   return {
     opened,
-    /** Ask again after a while: a calendar that has not been opened follows the computer when it travels. */
+    /**
+     * Returns the zone to use now. Do not keep the result: until the calendar is opened, it follows the computer as it
+     * travels.
+     */
     read(): string {
       const chosen = opened.value ?? readStoredValue(CHOSEN_ZONE)
       return isZone(chosen) ? chosen : systemZone()

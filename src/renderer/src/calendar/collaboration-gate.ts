@@ -1,5 +1,5 @@
-// Whether the user may look into colleagues' calendars, and share the own ones. The backend says so; it is asked once
-// after each sign-in, and until the answer is there nobody may.
+// Whether the user may see colleagues' calendars and share their own. The backend decides; it is asked once after each
+// sign-in, and until it has answered, neither is allowed.
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed, ref, type WritableComputedRef } from 'vue'
@@ -8,9 +8,9 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 import { askUserInfoOnce } from './ask-user-info.ts'
 import { readStoredValue, storeValue } from './stored-values.ts'
 
-/** Absent for whoever has never switched colleagues off. */
+/** Stored as 1 once the user has switched colleagues' calendars off. */
 const VIEW_OFF = 'colleagueViewOff'
-/** 1 grants both, whatever the backend says. */
+/** For tests: a stored 1 allows both, whatever the backend says. */
 const TEST_OVERRIDE = 'collabOverride'
 
 type Grants = Readonly<{ viewGranted: boolean; shareGranted: boolean }>
@@ -28,7 +28,7 @@ const useGate = defineStore('calendarCollaboration', () => {
     else void askBackend()
   }
 
-  /** Belongs to the device: a sign-out keeps it. */
+  /** The user's own switch for colleagues' calendars. The device keeps it, also after a sign-out. */
   const viewEnabled = computed({
     get: () => !isViewOff.value,
     set(isEnabled) {
@@ -48,9 +48,9 @@ const grantsOf = (info: UserCenterInfo | null): Grants => ({
 export type CalendarCollabFeature = Readonly<{
   viewGranted: ComputedRef<boolean>
   shareGranted: ComputedRef<boolean>
-  /** The answer is there. */
+  /** The backend has answered. */
   loaded: ComputedRef<boolean>
-  /** The user's own switch. It changes nothing about sharing. */
+  /** The user's own switch for seeing colleagues. It does not affect sharing. */
   viewEnabled: WritableComputedRef<boolean>
   showCollabView: ComputedRef<boolean>
   showCollabShare: ComputedRef<boolean>
@@ -75,7 +75,10 @@ export const useCalendarCollabFeature = (): CalendarCollabFeature => {
   }
 }
 
-/** Asks nobody: false until a screen has called `useCalendarCollabFeature` for this user. */
+/**
+ * Whether colleagues' calendars show. It never asks the backend: false until a screen has called
+ * `useCalendarCollabFeature` for this user.
+ */
 export const isCalendarCollabVisible = (): boolean => {
   const { gate, viewEnabled } = useGate()
   return gate.viewGranted && viewEnabled

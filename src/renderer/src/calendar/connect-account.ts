@@ -1,4 +1,5 @@
-// Asks the provider for what the calendar of an account lacks. What the user grants there arrives as a push.
+// Opens the provider's page where the user grants the calendar permission that an account lacks. The result arrives
+// later as a push.
 
 import { useI18n } from 'vue-i18n'
 import { useEventNotices } from './event/event-notices.ts'
@@ -11,7 +12,7 @@ export const useConnectAccount = () => {
   const calendar = useCalendar()
   const notices = useEventNotices()
 
-  /** Says so when the provider's page could not be opened. */
+  /** Opens the provider's page, and shows a notice if that fails. */
   return async (email: string | null | undefined, request: Request): Promise<void> => {
     const tellFailure = notices.prepareFailure()
     const answer = await calendar.connect(request)

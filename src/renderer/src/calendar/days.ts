@@ -1,10 +1,11 @@
-// Days of the calendar as texts such as "2024-09-08", and the instants between which they lie in a zone.
+// Arithmetic with days of the calendar, written as texts such as "2024-09-08", and the instants at which they begin
+// and end in a time zone.
 
 import { clamp } from '@vueuse/core'
 import { localDay } from '#shared/calendar/event-time.ts'
 import type { CalendarSettings } from './store/settings.ts'
 
-/** Both ends belong to it. */
+/** A stretch of time that includes both ends. */
 export type Span = Readonly<{ start: Date; end: Date }>
 
 /** Whether the text is a day that exists, such as "2027-03-01". */
@@ -27,17 +28,20 @@ export const firstOfMonth = (day: string): string => `${day.slice(0, 7)}-01`
 export const addMonths = (day: string, months: number): string =>
   Temporal.PlainDate.from(day).add({ months }).toString()
 
-/** Where a clock change skips midnight, a day begins with the first time that its clock shows. */
+/** The instant at which a day begins. Where a clock change skips midnight, that is the first time the clock shows. */
 export const dayStart = (day: string, zone: string): Date =>
   new Date(Temporal.PlainDate.from(day).toZonedDateTime(zone).epochMilliseconds)
 
-/** Up to the last millisecond before the next day begins. */
+/** The instants from the start of the first day to the last millisecond of the last one. */
 export const spanOfDays = (firstDay: string, days: number, zone: string): Span => ({
   start: dayStart(firstDay, zone),
   end: new Date(dayStart(addDays(firstDay, days), zone).getTime() - 1),
 })
 
-/** The first day of the range that holds this one: of a whole week its first, of a shorter range the day itself. */
+/**
+ * The first day of the shown range that contains `day`: the start of its week, or the day itself when fewer than seven
+ * days are shown.
+ */
 export const firstDayOfRange = (
   day: string,
   { daysShown, weekStart }: Pick<CalendarSettings, 'daysShown' | 'weekStart'>,
@@ -48,7 +52,10 @@ export const firstDayOfWeek = (day: string, weekStart: CalendarSettings['weekSta
 
 type RangeShape = Pick<CalendarSettings, 'daysShown' | 'weekStart' | 'hideWeekends'>
 
-/** Only a whole week hides its weekend, which lies at its ends whichever day is the first. */
+/**
+ * The columns of the week that are shown. Only a whole week can hide its weekend, whose days lie at its ends whichever
+ * day comes first.
+ */
 export const shownColumns = ({
   daysShown,
   weekStart,

@@ -1,4 +1,4 @@
-// What other parts of a window ask of the calendar. Its own code loads with the first request.
+// What other features ask of the calendar. The calendar's own code loads with the first request.
 
 import type { Pinia } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'

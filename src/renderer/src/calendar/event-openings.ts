@@ -1,5 +1,5 @@
-// For screens of other features that show an event: with what the action card opens for it. They do not wait for the
-// calendar, and it need not have been opened.
+// What other features need to show an event and open its action card. It works without the calendar's code, and before
+// the calendar has been opened.
 
 import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attachment.ts'
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
@@ -23,13 +23,13 @@ export const useEventOpenings = () => {
     actionOn: (event: CalendarEvent, action: QorcalActionName): QorcalAction =>
       calendarEventToQorcal(event, action, zone.read()),
     duplicate: (event: CalendarEvent): QorcalAction => seedForDuplicate(event, zone.read()),
-    /** Null where that is not offered, as in the next one. */
+    /** Opens the card to forward the event. Null where forwarding is not offered. */
     forward: (event: CalendarEvent): ForwardOpening | null => openForward(event, options()),
     addGuests: (event: CalendarEvent): ForwardOpening | null => openAddGuests(event, options()),
     permissionsOf: (event: CalendarEvent): EventPermissions => resolveEventPermissions(event),
-    /** In which the calendar draws it. */
+    /** The colour in which the calendar draws the event. */
     colourOf: defaultColorFor,
-    /** Null for an event that the assistant cannot reach. */
+    /** The event as an attachment for the assistant. Null when the assistant cannot reach the event. */
     attachmentOf: (event: CalendarEvent): CalendarAttachPayload | null =>
       buildAttachCalendarPayload(event, []),
   }

@@ -1,4 +1,4 @@
-// What the screens of the calendar ask of mailboxes and of the team chat. Answers come in their envelope.
+// What the calendar's screens ask of the mailboxes and of the team chat. Each call answers with an `IpcResult`.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
@@ -27,11 +27,11 @@ export const calendarHostApi = {
       callMain(main => main.mail?.listAccounts(...options)),
     onAccountsChanged: (...listener: Parameters<MailApi['onAccountsChanged']>) =>
       listenToMain(main => main.mail?.onAccountsChanged(...listener)),
-    /** A new mailbox brings its calendar. */
+    /** Signs in to a new mailbox, which brings its calendar along. */
     addAccount: (provider: Provider) => signIn(provider),
-    /** The calendar belongs to what the user allows for the mailbox. */
+    /** Signs in to a mailbox again. The calendar uses the permissions granted for the mailbox. */
     async reconnectAccount(accountId: string, provider: Provider) {
-      // The sign-in is worth a try whether or not the earlier failures are forgotten.
+      // The sign-in is worth a try even if the earlier failures could not be cleared.
       await callMain(main => main.mail?.clearAuthFailures(accountId))
       return signIn(provider, { reconnectAccountId: accountId })
     },

@@ -3,17 +3,17 @@ import { isFromSelf } from '#shared/mail/addresses.ts'
 
 type Invitation = Readonly<{
   organizerEmail: string | null | undefined
-  /** Of the mailbox that received it. */
+  /** The mailbox that received the invitation. */
   accountId: string
   selfAddresses?: readonly string[]
-  /** Absent where nobody looks for the event; empty when the invitation names none. */
+  /** The event's identifier: empty when the invitation names none, absent where nobody looks for the event. */
   uid?: string | null | undefined
   method: string
   cancelled: boolean
   pending: boolean
 }>
 
-/** For an invitation in a message, whose event need not be in any calendar yet. */
+/** Whether the user may answer an invitation in a message. Its event need not be in any calendar yet. */
 export const resolveInvitationRsvp = ({
   organizerEmail,
   accountId,

@@ -1,12 +1,12 @@
-// Whether the user has the newer features of the calendar, as the backend says. Asked once after each sign-in; nobody
-// has them until the answer is there.
+// Whether the user has the newer features of the calendar. The backend decides; it is asked once after each sign-in,
+// and until it has answered, the features stay off.
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { askUserInfoOnce } from './ask-user-info.ts'
 
-/** Switches them on for a test, whatever the backend says. */
+/** For tests: switches the newer features on, whatever the backend says. */
 const TEST_OVERRIDE_KEY = 'vedovud-calendar-p1-e2e'
 
 const useGate = defineStore('calendarNewerFeatures', () => {
@@ -35,7 +35,7 @@ const isOverridden = (): boolean => {
 
 export const useCalendarP1Feature = (): Readonly<{
   enabled: ComputedRef<boolean>
-  /** The answer is there. */
+  /** The backend has answered. */
   loaded: ComputedRef<boolean>
 }> => {
   const { gate, ensureLoaded } = useGate()

@@ -2,7 +2,7 @@ import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.t
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import type { useCalendar } from './store/use-calendar.ts'
 
-/** `source` says what has opened the calendar. */
+/** Reports to telemetry that the calendar was opened. `source` names what opened it. */
 export const reportOpening = (
   {
     viewMode,

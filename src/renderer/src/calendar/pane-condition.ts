@@ -1,4 +1,4 @@
-// What a pane of the calendar says about itself, beside its events or in their place.
+// Decides which message a pane of the calendar shows in place of its events, or below them.
 
 import type { CalendarConnectionStatus } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -21,7 +21,7 @@ export const blockedProviders = ({ google, outlook }: CalendarConnectionStatus):
     connectionState === 'blocked_by_org_policy' ? (provider as Provider) : [],
   )
 
-/** In place of the events. */
+/** The message that covers the pane in place of the events, if any. */
 export const paneCover = (calendar: CalendarState): 'connect' | 'blocked' | 'failed' | null => {
   const { connection, hasFetchedConnection, hasFetchedSubscriptions, sourcesConnected } = calendar
   const isKnown = hasFetchedConnection && hasFetchedSubscriptions
@@ -30,7 +30,7 @@ export const paneCover = (calendar: CalendarState): 'connect' | 'blocked' | 'fai
   return calendar.errorMessage !== null && calendar.events.length === 0 ? 'failed' : null
 }
 
-/** Below the events, while nothing covers them. */
+/** The line below the events, if any. It shows only while no message covers the pane. */
 export const paneLine = ({
   events,
   isLoading,

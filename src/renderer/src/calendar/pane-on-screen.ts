@@ -1,7 +1,10 @@
 import { onMounted, watch } from 'vue'
 import { useCalendar } from './store/use-calendar.ts'
 
-/** A pane stays mounted while another mode is on screen, and reads the events anew when the user comes back. */
+/**
+ * Loads the events when a pane is mounted, and again when the user returns to it: it stays mounted while another mode
+ * is on screen.
+ */
 export const followScreen = (isOnScreen: () => boolean): void => {
   const calendar = useCalendar()
   onMounted(() => {

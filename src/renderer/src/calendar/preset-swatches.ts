@@ -5,6 +5,9 @@ const NAMES = new Map<string, string>(
   GOOGLE_EVENT_COLORS.map(({ name, color }) => [color, name.toLowerCase()]),
 )
 
-/** Where any colour will do, such as for a calendar. The key of each is its hex text. */
+/**
+ * Swatches of the preset colours, for a choice that can take any colour, such as that of a calendar. Each key is the
+ * hex colour.
+ */
 export const presetSwatches = (t: (key: string) => string): readonly ColorSwatch[] =>
   CALENDAR_COLOR_PRESETS.map(hex => ({ key: hex, hex, label: t(`calendar.color.names.${NAMES.get(hex)}`) }))

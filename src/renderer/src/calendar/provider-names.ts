@@ -1,2 +1,2 @@
-/** Of those whose calendars the user can connect. */
+/** Names of the providers whose calendars the user can connect. */
 export const PROVIDER_NAMES = { google: 'Google', outlook: 'Outlook' } as const

@@ -1,12 +1,14 @@
-// How a reminder is chosen and what it is called, wherever the calendar offers one.
+// The choices for an event's reminder, and their labels.
 
 import type { Translate } from '#renderer/core/i18n/translate.ts'
 import type { CalendarEvent, EventReminder } from '#shared/types/calendar-event.ts'
 
-/** What applies without a choice, none at all, or so many minutes before the event. */
+/** "default" for the reminder of the calendar or series, null for none, or the minutes before the event. */
 export type ReminderChoice = 'default' | number | null
 
-/** Where "default" leads. "unknown": to the series' reminder, which this occurrence does not tell. */
+/**
+ * Where the reminder "default" comes from. "unknown": from the series, whose reminder this occurrence does not tell.
+ */
 export type DefaultFallback =
   | Readonly<{ kind: 'account' | 'unknown' }>
   | Readonly<{ kind: 'series'; choice: Exclude<ReminderChoice, 'default'> }>

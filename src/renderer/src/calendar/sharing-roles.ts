@@ -1,4 +1,5 @@
-// What a person, or a whole organisation, can be allowed to do with a calendar. Google and Outlook differ in that.
+// The roles that a calendar can be shared with, for a person or a whole organisation. Google and Outlook offer
+// different ones.
 
 import type { SharingPlatform, SharingRole } from '#shared/types/calendar-accounts.ts'
 
@@ -6,18 +7,18 @@ const OUTLOOK_PERSON_ROLES: readonly SharingRole[] = ['freeBusyRead', 'limitedRe
 const GOOGLE_PERSON_ROLES: readonly SharingRole[] = ['freeBusyRead', 'read', 'write']
 const ALL_ROLES_CANONICAL: readonly SharingRole[] = ['none', ...OUTLOOK_PERSON_ROLES]
 
-/** Accounts and servers name their provider in several ways. */
+/** Maps the names that accounts and servers use for a provider to the two that share calendars. */
 export const sharingPlatformFor = (platform: string | null | undefined): SharingPlatform =>
   ['gmail', 'google'].includes(platform?.toLowerCase() ?? '') ? 'google' : 'outlook'
 
 export const isGoogleSharingPlatform = (platform: string | null | undefined): boolean =>
   sharingPlatformFor(platform) === 'google'
 
-/** For somebody new. */
+/** The roles offered when a calendar is shared with a new person. */
 export const personSharingRolesFor = (platform: SharingPlatform): readonly SharingRole[] =>
   isGoogleSharingPlatform(platform) ? GOOGLE_PERSON_ROLES : OUTLOOK_PERSON_ROLES
 
-/** Google has no entry that stands for everybody in the organisation. */
+/** Whether an entry stands for everybody in the organisation. Google has no such entry. */
 export const isOutlookOrgDefault = (platform: SharingPlatform, isOrgDefault: boolean): boolean =>
   isOrgDefault && !isGoogleSharingPlatform(platform)
 
@@ -35,7 +36,10 @@ export const filterAllowedSharingRoles = (
   return legal.filter(role => allowedRoles.includes(role))
 }
 
-/** For an entry of the list. A server that allows nothing that we know has not really said. */
+/**
+ * The roles offered for an existing entry. When the server allows none that this client knows, the provider's usual
+ * ones are offered.
+ */
 export const sharingRolesForRow = (
   platform: SharingPlatform,
   allowedRoles: readonly SharingRole[],

@@ -1,4 +1,5 @@
-// Whether the days of colleagues stand beside the user's own. The device keeps what the user wants.
+// The preference "split by person", which shows the days of colleagues beside the user's own, and whether it applies
+// now. The device keeps it.
 
 import { whenever } from '@vueuse/core'
 import { type ComputedRef, computed, type DeepReadonly, type Ref, readonly, ref } from 'vue'
@@ -14,7 +15,7 @@ const STORED_NAME = 'splitByPerson'
 
 const splitByPerson = ref(readStoredValue(STORED_NAME) === 1)
 
-/** "auto_cap": there are too many people by now. */
+/** Saves the preference. The source "auto_cap" means that there are too many people for it. */
 const setSplitByPerson = (next: boolean, source: 'settings' | 'auto_cap', view: CalendarViewOption): void => {
   if (next === splitByPerson.value) return
   splitByPerson.value = next
@@ -32,12 +33,15 @@ type Calendar = Pick<
   'viewMode' | 'daysShown' | 'hideWeekends' | 'colleagueOverlays'
 >
 
-/** Switches the preference off once more people are kept than fit. Those on trial only suspend it. */
+/**
+ * Tells whether the days are split by person now. Switches the preference off once more saved colleagues are shown
+ * than fit; previewed ones only suspend it.
+ */
 export const useSplitByPersonStatus = (
   calendar: Calendar,
 ): Readonly<{
   view: ComputedRef<CalendarViewOption>
-  /** With the user. */
+  /** Number of people shown, including the user. */
   people: ComputedRef<number>
   status: ComputedRef<SplitStatus>
 }> => {
@@ -57,7 +61,7 @@ export const useSplitByPersonStatus = (
   return { view, people, status }
 }
 
-/** The switch in the settings: too many people lock it. */
+/** The switch in the settings is locked while too many people are shown. */
 export const splitToggleDisabled = (status: SplitStatus): boolean =>
   status === 'blocked' || status === 'crowded'
 

@@ -1,4 +1,4 @@
-// What the user has chosen for the calendar in this window, as JSON. Most of it outlives a sign-out.
+// Reads and writes the calendar's choices in the window's local storage, as JSON. Most of them outlive a sign-out.
 
 import { useEventListener } from '@vueuse/core'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -18,7 +18,7 @@ export const STORED_NAMES = {
 
 const log = getLogger('Calendar')
 
-/** Null when nothing readable is stored. */
+/** Returns null when nothing readable is stored. */
 export const readStoredValue = (name: string): unknown => {
   try {
     return JSON.parse(localStorage.getItem(PREFIX + name) ?? 'null')
@@ -28,7 +28,7 @@ export const readStoredValue = (name: string): unknown => {
   }
 }
 
-/** A switch is stored as 1 or 0. */
+/** Stores a value. Booleans are written as 1 or 0. */
 export const storeValue = (name: string, value: unknown): void => {
   try {
     localStorage.setItem(PREFIX + name, JSON.stringify(typeof value === 'boolean' ? Number(value) : value))
@@ -37,14 +37,17 @@ export const storeValue = (name: string, value: unknown): void => {
   }
 }
 
-/** Each window has a calendar of its own, and all of them store their choices in the same place. */
+/**
+ * Calls `readAgain` when another window has changed one of the values: every window has its own calendar, but they
+ * share the storage.
+ */
 export const onStoredElsewhere = (names: readonly string[], readAgain: () => void): void => {
   useEventListener('storage', ({ key }) => {
     if (names.some(name => key === PREFIX + name)) readAgain()
   })
 }
 
-/** Of all that is stored, what names the calendars and colleagues of the user. The next one must not find it. */
+/** Removes the values that name the user's calendars and colleagues, so that the next user does not find them. */
 const forgetStoredUser = (): void => {
   const { userId, visibility, defaultVisibility, colleagues } = STORED_NAMES
   for (const name of [userId, visibility, defaultVisibility, colleagues])
@@ -55,14 +58,18 @@ const forgetStoredUser = (): void => {
     }
 }
 
-/** A session that the server has ended is mostly begun anew by the same user: the next sign-in tells. */
+/**
+ * Forgets the user's values when they signed out themselves. After a session that the server ended, mostly the same
+ * user signs in again; `keepStoredUser` then decides.
+ */
 export const endStoredUser = (reason: LogoutReason): void => {
   if (reason === 'user_initiated') forgetStoredUser()
 }
 
 /**
- * After a sign-in. It is often the same user, at every start where no keychain keeps the session. Somebody else can come
- * without a sign-out before: a session also ends while the application is closed.
+ * Runs after each sign-in, and forgets the stored values if somebody else has signed in. That can happen without a
+ * sign-out before, since a session also ends while the application is closed. Where no keychain keeps the session, the
+ * same user signs in at every start.
  */
 export const keepStoredUser = (userId: string | null): void => {
   if (userId && readStoredValue(STORED_NAMES.userId) === userId) return

@@ -1,5 +1,5 @@
-// The rows of the agenda: its days, and on each the events. Days in a row without any are folded into one row. Ordinals
-// are days counted from 1 January 1970.
+// Builds the rows of the agenda: a heading for each day, followed by its events. Consecutive days without events share
+// one row. Ordinals are days counted from 1 January 1970.
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -12,15 +12,15 @@ export type AgendaEntry = Readonly<{
   ev: CalendarEvent
   key: string
   ordinal: number
-  /** 1 on the first day of the event, which can lie before the agenda. */
+  /** 1 on the event's first day, which can lie before the agenda. */
   dayIndex: number
   dayCount: number
   isFirstDay: boolean
   isLastDay: boolean
-  /** Only on the day on which a timed event starts, and on the one on which it ends. */
+  /** `startMs` is set only on the day on which a timed event starts, `endMs` only on the day on which it ends. */
   startMs?: number
   endMs?: number
-  /** From when to when it takes this day. */
+  /** The part of this day that the event takes. */
   sortMs: number
   dayEndMs: number
 }>
@@ -28,13 +28,13 @@ export type AgendaEntry = Readonly<{
 export type AgendaItem = Readonly<{ key: string }> &
   (
     | Readonly<{ kind: 'day'; ordinal: number; isToday: boolean; count: number }>
-    /** All that lasts the whole day. */
+    /** The all-day events. */
     | Readonly<{ kind: 'chips'; ordinal: number; chips: readonly AgendaEntry[] }>
     | Readonly<{ kind: 'row'; ordinal: number; entry: AgendaEntry }>
-    /** The present moment. */
+    /** The line at the current time. */
     | Readonly<{ kind: 'now'; ordinal: number }>
     | Readonly<{ kind: 'todayEmpty'; ordinal: number }>
-    /** Days without events. The end belongs to them. */
+    /** Days without events. The range includes `endOrdinal`. */
     | Readonly<{ kind: 'gap'; startOrdinal: number; endOrdinal: number }>
     | Readonly<{ kind: 'emptyDay'; ordinal: number; gapKey: string; isFirst: boolean }>
     | Readonly<{ kind: 'footer' }>
@@ -46,16 +46,16 @@ type AgendaInput = Readonly<{
   dayCount: number
   tz: string
   nowMs: number
-  /** Keys of the gaps whose days the user has unfolded. */
+  /** Keys of the gaps that the user has unfolded. */
   expandedGaps?: ReadonlySet<string>
 }>
 
 type AgendaList = Readonly<{
   items: readonly AgendaItem[]
-  /** How many events have an entry. */
+  /** The number of events with at least one entry. */
   eventCount: number
   todayOrdinal: number
-  /** Of the row with which today begins. -1 when today is not in the agenda. */
+  /** Index of the row with which today begins. -1 when the agenda does not include today. */
   todayIndex: number
 }>
 
@@ -80,7 +80,7 @@ export const buildAgendaItems = ({
         { kind: 'todayEmpty', key: `today-empty:${todayOrdinal}`, ordinal: todayOrdinal },
         ...emptyDays(todayOrdinal + 1, to),
       ]
-    // By its first day alone: the last gap grows with every page, and must not fold then.
+    // The key contains only the first day: the last gap grows with every loaded page, and must stay unfolded.
     const gapKey = `gap:${from}`
     if (from === to || !expandedGaps.has(gapKey))
       return [{ kind: 'gap', key: gapKey, startOrdinal: from, endOrdinal: to }]
@@ -112,7 +112,10 @@ export const buildAgendaItems = ({
 
 type Placed = Readonly<{ window: string; entries: readonly AgendaEntry[] }>
 
-/** The clock moves on and gaps unfold while the events stay, and thousands of them take long to place. */
+/**
+ * The entries of each list of events. Placing thousands of events is slow, and mostly only the clock or a gap has
+ * changed.
+ */
 const placed = new WeakMap<readonly CalendarEvent[], Placed>()
 
 const readEntries = (
@@ -179,20 +182,21 @@ const itemsOfDay = (
     ...rows.map(entry => ({ kind: 'row', key: entry.key, ordinal, entry }) as const),
   ]
   if (!isToday) return items
-  // One that lasts the whole day would keep it above all that is over.
+  // The line comes after the last event that is over, not before the first unfinished one: an event that lasts the
+  // whole day would then keep the line above all others.
   const next = rows.findLastIndex(({ dayEndMs }) => dayEndMs <= nowMs) + 1
   const place = items.length - rows.length + next
   return items.toSpliced(place, 0, { kind: 'now', key: `now:${ordinal}`, ordinal })
 }
 
-/** What began earlier and lasts longer comes first, so that it keeps its place from day to day. */
+/** Events that began earlier or last longer come first, so that they keep their place from day to day. */
 const compareChips = (one: AgendaEntry, other: AgendaEntry): number =>
   other.dayIndex - one.dayIndex || other.dayCount - one.dayCount || compareTitles(one.ev, other.ev)
 
 const compareRows = (one: AgendaEntry, other: AgendaEntry): number =>
   one.sortMs - other.sortMs || one.dayEndMs - other.dayEndMs || compareTitles(one.ev, other.ev)
 
-/** Today at the top, unless so much of it is over that the present moment would be out of view. */
+/** Scrolls to today, or to the current time if so much of today is over that the line would be out of view. */
 export const agendaInitialScrollTarget = (
   items: readonly AgendaItem[],
   todayIndex: number,

@@ -1,11 +1,11 @@
-// Where the arrow keys lead among the events of the agenda.
+// Which event of the agenda an arrow key moves to.
 
 import type { AgendaItem } from './agenda-items.ts'
 
 export type AgendaFocusTarget = Readonly<{
-  /** Of the entry. */
+  /** The key of the entry. */
   key: string
-  /** Of the row of the list in which it stands. */
+  /** The index of the row that contains the entry. */
   itemIndex: number
   ordinal: number
 }>
@@ -19,7 +19,10 @@ export const agendaFocusables = (items: readonly AgendaItem[]): readonly AgendaF
     return item.chips.map(({ key, ordinal }) => ({ key, itemIndex, ordinal }))
   })
 
-/** -1 when there is nothing further that way. From a place that has gone (-1), the first target. */
+/**
+ * The index of the next entry. -1 when there is none in that direction. If the current entry no longer exists (`at` is
+ * -1), the first one.
+ */
 export const agendaArrowTarget = (
   list: readonly AgendaFocusTarget[],
   at: number,
@@ -41,7 +44,7 @@ export const agendaArrowTarget = (
   }
 }
 
-/** Left and right follow the direction of the text. Null for every other key. */
+/** Left and right follow the direction of the text. Null for other keys. */
 export const agendaArrowFor = (key: string, isRightToLeft: boolean): AgendaArrow | null => {
   const [left, right] = isRightToLeft ? (['nextDay', 'prevDay'] as const) : (['prevDay', 'nextDay'] as const)
   switch (key) {

@@ -1,4 +1,4 @@
-// What the agenda says of its days and events.
+// The texts of the agenda's days and events.
 
 import { inDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -18,13 +18,13 @@ const formatDay = (ordinal: number, options: Intl.DateTimeFormatOptions): string
 
 type DayLabels = Readonly<{ month: string; dayNumber: string; title: string; subtitle: string }>
 
-/** "Today" and its weekday; every other day by its weekday, and how far away it is. */
+/** The texts of a day's heading: "Today" with the weekday, or the weekday with the distance from today. */
 export const dayLabels = (ordinal: number, todayOrdinal: number): DayLabels => {
   const weekday = formatDay(ordinal, { weekday: 'long' })
   const isToday = ordinal === todayOrdinal
   return {
     month: formatDay(ordinal, { month: 'short' }),
-    // Some languages write a word behind the number.
+    // `Intl` adds a word after the number in some languages, so it is not used here.
     dayNumber: inDigits(Temporal.PlainDate.from(dayOfOrdinal(ordinal)).day),
     title: isToday ? t('calendar.agenda.today') : weekday,
     subtitle: isToday
@@ -42,7 +42,7 @@ export const gapLabel = (startOrdinal: number, endOrdinal: number): string => {
     : t('calendar.agenda.gapRange', { start, end })
 }
 
-/** The start above the end. An event of several days names only what lies on this one. */
+/** The start and end of an event. For an event of several days, only the time that lies on this day. */
 export const timeLabels = (
   { startMs, endMs }: AgendaEntry,
   timezone: string,
@@ -52,7 +52,7 @@ export const timeLabels = (
   return { start: end ? t('calendar.agenda.until', { time: end }) : t('calendar.allDay'), end: '' }
 }
 
-/** Where it takes place, and with how many people. */
+/** Where the event takes place, and how many people are invited. */
 export const rowMeta = (event: CalendarEvent): string => {
   const location = event.location?.trim() ?? ''
   const meeting = resolveEventMeeting(event)
@@ -69,7 +69,7 @@ type Calendars = Readonly<{
   primaryCalendarEntryFor(accountId: string): CalendarEntry | undefined
 }>
 
-/** What calendars call a colour need not be one. */
+/** The colour of an event in the agenda. Calendars can give a colour that is no hex colour; it is replaced. */
 export const agendaAccentFor = (
   { providerEventColor, color, accountId = '', calendarId }: CalendarEvent,
   { providerCalendars, primaryCalendarEntryFor }: Calendars,

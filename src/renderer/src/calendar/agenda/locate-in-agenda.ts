@@ -1,4 +1,4 @@
-// Leads to the event that somebody has asked for: on its first day in the agenda.
+// Scrolls to an event that was asked for, on its first day in the agenda.
 
 import { type ComputedRef, computed, watch } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -9,7 +9,7 @@ import { useCalendar } from '../store/use-calendar.ts'
 import type { AgendaItem } from './agenda-items.ts'
 
 type Place = Readonly<{
-  /** Of the entry. Null for a declined meeting, which has none: then it is the row of its day. */
+  /** The key of the entry. Null for a declined meeting, which has no entry; `itemIndex` then is the row of its day. */
   key: string | null
   itemIndex: number
 }>
@@ -17,7 +17,7 @@ type Place = Readonly<{
 type Agenda = Readonly<{
   items: ComputedRef<readonly AgendaItem[]>
   isActive: () => boolean
-  /** Scrolls there and gives the entry the keyboard. Null when it has gone meanwhile. */
+  /** Scrolls to the entry and focuses it. Returns null when the entry has disappeared meanwhile. */
   reveal: (place: Place) => Promise<Element | null>
   openDetails: (event: CalendarEvent, anchor: Element) => void
 }>

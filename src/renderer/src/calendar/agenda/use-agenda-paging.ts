@@ -1,4 +1,4 @@
-// Loads the next days of the agenda, when the user reaches its end or asks for them.
+// Loads the next days of the agenda when the user reaches its end or asks for them.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
@@ -6,16 +6,16 @@ import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.t
 import { dayOf, daysBetween } from '../days.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 
-/** A server that takes longer must not keep the user from asking again. */
+/** After this time the user can ask again, even if the server has not answered. */
 const LONGEST_BUSY_MS = 4000
 
 export type AgendaFooterState = 'retry' | 'loading' | 'end' | 'idle'
 
-/** `isEndInView`: the user sees the last day. */
+/** `isEndInView` tells whether the last day is visible. */
 export const useAgendaPaging = (isEndInView: () => boolean) => {
   const calendar = useCalendar()
   const busy = useTimeoutFn(() => {}, LONGEST_BUSY_MS, { immediate: false })
-  /** The last page that was asked for is not there yet. */
+  /** The last requested page has not arrived yet. */
   const isPageAwaited = ref(false)
   const isLoading = computed(() => !calendar.isViewLoaded || calendar.isLoading || calendar.isRefreshing)
 
@@ -52,7 +52,7 @@ export const useAgendaPaging = (isEndInView: () => boolean) => {
     footer: computed((): AgendaFooterState => {
       if (busy.isPending.value || isPageAwaited.value) return 'loading'
       if (!calendar.agendaCanExtend) return 'end'
-      // Nothing more comes by itself then, but the user can go on with what the device has.
+      // After an error no more pages load automatically, but the user can continue with what the device has.
       return calendar.errorMessage === null ? 'idle' : 'retry'
     }),
   }

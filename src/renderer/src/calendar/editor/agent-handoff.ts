@@ -8,7 +8,7 @@ import { confirmRulesOf } from './rules/confirm-rules.ts'
 import { effectiveLocation } from './rules/location-field.ts'
 import { hasUnsavedChanges } from './rules/unsaved-changes.ts'
 
-/** The event as the assistant gets it: with what the user has changed and not saved. */
+/** Describes the event for the assistant, including the user's unsaved changes. */
 export const describeForAgent = (card: Card, event: CalendarAttachPayload): CalendarAttachPayload => {
   const { state } = card
   const { edited, etag, reminder } = state

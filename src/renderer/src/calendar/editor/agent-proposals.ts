@@ -1,4 +1,4 @@
-// Reads a calendar file of the assistant as changes to the event that is open.
+// Reads a calendar file of the assistant as proposed changes to the event that is being edited.
 
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import { listQorcalElements, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -21,7 +21,7 @@ export type Proposal<Field extends ReviewField = ReviewField> = Readonly<{
   value: ReviewValues[Field]
 }>
 
-/** What the user had there, below an earlier proposal. */
+/** The user's own value of a field, even while an earlier proposal covers it. */
 export const readUserValue = <Field extends ReviewField>(
   state: CardState,
   field: Field,
@@ -32,7 +32,7 @@ export const readUserValue = <Field extends ReviewField>(
     : readValue(state, field)
 }
 
-/** Null when the proposed times make no event. */
+/** Null when the proposed times are invalid. */
 export const readProposals = (
   card: Card,
   file: QorcalAction,
@@ -80,24 +80,24 @@ const timesIn = (file: QorcalAction, own: ReviewValues['when']): ReviewValues['w
   if (!timeZone) return null
   const isTimeOfDay = (stated: string | null): boolean =>
     stated !== null && !toClockTime(stated, timeZone).endsWith('T00:00')
-  // With a time of day, the event no longer lasts whole days.
+  // A proposed time of day means that the event is no longer all-day.
   const allDay = file.allDay ?? (own.allDay && ![file.startTime, file.endTime].some(isTimeOfDay))
   const read = (stated: string | null, before: string): string => {
     const clockTime = stated ? toClockTime(stated, timeZone) : before
-    // Whole days have no zone, so the date counts as it is written.
+    // All-day events have no zone, so the date counts as it is written.
     return allDay && clockTime ? `${(stated ?? before).slice(0, 10)}T00:00` : clockTime
   }
   const startLocal = read(file.startTime, own.startLocal)
   const statedEnd = read(file.endTime, file.startTime ? endFor(startLocal, allDay, own) : own.endLocal)
   const isPossible = startLocal && (allDay ? statedEnd >= startLocal : statedEnd > startLocal)
   if (!isPossible) return null
-  // The file names the day after the last one, or the only day itself.
+  // The end in the file is either the day after the last one, or the same day as the start.
   const endLocal =
     allDay && file.endTime ? laterOf(`${addDays(statedEnd.slice(0, 10), -1)}T00:00`, startLocal) : statedEnd
   return { startLocal, endLocal, allDay, timeZone }
 }
 
-/** Of an event that gets a new start alone. It stays as long as it is. */
+/** The end of an event that only gets a new start: it keeps its length. */
 const endFor = (startLocal: string, allDay: boolean, own: ReviewValues['when']): string => {
   if (!startLocal || !own.startLocal) return own.endLocal
   if (own.allDay && !allDay) return endAfterStart(startLocal, '')

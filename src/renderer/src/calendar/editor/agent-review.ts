@@ -1,5 +1,5 @@
-// While an event is being edited, the assistant's proposals for it go into the form. What the user has changed, and who is
-// invited, stays until the user takes the proposal over.
+// Puts the assistant's proposals into the form of an event that is being edited. Changes of the user and guests that
+// would be removed are kept until the user accepts the proposal.
 
 import { watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -20,7 +20,7 @@ import { asksScope, offeredScopes } from './rules/scopes.ts'
 
 type Place = Readonly<{
   calendarEvent: () => CalendarEvent | null | undefined
-  /** Makes guests of what is typed and no guest yet. */
+  /** Turns unfinished text in the guest field into guests. */
   commitTypedGuests: () => void
 }>
 
@@ -31,13 +31,13 @@ export const useAgentReview = (card: Card, { calendarEvent, commitTypedGuests }:
     state.pendingDraft = draft
     return true
   }
-  /** The form stays as it is. */
+  /** Shows why the proposal cannot be used. The form stays as it is. */
   const refuse = (key: string): true => {
     Object.assign(state, { pendingDraft: null, reviewErrorText: i18n.global.t(key) })
     return true
   }
 
-  /** False when the card can take no proposal now. */
+  /** Shows a proposal in the form. Returns false when the card cannot take one now. */
   const preview = (draft: CalendarDraft, { readsSeries = true } = {}): boolean => {
     if (!isEditForm(state) || ['confirming', 'done'].includes(state.phase) || state.isAttachmentBusy)
       return false
@@ -71,7 +71,7 @@ export const useAgentReview = (card: Card, { calendarEvent, commitTypedGuests }:
   return { preview }
 }
 
-/** Whether the file says something of the meeting of a whole series, of which the card shows one date. */
+/** Whether the proposal changes the online meeting of a whole series, while the card shows a single occurrence. */
 const concernsSeriesMeeting = (card: Card, { onlineMeeting, scope }: QorcalAction): boolean => {
   const { state } = card
   const { recurring, recurringEventId } = state.action ?? {}
@@ -84,7 +84,7 @@ const concernsSeriesMeeting = (card: Card, { onlineMeeting, scope }: QorcalActio
   )
 }
 
-/** The same id can stand for another event in another account. */
+/** Whether the proposal belongs to the open event. The same id can stand for another event in another account. */
 const concernsEvent = (card: Card, file: QorcalAction, event: CalendarEvent | null | undefined): boolean => {
   const { action } = card.state
   const isOneOf = (stated: string | null, known: readonly (string | null | undefined)[]): boolean =>
@@ -93,14 +93,14 @@ const concernsEvent = (card: Card, file: QorcalAction, event: CalendarEvent | nu
     file.action === 'modify' &&
     file.eventId === action?.eventId &&
     isOneOf(calendarPlatformOf(file.provider), [platformOf(card)]) &&
-    // Read on its own, the event can name its calendar otherwise than the list does.
+    // An event that was read singly can name its calendar differently than the list does.
     isOneOf(file.calendarId, [action?.calendarId, event?.calendarId]) &&
     isOneOf(file.account, [action?.account, action?.accountEmail, event?.accountId, event?.accountEmail])
   )
 }
 
 const isSupported = (card: Card, { scope, onlineMeeting }: QorcalAction): boolean => {
-  // What is said of the scope of a single event means nothing, and its calendar may offer none.
+  // For a single event the scope means nothing, and its calendar may offer none.
   const isScopeOffered =
     scope === undefined || !asksScope(card) || (scope !== null && offeredScopes(card).includes(scope))
   const isMeetingSwitched =
@@ -112,7 +112,7 @@ const fillIn = (card: Card, draft: CalendarDraft, proposals: readonly Proposal[]
   const { state } = card
   const wasMeetingSwitched = isChangedByUser(state, 'onlineMeeting')
   state.review = { draft, changes: [] }
-  // The scope says which of the user's values the others are compared with.
+  // The scope goes first, because it decides which of the user's values the others are compared with.
   const inOrder = [...proposals].sort(
     (one, other) => Number(other.field === 'scope') - Number(one.field === 'scope'),
   )
@@ -145,7 +145,7 @@ const dropsGuest = ({ field, before, after }: ReviewChange): boolean => {
   return !addressesOf(before).isSubsetOf(addressesOf(after))
 }
 
-/** Puts a proposal into the form, also one that was held back. */
+/** Applies a proposal to the form, even one that was held back. */
 export const takeOver = (state: CardState, field: ReviewField): void => {
   const { review } = state
   if (!review) return
@@ -157,7 +157,7 @@ export const takeOver = (state: CardState, field: ReviewField): void => {
   state.review = { ...review, changes }
 }
 
-/** Fields that the user has changed since stay as they are. */
+/** Removes the proposals from the form. Fields that the user has changed since stay as they are. */
 const dismissReview = (state: CardState): void => {
   for (const change of (state.review?.changes ?? []).toReversed())
     if (isFilledIn(state, change)) writeValue(state, change, change.before)

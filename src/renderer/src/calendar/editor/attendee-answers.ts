@@ -1,4 +1,4 @@
-// What the guests of an event have said to it.
+// The guests' answers to an event, and the other times that they propose.
 
 import type { AttendeeProposal, AttendeeStanding } from '#shared/agent/calendar-action-file.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -7,7 +7,7 @@ import { personLabel } from '#shared/mail/recipients.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from './guests.ts'
 
-/** By address, as `normalizeAttendeeEmail` gives it. */
+/** Keyed by address, in the form of `normalizeAttendeeEmail`. */
 export const attendeeResponses = ({
   attendees = [],
   organizerEmail,
@@ -21,7 +21,7 @@ export const attendeeResponses = ({
   return new Map(standings.filter(([address]) => address))
 }
 
-/** Other times that guests ask for, and that nobody has settled yet. */
+/** Times that guests have proposed and that the event does not have yet. */
 export const openAttendeeProposals = (
   event: CalendarEvent,
   timezone: string,

@@ -4,13 +4,13 @@ export type WritableCalDavCalendar = SubscriptionCalendar &
   Readonly<{
     sourceId: string
     host: string
-    /** With the name of its server before it. */
+    /** The calendar's name with the name of its server before it. */
     label: string
-    /** The card shows it in brackets behind the calendar. */
+    /** Shown in brackets after the calendar. */
     owner: string
   }>
 
-/** Where new events can be created, in the order of the servers. */
+/** The subscribed calendars in which new events can be created. */
 export const writableCalDavCalendars = (
   sources: readonly CalendarSubscription[],
 ): readonly WritableCalDavCalendar[] =>

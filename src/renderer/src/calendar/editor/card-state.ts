@@ -1,5 +1,5 @@
-// Everything that the card for one calendar action knows. Each rule of the card is a function over this state; sets and
-// records in it are replaced, never changed in place.
+// The complete state of the card for one calendar action. Each rule of the card is a function over this state. Sets
+// and records in it are replaced, never changed in place.
 
 import type { CalendarDraft } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { AttendeeProposal, QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -15,32 +15,32 @@ import type {
 import type { ReminderChoice } from '../reminder-choice.ts'
 import type { AgentReview } from './review-change.ts'
 
-/** Absent asserts nothing, null says that the event does not repeat. */
+/** Undefined leaves the recurrence as it is; null means that the event does not repeat. */
 type RecurrenceChoice = RecurrenceRule | null | undefined
 
-/** What the user sees and changes. */
+/** The values in the form. */
 export type EditedEvent = {
   summary: string
-  /** The address alone. */
+  /** The address, without a meeting link. */
   location: string
-  /** One that the user has typed. Saving joins it to the address. */
+  /** A meeting link that the user has typed. It is joined with the address when saving. */
   meetingLink: string
   /** Addresses joined by ", ". */
   attendees: string
-  /** HTML of the editor, or plain text for an event that has no other. */
+  /** HTML, or plain text for an event that supports nothing else. */
   description: string
-  /** Clock times such as "2024-05-06T09:30". Of whole days, the end is the last day itself. */
+  /** Local times such as "2024-05-06T09:30". For all-day events, the end is the last day itself. */
   startLocal: string
   endLocal: string
   allDay: boolean
   recurrence: RecurrenceChoice
-  /** In which the clock times are meant. Empty only before the first values. */
+  /** The time zone of the local times. Empty only before the form has been filled in. */
   timeZone: string
-  /** Of an event that exists: whether it has a meeting of its provider. */
+  /** For an existing event: whether it has the provider's online meeting. */
   addOnlineMeeting: boolean
-  /** Empty for the calendar provider's own. */
+  /** Empty for the meeting service of the calendar's provider. */
   onlineMeetingProvider: '' | 'viriroro'
-  /** Google's number or Outlook's category; null for the calendar's colour. */
+  /** Google's colour number or Outlook's category. Null for the calendar's colour. */
   eventColorId: string | null
   eventType: 'default' | 'out_of_office'
   oooDeclineOn: boolean
@@ -48,9 +48,9 @@ export type EditedEvent = {
   oooDeclineMessage: string
 }
 
-/** What was there before the user changed anything. */
+/** The values before the user changed anything. */
 type CardBaseline = EditedEvent & {
-  /** As it came, with a link in it. */
+  /** The original location, including a link. */
   wholeLocation: string
   optionalAttendees: ReadonlySet<string>
   guestPermissions: GuestPermissions
@@ -61,28 +61,28 @@ type ReminderState = {
   isTouched: boolean
   isLoading: boolean
   hasFailed: boolean
-  /** The user's default: null for no reminder, absent before it was read. */
+  /** The user's default reminder: null for none, undefined until it has been read. */
   serverDefault: ReminderMinutes | null | undefined
-  /** What the card has saved already, while the rest of the form was refused. */
+  /** The reminder that has already been saved, in case the rest of the form was refused. */
   saved: Readonly<{ choice: ReminderChoice; level: 'series' | 'event' }> | null
 }
 
 export type CardState = {
-  /** Null for a file that holds no action. */
+  /** Null for a file that contains no action. */
   action: QorcalAction | null
-  /** Opened on an event or a free time of the calendar, and not on a file. */
+  /** Opened from an event or a free time in the calendar, not from a file. */
   readonly isForm: boolean
-  /** The same for every attempt, so that the server creates the event once. */
+  /** The same for every attempt, so that the server creates the event only once. */
   draftId: string
 
   edited: EditedEvent
   baseline: CardBaseline
-  /** The source named no zone, so the computer's was assumed. */
+  /** The source named no time zone, so the computer's was assumed. */
   isTimeZoneAssumed: boolean
 
-  /** Addresses as `normalizeAttendeeEmail` gives them. */
+  /** Addresses in the form of `normalizeAttendeeEmail`. */
   optionalAttendees: ReadonlySet<string>
-  /** The user has said of these whether they must come. */
+  /** Guests for whom the user has chosen "required" or "optional". */
   explicitRoles: ReadonlySet<string>
   acceptedProposals: ReadonlySet<string>
   acceptingProposal: AttendeeProposal | null
@@ -95,48 +95,48 @@ export type CardState = {
   reminder: ReminderState
   guestPermissions: GuestPermissions
   areGuestPermissionsTouched: boolean
-  /** The user, or a proposal that they have taken over, has set the switch. */
+  /** The user has set the switch for the online meeting, or accepted a proposal that sets it. */
   isMeetingTouched: boolean
 
-  /** The mailboxes that may hold calendars. */
+  /** The mailboxes that may have calendars. */
   accounts: readonly Account[]
   account: Account | null
   isAccountLookupDone: boolean
-  /** Where the event will be created. Empty for the account's main calendar. */
+  /** The calendar in which the event will be created. Empty for the account's main calendar. */
   targetCalendarId: string
   isTargetPicked: boolean
-  /** Where it was to be before it became a time away, unless the user has chosen a calendar since. */
+  /** The calendar chosen before the event became an absence, unless the user has chosen another since. */
   targetBeforeAway: Readonly<{ account?: Account; targetCalendarId: string }> | null
   calendarRoster: 'loading' | 'ready' | 'failed'
   isViriroroCallEnabled: boolean
 
-  /** Of the event's newest version that the card knows. It goes back with the next change. */
+  /** The newest version of the event that the card knows. It is sent with the next change. */
   etag: string | null
   isDescriptionLoading: boolean
-  /** Its formatting is not known. */
+  /** The formatting of the description could not be loaded. */
   hasDescriptionFailed: boolean
-  /** What the calendar has under the id that a file names. The file can call it something else. */
+  /** The calendar's event with the id that the file names. Its title can differ from the one in the file. */
   namedEvent: CalendarEvent | null
   isNamedEventLoading: boolean
   agentScopeDetail: CalendarEvent | null
   isAgentScopeDetailLoading: boolean
-  /** Whether the series has a meeting; null while that is not known. */
+  /** Whether the series has an online meeting. Null while that is not known. */
   seriesMeeting: boolean | null
   isSeriesMeetingLoading: boolean
 
-  /** What the assistant has proposed for the open event. */
+  /** The assistant's proposal for the open event. */
   review: AgentReview | null
   reviewErrorText: string
   /** A proposal that waits until the event has been read. */
   pendingDraft: CalendarDraft | null
 
   phase: 'editing' | 'confirming' | 'done' | 'error'
-  /** What went wrong, as the user reads it. */
+  /** The error message for the user. */
   errorText: string
   isAttachmentBusy: boolean
   confirmedEventId: string
   confirmedLink: string
-  /** Each counts for one confirm. */
+  /** Each approval is valid for one confirmation only. */
   isMeetingRemovalApproved: boolean
   isOutOfOfficeApproved: boolean
 }
@@ -161,7 +161,7 @@ const createEditedEvent = (): EditedEvent => ({
   oooDeclineMessage: '',
 })
 
-/** The state before the action's values are filled in. */
+/** The initial state, before the action's values are filled in. */
 export const createCardState = (
   action: QorcalAction | null,
   {

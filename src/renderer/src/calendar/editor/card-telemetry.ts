@@ -1,5 +1,5 @@
 import { sending } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 
-/** What the user does in the card for a calendar action. */
+/** Reports what the user does in the card for a calendar action. */
 export const trackCard = sending(eventsOf('calendar'))

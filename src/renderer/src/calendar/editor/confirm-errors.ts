@@ -1,7 +1,7 @@
 import { CONFIRM_ERROR_FALLBACK_KEY } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
-/** By the code with which a change of an event was refused. */
+/** Message keys by the code with which a change of an event was refused. */
 export const CONFIRM_ERROR_KEYS: ReadonlyMap<string, string> = new Map([
   ['not_organizer', 'agent.qorcal.confirmError.notOrganizer'],
   ['scope_unsupported', 'agent.qorcal.confirmError.scopeUnsupported'],
@@ -33,12 +33,12 @@ export const CONFIRM_ERROR_KEYS: ReadonlyMap<string, string> = new Map([
   ['guest_permission_conflict', 'agent.qorcal.confirmError.guestPermissionConflict'],
 ])
 
-/** What the user reads when the calendar has refused a change. */
+/** The message for the user when the calendar has refused a change. */
 export const selectConfirmFailureMessage = (
   error: Pick<IpcError, 'code'> | null | undefined,
   t: (key: string) => string,
 ): string => t(CONFIRM_ERROR_KEYS.get(error?.code ?? '') ?? CONFIRM_ERROR_FALLBACK_KEY)
 
-/** The event has changed since it was read, if only by the answer of a guest. */
+/** Whether the event has changed since it was read, even if only a guest has answered. */
 export const isConflict = (answer: IpcResult<unknown>): boolean =>
   !answer.success && /(^|_)conflict$/.test(answer.error.code ?? '')

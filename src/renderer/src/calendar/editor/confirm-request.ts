@@ -1,4 +1,5 @@
-// The request that carries out what stands in the card. An event that exists keeps what the request does not name.
+// Builds the request that carries out the card's action. Whatever the request does not name stays as it is in an
+// existing event.
 
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
@@ -20,19 +21,19 @@ import type { CardState, EditedEvent } from './card-state.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
 import { isOnOtherDay, type SeriesDate, toSeriesDays } from './recurrence/series-days.ts'
 
-/** What the card's rules make of its state. Absent for what the card does not ask or offer. */
+/** What the card's rules decide, given its state. Fields that the card does not ask for or offer are absent. */
 export type ConfirmRules = Readonly<{
   verb: QorcalActionName
-  /** With the details of the event that were read since. */
+  /** The action, with details of the event that were loaded later. */
   action: QorcalAction
   platform: string
   outOfOffice?: Readonly<{ canDecline: boolean }> | undefined
   scope?: RecurringScope | undefined
-  /** Address and link in one. */
+  /** Address and meeting link in one text. */
   location: string
-  /** For a new event. Empty for the main calendar of the account. */
+  /** The calendar for a new event. Empty for the account's main calendar. */
   targetCalendarId: string
-  /** Of an action that only adds guests: those that the event does not have yet. */
+  /** For an action that only adds guests: those that the event does not have yet. */
   newGuests?: readonly string[] | undefined
   offeredPermissions: readonly GuestPermissionKey[]
   isViriroroCallOffered: boolean
@@ -49,7 +50,7 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
     platform,
     eventId: action.eventId,
     etag: state.etag,
-    // The user can be faster than the list of accounts.
+    // The user can confirm before the list of accounts is loaded.
     account: platform === 'caldav' ? null : (account?.email ?? action.accountEmail ?? null),
     calendarId: isCreate ? rules.targetCalendarId || null : action.calendarId,
     title: isTitleLeftOut(state) ? undefined : edited.summary,
@@ -61,11 +62,11 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
     ...(isCreate
       ? {
           recurrence: edited.recurrence ?? null,
-          // The switch keeps what it says of the event, should that be no time away after all.
+          // The switch keeps its value, in case the user changes the absence back into an ordinary event.
           addOnlineMeeting: edited.addOnlineMeeting && !outOfOffice,
           colorId: edited.eventColorId,
           draftId: state.draftId,
-          // The form of such a block shows none.
+          // The form of an absence shows no reminder.
           reminder: outOfOffice ? undefined : choiceToReminder(state.reminder.choice),
         }
       : changedFields(state)),
@@ -91,13 +92,13 @@ export const buildConfirmPayload = (state: CardState, rules: ConfirmRules): Qorc
   })
 }
 
-/** An event of the calendar that is being edited, and not a proposal of the assistant. */
+/** Whether the card edits an event of the calendar, not a proposal of the assistant. */
 export const isEditForm = ({ action, isForm }: CardState): boolean => isForm && action?.action === 'modify'
 
-/** One date must not give its own title and place to the whole series. */
+/** Whether the card edits an occurrence of a series. Its title and location must not be given to the whole series. */
 const isSeriesForm = (state: CardState): boolean => isEditForm(state) && state.action?.recurring === true
 
-/** A proposal without a title leaves the one that the event has. */
+/** Whether to omit the title, so that the event keeps its own. */
 const isTitleLeftOut = (state: CardState): boolean => {
   const { action, edited, isForm } = state
   if (isSeriesForm(state)) return edited.summary === action?.summary
@@ -108,9 +109,9 @@ export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
   (['startLocal', 'endLocal', 'allDay', 'timeZone'] as const).some(field => edited[field] !== baseline[field])
 
 /**
- * A series goes on by the clock of its own zone: by that of the form, its later dates would move by an hour where the two
- * zones change their clocks on other days. The user gives it the clock of the form with another zone, with whole days, and
- * with days that mean something else in its own zone.
+ * Whether a series takes over the time zone of the form. Otherwise it keeps its own: with another zone, its later
+ * occurrences would shift by an hour where the two change their clocks on different days. The form's zone applies when
+ * the user has changed the zone, changed all-day, or chosen days that would be other days in the series' own zone.
  */
 const getsClockOfForm = (state: CardState): boolean => {
   const { action, edited, baseline } = state
@@ -126,10 +127,11 @@ const hasDaysOfForm = ({ frequency, index, weekdays }: RecurrenceRule, state: Ca
   if (action?.seriesTimeZone) {
     const isDayNew =
       frequency !== before?.frequency || index !== before.index || weekdays?.[0] !== before.weekdays?.[0]
-    // The first of a month is the last of another one there.
+    // The first day of a month can be the last day of another month in the series' zone.
     return isOfMonth && isDayNew && isOnOtherDay(shownDate(state))
   }
-  // Outlook does not tell the zone. Only its day does: it was another one than the form shows, until the user chose this.
+  // Outlook does not tell the series' zone. Only its weekday shows a difference: it was another day than the form
+  // shows, until the user chose this one.
   const shownDay = weekdayCodeForDate(edited.startLocal)
   const { weekdays: daysBefore = [shownDay] } = before ?? {}
   const isShownDay = weekdays ? weekdays.includes(shownDay) : isOfMonth
@@ -143,7 +145,7 @@ const shownDate = ({ action, edited }: CardState): SeriesDate => ({
   seriesTimeZone: action?.seriesTimeZone,
 })
 
-/** A start without its end and its zone would be read as another time. */
+/** Whether to send the times. A start without its end and zone would be read as another time. */
 export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   if (verb === 'create') return true
   if (isEditForm(state)) return areTimesChanged(state) || getsClockOfForm(state)
@@ -174,12 +176,12 @@ const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules)
   if (verb === 'create') return edited.description !== ''
   if (isEditForm(state)) return edited.description !== baseline.description
   if (verb !== 'modify') return false
-  // What a proposal leaves out stays as it is, unless the user writes something there.
+  // What a proposal leaves out stays as it is, unless the user has written something there.
   if (action.description?.trim()) return true
   return edited.description !== baseline.description && hasText(edited.description + baseline.description)
 }
 
-/** An editor that was emptied can keep the elements of a line. */
+/** Whether HTML contains any text. An editor that was emptied can keep the elements of a line. */
 export const hasText = (html: string): boolean => html.replace(/<[^>]*>|&nbsp;/g, '').trim() !== ''
 
 const locationField = (state: CardState, { action, location }: ConfirmRules): string | null => {
@@ -195,7 +197,7 @@ const timeFields = (state: CardState, rules: ConfirmRules) => {
   if (!allDay) return inSeriesZone(state, rules, [`${startLocal}:00`, `${endLocal}:00`], timezone)
   const [firstDay, lastDay] = [startLocal.slice(0, 10), endLocal.slice(0, 10)]
   if (!rules.outOfOffice) return { startTime: firstDay, endTime: lastDay, timezone }
-  // Such a block ends with an instant, also when it lasts whole days.
+  // An absence ends at an instant, even if it lasts whole days.
   const isBackwards = lastDay < firstDay
   const dayAfter = addDays(isBackwards ? firstDay : lastDay, 1)
   return { startTime: `${firstDay}T00:00:00`, endTime: `${dayAfter}T00:00:00`, timezone }
@@ -207,7 +209,7 @@ const inSeriesZone = (
   times: readonly [string, string],
   timezone: string,
 ) => {
-  // Outlook keeps the zone of a series when the new times are instants.
+  // When the new times are instants, Outlook keeps the zone of the series.
   const zone = platform === 'outlook' ? 'UTC' : seriesTimeZone
   if (scope === 'single' || !zone || getsClockOfForm(state))
     return { startTime: times[0], endTime: times[1], timezone }
@@ -232,14 +234,14 @@ const attendeeFields = (
   if (outOfOffice) return verb === 'create' ? { attendees: [] } : {}
   if (newGuests) return { attendees: newGuests }
   const attendees = listAttendees(state)
-  // A proposal that names nobody does not know who is invited, so it can only add people.
+  // A proposal that names no guests does not know who is invited, so it can only add people.
   const isPartialRoster =
     !state.isForm && verb === 'modify' && !action.attendeesSpecified && action.attendees.length === 0
   if (!isPartialRoster) return { attendees }
   return attendees.length > 0 ? { attendeeChanges: { add: attendees, remove: [] } } : {}
 }
 
-/** With a word about whether they must come, for those who need not and those of whom the user has said it. */
+/** Lists the guests. "optional" is named only for optional guests and for those whose role the user has chosen. */
 const listAttendees = ({
   edited,
   optionalAttendees,
@@ -252,7 +254,7 @@ const listAttendees = ({
     return optional || explicitRoles.has(address) ? { email, optional } : email
   })
 
-/** Null and empty take away what the event has. */
+/** The changed fields of an existing event. Null or an empty text removes what the event has. */
 const changedFields = (state: CardState): Partial<QorcalConfirmPayload> => {
   const { edited, baseline } = state
   return {
@@ -280,7 +282,7 @@ const outOfOfficeFields = (
   oooAllDay: edited.allDay,
 })
 
-/** The calendars take only some lead times. */
+/** Only certain times before the event are supported. */
 export const choiceToReminder = (choice: ReminderChoice): EventReminder => {
   if (choice === null) return { mode: 'none' }
   const minutesBefore = REMINDER_MINUTE_OPTIONS.find(minutes => minutes === choice)

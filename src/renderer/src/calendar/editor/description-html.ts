@@ -1,5 +1,5 @@
-// What the editor of a description gets to show. A provider's HTML comes from strangers, so it is copied node by node,
-// and only the formatting that an event needs goes along: no picture, no colour, no script, no other link.
+// Prepares an event's description for the editor. A provider's HTML comes from strangers, so it is copied node by node
+// with only the formatting that an event needs: no pictures, colours or scripts, and only safe links.
 
 import {
   getAttribute,

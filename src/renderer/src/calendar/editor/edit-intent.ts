@@ -1,11 +1,11 @@
-// What an edited event sends: only what the user has changed, so that nothing else is written over.
+// Reduces the request for an edited event to what the user has changed, so that nothing else is overwritten.
 
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { QorcalConfirmPayload } from '#shared/types/calendar-confirm.ts'
 import type { AttendeeInput } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from './guests.ts'
 
-/** They change nothing: they say which event is meant, and how to read the others. */
+/** These fields change nothing: they identify the event, or say how to read the other fields. */
 const NO_CHANGES: readonly string[] = [
   'action',
   'platform',
@@ -26,8 +26,8 @@ const changesIn = (request: QorcalConfirmPayload): readonly Change[] =>
 type Draft = { -readonly [Field in keyof QorcalConfirmPayload]: QorcalConfirmPayload[Field] }
 
 /**
- * `baseline` is the request of the untouched form. `explicitRoles` holds the addresses of which the user has said
- * whether they must come.
+ * `baseline` is the request of the untouched form. `explicitRoles` contains the guests for whom the user has chosen
+ * "required" or "optional".
  */
 export const calendarEditIntent = (
   request: QorcalConfirmPayload,
@@ -39,7 +39,7 @@ export const calendarEditIntent = (
     if (JSON.stringify(request[field]) === JSON.stringify(baseline[field])) delete intent[field]
   delete intent.attendees
 
-  // Absent leaves the location as it is, and empty clears it.
+  // Without this field the location stays as it is; an empty text clears it.
   if (intent.location === null) intent.location = ''
   if (intent.description === undefined) delete intent.descriptionContentType
 
@@ -56,7 +56,10 @@ export const calendarEditIntent = (
 
 export const hasCalendarChanges = (intent: QorcalConfirmPayload): boolean => changesIn(intent).length > 0
 
-/** Only a CalDAV server takes the whole list: with others, guests who joined in the meantime would be lost. */
+/**
+ * The changes to the guests. Only a CalDAV server takes the whole list; with others, guests who were added meanwhile
+ * would be lost.
+ */
 const attendeeIntent = (
   { platform, attendees }: QorcalConfirmPayload,
   baseline: QorcalConfirmPayload,

@@ -1,4 +1,4 @@
-// The files of an event, and what the user does with them. Each change takes effect at once, one at a time.
+// Loads and changes the attachments of an event. Each change takes effect at once, and only one runs at a time.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, shallowReactive, watch } from 'vue'
@@ -16,11 +16,11 @@ export const LARGEST_FILE = formatBytesCompact(EVENT_ATTACHMENT_MAX_BYTES)
 type Surroundings = Readonly<{
   event: () => CalendarEvent
   isDisabled: () => boolean
-  /** The provider has given the event a new version. */
+  /** The change has created a new version of the event. */
   onChanged: (event: CalendarEvent) => void
 }>
 
-/** Without its calendar: the main one goes by two names. */
+/** Identifies an event without its calendar, since the main calendar has two names. */
 const identityOf = ({ source, accountId, id }: CalendarEvent): string =>
   JSON.stringify([source, accountId, id])
 
@@ -34,7 +34,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
   const state = shallowReactive({
     files: event().attachments ?? ([] as readonly CalendarEventAttachment[]),
     isBusy: false,
-    /** The provider has changed the files and not said how they are now. */
+    /** The attachments have changed, but the provider did not return the new list. */
     mustRefresh: false,
     message: '',
     hasFailed: false,
@@ -48,7 +48,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
 
   let written = ''
   watch(event, next => {
-    // It may be from before the change that is under way, whose answer knows better.
+    // The new event may date from before the running change, whose answer will be newer.
     if (state.isBusy && identityOf(next) === written) return
     state.files = next.attachments ?? []
   })
@@ -60,7 +60,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
     onChanged(changed)
   }
 
-  /** Null for an answer that belongs to another event than the one that shows by now. */
+  /** Runs a request. Returns null when another event is shown by the time of the answer. */
   const run = async <Data>(
     ask: () => Promise<IpcResult<Data>>,
     tellLateFailure?: () => void,
@@ -118,7 +118,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
       }, 'calendar.popover.attachmentAdded')
     },
 
-    /** Answers whether it is gone. */
+    /** Returns whether the file was removed. */
     async remove(attachmentId: string): Promise<boolean> {
       if (isUnavailable.value || !canManage.value) return false
       const target = { ...address(), attachmentId }
@@ -144,7 +144,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
   }
 }
 
-/** The file may be gone from the disk since it was chosen. */
+/** The file may have been deleted from the disk since it was chosen. */
 const readFile = (file: File): Promise<IpcResult<Uint8Array>> =>
   file.arrayBuffer().then(
     buffer => ({ success: true, data: new Uint8Array(buffer) }),

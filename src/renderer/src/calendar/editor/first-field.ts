@@ -1,6 +1,6 @@
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 
-/** Selects what the user writes in first. An out-of-office block has no guests. */
+/** CSS selector of the field that the user fills in first. An absence has no guests. */
 export const selectFirstField = (
   { attendeeForward, forwardCopy, eventType }: QorcalAction,
   startsWithGuests = false,

@@ -8,10 +8,10 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { resolveEventPermissions } from '../event/event-permissions.ts'
 import { seedForAddGuests, seedForDuplicate } from './seeds.ts'
 
-/** The server lets guests be added to the event itself. */
+/** `inPlaceEnabled`: the server can add guests to the event itself. */
 type ForwardGate = Readonly<{ inPlaceEnabled: boolean }>
 
-/** What opens: the card for the event itself, or one of its own. */
+/** What opens: the card of the event itself, or a card with its own content. */
 export type ForwardOpening =
   Readonly<{ kind: 'modify'; forwardRoute?: ForwardRoute }> | Readonly<{ kind: 'seed'; seed: QorcalAction }>
 
@@ -45,7 +45,7 @@ export const openForward = (
       return { kind: 'seed', seed: { ...seedForAddGuests(event, tz, { inPlace: true }), forwardRoute } }
     case 'copy': {
       const copy = seedForDuplicate(event, tz, copyAccountId)
-      // Whoever is invited already would get a second invitation to the same meeting.
+      // People who are already invited would get a second invitation to the same meeting.
       const guests = { attendees: [], optionalAttendees: [] }
       const meeting = meetingOfCopy(event)
       return { kind: 'seed', seed: { ...copy, ...guests, ...meeting, forwardRoute, forwardCopy: true } }
@@ -56,20 +56,20 @@ export const openForward = (
   }
 }
 
-/** The meeting stays with its event. Only its link takes the new guests to the same call. */
+/** The copy gets no meeting of its own, only the link of the original one, so that all guests join the same call. */
 const meetingOfCopy = (event: CalendarEvent): Pick<QorcalAction, 'location' | 'onlineMeeting'> => {
   const { location = '' } = event
   const link = resolveEventMeeting(event)?.meetingUrl ?? ''
-  // Some providers' links are known only from the server.
+  // The server recognises links of some providers that this client does not.
   const hasLink = detectMeetingUrl(location) !== null || location.includes(link)
   return {
     location: (hasLink ? location : [location, link].filter(Boolean).join(', ')) || null,
-    // Null would let the form add another one by itself.
+    // With null, the form could add another meeting automatically.
     onlineMeeting: link ? false : null,
   }
 }
 
-/** Also where the server cannot add them in place: it sends them the invitation then. */
+/** Opens the card to add guests. If the server cannot add them in place, it sends them the invitation instead. */
 export const openAddGuests = (
   event: CalendarEvent,
   { inPlaceEnabled, tz = systemTimeZone() }: ForwardGate & Readonly<{ tz?: string }>,

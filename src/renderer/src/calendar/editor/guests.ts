@@ -1,13 +1,13 @@
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { AttendeeInput } from '#shared/types/calendar-event.ts'
 
-/** The form in which guests are compared; empty for one without an address. */
+/** Normalises a guest for comparisons. Empty for a guest without an address. */
 export const normalizeAttendeeEmail = (attendee: AttendeeInput): string =>
   bareAddressOf(typeof attendee === 'string' ? attendee : attendee.email)
 
 /**
- * The entries of the field for guests, also names that still lack an address. No entry holds a comma. Whoever was added
- * twice is one guest: the calendar would invite both.
+ * Splits the text of the guest field into entries, including names that still lack an address. Entries contain no
+ * commas. A guest who was added twice is listed once, since the calendar would send two invitations.
  */
 export const splitGuests = (attendees: string): readonly string[] => {
   const entries = attendees

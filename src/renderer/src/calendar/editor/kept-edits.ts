@@ -1,5 +1,5 @@
-// What the user has written in a card whose event has changed elsewhere. It goes over into the card with the newest
-// version, unless that very field was changed there too.
+// Carries the user's edits from a card whose event has changed elsewhere into the card with the newest version. A
+// field that was also changed there keeps its new value.
 
 import type { CardState, EditedEvent } from './card-state.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
@@ -16,11 +16,11 @@ import {
   setValue,
 } from './review-fields.ts'
 
-/** The scope first: it says what the switch for the meeting stands for. */
+/** The scope comes first, because it decides what the switch for the meeting means. */
 const FIELDS: readonly ReviewField[] = ['scope', ...REVIEW_FIELDS.filter(field => field !== 'scope')]
 
 export type KeptEdits = Readonly<{
-  /** The card in which they were made, as it was left. */
+  /** The card in which the edits were made, in its last state. */
   from: CardState
   fields: readonly ReviewField[]
 }>
@@ -59,7 +59,7 @@ export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): v
 
 type Guests = ReviewValues['attendees']
 
-/** Whom the user has added or taken out, in the newest list: somebody else may have invited another guest. */
+/** Applies the user's added and removed guests to the newest list, since somebody else may have invited others. */
 const joinGuests = (from: CardState, state: CardState): Guests => {
   const earlier = listGuests(readBaseline(from, 'attendees'))
   const own = listGuests(readValue(from, 'attendees'))
@@ -86,6 +86,6 @@ const listGuests = ({ attendees, optional }: Guests) =>
 
 const isUnchangedElsewhere = (one: CardState, other: CardState, field: ReviewField): boolean =>
   field === 'description'
-    ? // Its formatting may not have been read yet.
+    ? // The formatting may not have been loaded yet, so the plain texts are compared.
       hasSameDescription(one.action ?? {}, other.action ?? {})
     : isSameValue(readBaseline(one, field), readBaseline(other, field))

@@ -3,7 +3,10 @@ import type { CalendarDraft } from '#renderer/core/ports/calendar-agent-port.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { CardState } from './card-state.ts'
 
-/** Keeps what the user has changed in a proposal of the assistant while its card is closed. Another text is another one. */
+/**
+ * Keeps the user's changes to a proposal of the assistant while its card is closed. A proposal with another text
+ * counts as another one.
+ */
 export const useLeftCards = defineStore('leftCalendarCards', () => {
   const { fence, prepareFailure, state } = useUserScope()
   const kept = state(() => ({ cards: new Map<string, CardState>() as ReadonlyMap<string, CardState> }))
@@ -14,7 +17,7 @@ export const useLeftCards = defineStore('leftCalendarCards', () => {
     keep(file: CalendarDraft, card: CardState): void {
       kept.cards = new Map(kept.cards).set(keyOf(file), card)
     },
-    /** Not what was confirmed after its card had closed. */
+    /** Returns the kept card and removes it. Undefined if it was confirmed after it had been closed. */
     take(file: CalendarDraft): CardState | undefined {
       const key = keyOf(file)
       const card = kept.cards.get(key)

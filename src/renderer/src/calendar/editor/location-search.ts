@@ -1,4 +1,4 @@
-// Places for what somebody types, those near the device first.
+// Searches for places while the user types. Places near the device come first.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, ref, shallowRef } from 'vue'
@@ -15,9 +15,9 @@ export const useLocationSearch = () => {
   let near: LocationSearchParams['near']
   let isPositionAsked = false
   let latestSearch = 0
-  /** Empty unless places are wanted. */
+  /** The current text. Empty while no places are wanted. */
   let query = ''
-  /** The text for which the suggestions were found. */
+  /** The text to which the suggestions belong. */
   let answeredQuery = ''
 
   const ask = async (): Promise<void> => {
@@ -49,7 +49,7 @@ export const useLocationSearch = () => {
     }
   }
 
-  /** Nobody waits for it: without a position, places from everywhere are found. */
+  /** Asks for the device's position without waiting for it. Without a position, places from everywhere are found. */
   const askPosition = (isStillWanted: () => boolean): void => {
     if (isPositionAsked || !('geolocation' in navigator)) return
     isPositionAsked = true
@@ -63,7 +63,7 @@ export const useLocationSearch = () => {
     )
   }
 
-  /** More has been typed since they were found. */
+  /** Whether the text has changed since the suggestions were found. */
   const areOutdated = (): boolean => answeredQuery !== query
 
   return { suggestions, isSearching, areOutdated, search, stop, askPosition }

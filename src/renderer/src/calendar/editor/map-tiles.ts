@@ -1,4 +1,4 @@
-// A place on public maps: three pictures side by side, and the address that opens it in the browser.
+// Builds the addresses of three map tiles around a place, and of the page that shows it in the browser.
 
 import { readFromMain } from '#renderer/core/bridge.ts'
 import type { LocationSuggestion, MapServers } from '#shared/types/calendar-accounts.ts'
@@ -6,18 +6,18 @@ import type { LocationSuggestion, MapServers } from '#shared/types/calendar-acco
 export type MapTiles = Readonly<{
   /** From west to east. */
   imageUrls: readonly string[]
-  /** Where the pin stands over all three, such as "50%". */
+  /** Position of the marker over all three tiles, such as "50%". */
   markerX: string
   markerY: string
 }>
 
 const TOWN_ZOOM = 14
 
-/** For a page without a main process. */
+/** Used in a page without a main process. */
 const NO_SERVERS: MapServers = { tiles: '', googleMaps: '', naverMap: '' }
 const readServers = () => readFromMain(main => main.calendar?.getMapServers()) ?? NO_SERVERS
 
-/** Korean law keeps the streets from the others. */
+/** Korean law keeps other map services from showing its streets. */
 export const mapProvider = ({ countryCode }: LocationSuggestion): 'Naver Map' | 'Google Maps' =>
   countryCode === 'KR' ? 'Naver Map' : 'Google Maps'
 
@@ -27,7 +27,7 @@ export const locationMapTiles = ({ latitude, longitude }: LocationSuggestion, zo
   const tileX = ((longitude + 180) / 360) * scale
   const tileY = ((1 - Math.asinh(Math.tan(angle)) / Math.PI) / 2) * scale
   const [x, y] = [Math.floor(tileX), Math.floor(tileY)]
-  // East of the date line the map begins anew.
+  // The map wraps around at the date line.
   const columns = [x - 1, x, x + 1].map(column => (column + scale) % scale)
   const { tiles } = readServers()
   return {

@@ -1,4 +1,4 @@
-// Which place the location of an event means. Every card of the window shares what was found.
+// Finds the place that an event's location means. All cards of the window share the results.
 
 import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -9,18 +9,18 @@ import type { LocationSuggestion } from '#shared/types/calendar-accounts.ts'
 const MOST_REMEMBERED = 32
 const NO_PLACE = /^.?$|\S@\S|:\/\/|\bwww\.|^[\d\s+()/.-]+$/iu
 
-/** Also those that are still being looked up. A failed lookup leaves no entry. */
+/** Also contains running lookups. A failed lookup leaves no entry. */
 const useFoundPlaces = defineStore('foundPlaces', () => {
   const places = new Map<string, Promise<LocationSuggestion | null>>()
   useUserScope().onSignOut(() => places.clear())
   return { places }
 })
 
-/** Neither a link nor an address of mail, nor the number of a telephone or a room. */
+/** False for links, e-mail addresses, and numbers of phones or rooms. */
 export const isMappableLocation = (text: string): boolean =>
   !NO_PLACE.test(text.trim()) && detectMeetingUrl(text) === null
 
-/** The best match. */
+/** Returns the best match, or null. */
 export const resolveLocationText = async (text: string): Promise<LocationSuggestion | null> => {
   if (!isMappableLocation(text)) return null
   const { places } = useFoundPlaces()

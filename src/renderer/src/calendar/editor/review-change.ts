@@ -1,4 +1,4 @@
-// What the assistant proposes for an event that is being edited, field by field.
+// The assistant's proposed changes to an event that is being edited, one for each field.
 
 import type { CalendarDraft } from '#renderer/core/ports/calendar-agent-port.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
@@ -7,7 +7,7 @@ export type ReviewValues = Readonly<{
   summary: string
   description: string
   location: Readonly<{ location: string; meetingLink: string }>
-  /** As in the field for guests, and the addresses of those who need not come, sorted. */
+  /** The text of the guest field, and the sorted addresses of the optional guests. */
   attendees: Readonly<{ attendees: string; optional: readonly string[] }>
   when: Readonly<{ startLocal: string; endLocal: string; allDay: boolean; timeZone: string }>
   onlineMeeting: boolean
@@ -20,14 +20,14 @@ export type ReviewChange<Field extends ReviewField = ReviewField> = Readonly<{
   field: Field
   before: ReviewValues[Field]
   after: ReviewValues[Field]
-  /** It stands in the form, or has stood there until the user changed it. */
+  /** The proposal is in the form, or was until the user changed that field. */
   selected: boolean
-  /** Of a scope: the user had set the switch for the meeting before. */
+  /** For a scope: the user had already set the switch for the meeting, so it keeps its value. */
   preserveMeeting: boolean
 }>
 
 export type AgentReview = Readonly<{
-  /** The file with the proposal. */
+  /** The file that contains the proposal. */
   draft: CalendarDraft
   changes: readonly ReviewChange[]
 }>

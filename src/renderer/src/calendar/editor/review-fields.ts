@@ -1,4 +1,4 @@
-// What a proposal of the assistant can change, and where that stands in the card.
+// The fields that a proposal of the assistant can change, and how to read and write each in the card's state.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { pickFields } from '#shared/read-fields.ts'
@@ -10,7 +10,7 @@ import { untouchedState } from './rules/seeding.ts'
 type FormValue = keyof EditedEvent
 
 type FieldAccess<Value> = Readonly<{
-  /** Of the form's values, those that belong to the field. */
+  /** The form values that belong to this field. */
   inForm: readonly FormValue[]
   read(state: CardState): Value
   write(state: CardState, value: Value): void
@@ -34,7 +34,7 @@ type Fields = {
   readonly [Field in ReviewField]: FieldAccess<ReviewValues[Field]> & Readonly<{ label: string }>
 }
 
-/** In the order in which the form is read. */
+/** In the order of the form. */
 const FIELDS: Fields = {
   summary: { label: 'agent.qorcal.aiReview.summary', ...oneValue('summary') },
   description: { label: 'agent.qorcal.aiReview.description', ...oneValue('description') },
@@ -71,7 +71,7 @@ export const REVIEW_FIELDS = Object.keys(FIELDS) as readonly ReviewField[]
 
 export const reviewFieldLabel = (field: ReviewField): string => i18n.global.t(FIELDS[field].label)
 
-/** Whether the assistant can propose another one. */
+/** Whether the assistant can propose a value for this field. */
 export const isProposable = (name: FormValue): boolean =>
   Object.values(FIELDS).some(({ inForm }) => inForm.includes(name))
 
@@ -81,7 +81,7 @@ export const isSameValue = (one: unknown, other: unknown): boolean =>
 export const readValue = <Field extends ReviewField>(state: CardState, field: Field): ReviewValues[Field] =>
   FIELDS[field].read(state)
 
-/** As it was before the user changed anything. */
+/** The value before the user changed anything. */
 export const readBaseline = <Field extends ReviewField>(
   state: CardState,
   field: Field,
@@ -101,11 +101,11 @@ export const writeValue = <Field extends ReviewField>(
   { field, preserveMeeting }: ReviewChange<Field>,
   value: ReviewValues[Field],
 ): void => {
-  // What a scope does to the switch for the meeting is part of the change.
+  // Changing the scope can also change the switch for the meeting.
   if (field === 'scope') setScope(state, value as ReviewValues['scope'], { keepsMeeting: preserveMeeting })
   else setValue(state, field, value)
 }
 
-/** Until the user edits it away, or undoes the review. */
+/** Whether the proposed value is still in the form. */
 export const isFilledIn = (state: CardState, change: ReviewChange): boolean =>
   change.selected && isSameValue(readValue(state, change.field), change.after)

@@ -1,4 +1,4 @@
-// With what the card for calendar actions opens: an event as it stands, a copy of one, or a free time.
+// Builds the initial content of the card for calendar actions: from an event, as a copy of one, or for a free time.
 
 import {
   COPIED_EVENT_FIELDS,
@@ -20,7 +20,7 @@ import { addMinutes } from './time-range.ts'
 
 const NEW_EVENT_MINUTES = 30
 
-/** For one of the actions on the event. Its times are clock times in the zone, or whole days. */
+/** Prepares an action on an existing event. Its times are local to the zone, or whole days. */
 export const calendarEventToQorcal = (
   event: CalendarEvent,
   action: QorcalActionName,
@@ -58,7 +58,10 @@ export const calendarEventToQorcal = (
   })
 }
 
-/** Whole days away begin at midnight where they were entered. In another zone they would take a day more. */
+/**
+ * The zone in which to show an event. An all-day absence begins at midnight in the zone where it was entered; in
+ * another zone it would take an extra day.
+ */
 const shownZoneOf = ({ outOfOffice, startTime, endTime, timeZone }: CalendarEvent, zone: string): string => {
   const entered = normalizeTimeZoneId(timeZone)
   const isWholeIn = (candidate: string): boolean =>
@@ -66,7 +69,10 @@ const shownZoneOf = ({ outOfOffice, startTime, endTime, timeZone }: CalendarEven
   return outOfOffice?.allDay && entered && !isWholeIn(zone) && isWholeIn(entered) ? entered : zone
 }
 
-/** Outlook names no zone but that of its answer, and other servers can have zones of their own. */
+/**
+ * The zone of a series, if known. Outlook returns only the zone of its answer, and other servers can have their own
+ * zones.
+ */
 export const seriesTimeZoneOf = ({
   recurring,
   source,
@@ -74,7 +80,7 @@ export const seriesTimeZoneOf = ({
 }: Pick<CalendarEvent, 'recurring' | 'source' | 'timeZone'>): string | undefined =>
   (recurring && source !== 'outlook' && normalizeTimeZoneId(timeZone)) || undefined
 
-/** Not one whose link somebody has pasted into the text. */
+/** Whether the event has a meeting of its provider, not just a link that was pasted into its text. */
 export const hostsProviderMeeting = ({ meetingInfo }: Pick<CalendarEvent, 'meetingInfo'>): boolean =>
   meetingInfo?.meetingInfoSource === 'structured'
 
@@ -88,7 +94,7 @@ const scopedActionOf = (
   return deleteMode === 'remove-from-mine' ? 'remove_from_my_calendar' : 'delete_personal'
 }
 
-/** `start` and `end` are clock times such as "2024-05-06T09:30". */
+/** `start` and `end` are local times such as "2024-05-06T09:30". */
 export const createSeed = (
   start: string,
   end: string,
@@ -109,7 +115,7 @@ export const createSeed = (
   typeMenu: true,
 })
 
-/** A slot that would cross midnight begins there. */
+/** A slot that would cross midnight starts at midnight instead. */
 export const seedForSlot = (
   start: string,
   durationMinutes: number,
@@ -124,7 +130,7 @@ export const seedForSlot = (
   return createSeed(midnight, addMinutes(midnight, durationMinutes), zone, accountId, attendees)
 }
 
-/** At the next full hour. */
+/** A new event at the next full hour. */
 export const emptyQorcalEventForCreate = (
   zone: string,
   accountId: string | null,
@@ -145,7 +151,7 @@ export const seedForDuplicate = (
   account: accountId || event.sourceEmailAccountId || null,
 })
 
-/** `inPlace`: they join the event itself. */
+/** With `inPlace`, the new guests join the event itself. */
 export const seedForAddGuests = (
   event: CalendarEvent,
   zone: string,
@@ -157,7 +163,7 @@ export const seedForAddGuests = (
   forwardInPlace: inPlace,
 })
 
-/** Those whose calendars are shown: whoever looks at them plans a meeting with them. */
+/** The colleagues whose calendars are shown: the user is probably planning a meeting with them. */
 export const checkedColleagueAttendees = (
   overlays: readonly ColleagueOverlay[],
   ownAddresses: readonly string[] = [],
@@ -184,7 +190,7 @@ const shownFields = (event: CalendarEvent, zone: string) => {
   const { attendees = [], allDay } = event
   const optional = attendees.filter(person => person.optional).map(({ email }) => email)
   return {
-    // The field for it would join the words around a line break.
+    // The field for the title would join the words around a line break.
     summary: writtenTitle(event.title).replace(/[\r\n]+/g, ' '),
     startTime: clockTimeOf(event.startTime, allDay, zone),
     endTime: clockTimeOf(event.endTime, allDay, zone),
@@ -197,7 +203,7 @@ const shownFields = (event: CalendarEvent, zone: string) => {
   }
 }
 
-/** Whole days are the same in every zone. */
+/** All-day events have the same date in every zone. */
 const clockTimeOf = (time: string, allDay: boolean, zone: string): string | null => {
   if (allDay) return time || null
   const timeMs = calendarTimeMs(time, zone)

@@ -1,4 +1,4 @@
-// Times as people and assistants write them, read as clock times such as "2024-05-06T09:30".
+// Reads times as people and assistants write them, and returns local times such as "2024-05-06T09:30".
 
 import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -6,7 +6,7 @@ import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 
 export const WALL_CLOCK_LENGTH = 'YYYY-MM-DDTHH:MM'.length
 
-/** A time without an offset is a clock time already, whatever the zone. Empty for what is no time. */
+/** A time without an offset is already local, whatever the zone. Empty when the text is no time. */
 export const qorcalWallClockInput = (written: string, zone: string): string => {
   // Some assistants write "9:00" or "3:00 PM".
   const value = written.replace(/(?<=^[\d-]{10}[T ])(?=\d:)/, '0')
@@ -19,14 +19,14 @@ export const qorcalWallClockInput = (written: string, zone: string): string => {
   return timeMs === null ? '' : zonedWallClockISO(new Date(timeMs), zone).slice(0, WALL_CLOCK_LENGTH)
 }
 
-/** In every language of the application that writes them. */
+/** "AM" and "PM" in every language of the application that uses them. */
 const MORNING = /上午|午前|오전|ص|לפנה|(?<![a-z])(?:am|pg)(?![a-z])/
 const AFTERNOON = /下午|午後|오후|م|אחה|(?<![a-z])(?:pm|ptg)(?![a-z])/
 const NOON = 12
 
 /**
- * The time that a user has typed, on the day of the previous one. On a clock of 12 hours "3" stays in that one's half
- * of the day. Null for what is no time.
+ * Reads the time that a user has typed, on the day of `previous`. On a 12-hour clock, "3" stays in the same half of
+ * the day as `previous`. Null when the text is no time.
  */
 export const parseTimeInput = (text: string, previous: string, clockHours: 12 | 24 = 12): string | null => {
   const [date] = /^\d{4}-\d\d-\d\d/.exec(previous) ?? []
@@ -48,7 +48,7 @@ const toHourOfDay = (hour: number, typed: string, previous: string | null): numb
   return (hour % NOON) + (Number(previous.slice(11, 13)) >= NOON ? NOON : 0)
 }
 
-/** Takes only the date of a clock time. A text that begins with no date stays as it is. */
+/** Returns only the date, without the time. A text that does not start with a date stays as it is. */
 export const addDaysToDate = (date: string, days: number): string => {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(date) ?? []
   if (!day) return date

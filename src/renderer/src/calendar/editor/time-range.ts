@@ -1,5 +1,5 @@
-// How the start and the end of an event move when one of them is changed in its form. Whole days hold midnight, and end
-// with the last day itself.
+// How the start and end of an event change when one of them is edited. All-day events start at midnight and end with
+// the midnight that begins their last day.
 
 import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
@@ -12,7 +12,7 @@ export type TimeRangeChange = Partial<TimeRange>
 const NEW_EVENT_MINUTES = 30
 const LIST_STEP_MINUTES = 30
 const HALF_DAY_MINUTES = 12 * 60
-/** An end before the start is meant for the next day, unless the event became longer than this. */
+/** An end before the start means the next day, unless the event would become longer than this. */
 const LONGEST_NIGHT_MINUTES = 12 * 60
 
 const MIDNIGHT = '00:00'
@@ -31,11 +31,11 @@ export const laterOf = (one: string, other: string): string => (one > other ? on
 export const endAfterStart = (startLocal: string, endLocal: string): string =>
   endLocal > startLocal ? endLocal : addMinutes(startLocal, NEW_EVENT_MINUTES)
 
-/** For an event that may no longer last until another day. */
+/** The end of an event that must end on the day on which it starts. */
 export const endWithinStartDay = (startLocal: string, endLocal: string): string =>
   endAfterStart(startLocal, `${dateOf(startLocal)}T${clockOf(endLocal)}`)
 
-/** The event keeps its length. */
+/** Moves the start. The event keeps its length. */
 export const moveStart = ({ startLocal, endLocal }: TimeRange, next: string): TimeRangeChange => ({
   startLocal: next,
   endLocal:
@@ -59,7 +59,7 @@ export const moveStartDay = (range: TimeRange, day: string): TimeRangeChange =>
       }
     : moveStart(range, `${day}T${clockOf(range.startLocal)}`)
 
-/** Not before the day of the start. */
+/** Moves the end to another day, but not before the day of the start. */
 export const moveEndDay = ({ startLocal, endLocal, allDay }: TimeRange, day: string): TimeRangeChange => {
   const lastDay = laterOf(day, dateOf(startLocal))
   return {
@@ -77,12 +77,12 @@ export const toWholeDays = ({ startLocal, endLocal }: TimeRange, { multiDay }: D
   return { allDay: true, startLocal: `${firstDay}T${MIDNIGHT}`, endLocal: `${lastDay}T${MIDNIGHT}` }
 }
 
-/** `before` is the range from before the event became one of whole days. */
+/** `before` is the range before the event became all-day. */
 export const toClockTimes = (range: TimeRange, before: TimeRange | null, { multiDay }: Days): TimeRange => {
   const day = dateOf(range.startLocal)
   const startLocal = before?.startLocal.startsWith(day) ? before.startLocal : `${day}T${MORNING}`
   const endLocal = before?.endLocal ?? ''
-  // The user can have moved the event to earlier days meanwhile.
+  // The user may have moved the event to earlier days meanwhile.
   const isInRange = endLocal > startLocal && dateOf(endLocal) <= dateOf(range.endLocal)
   const isKept = endLocal.startsWith(day) || (multiDay && isInRange)
   return { allDay: false, startLocal, endLocal: endAfterStart(startLocal, isKept ? endLocal : '') }
@@ -97,31 +97,31 @@ const listTimesOfDay = (day: string): readonly string[] =>
 export const listStartTimes = ({ startLocal }: Pick<TimeRange, 'startLocal'>): readonly string[] =>
   listTimesOfDay(dateOf(startLocal))
 
-/** On the day of the start those after it, also past midnight. */
+/** The times after the start, past midnight if necessary. If the event ends on a later day, all times of that day. */
 export const listEndTimes = ({ startLocal, endLocal }: TimeRange): readonly string[] =>
   dateOf(endLocal) > dateOf(startLocal) && minutesBetween(startLocal, endLocal) > LONGEST_NIGHT_MINUTES
     ? listTimesOfDay(dateOf(endLocal))
     : listTimes(addMinutes(startLocal, LIST_STEP_MINUTES), LONGEST_NIGHT_MINUTES / LIST_STEP_MINUTES)
 
-/** As the language writes it, if the field could read that again. Otherwise with a colon, on a clock of 24 hours. */
+/** Formats a time as usual in the language, if the field could read that again; otherwise as "14:05". */
 export const formatClockTime = (clockTime: string, locale: string): string => {
   const format = getDateTimeFormat(locale, { hour: 'numeric', minute: '2-digit', timeZone: 'UTC' })
   const write = (time: string): string => format.format(new Date(`${time}Z`))
-  // One time decides for all: a list would mix two ways of writing them.
+  // One time decides for all, or a list would mix two formats.
   const [morning, afternoon] = ['2025-03-10T02:05', '2025-03-10T14:05'] as const
   const isReadable = readClockTime(write(afternoon), morning, locale) === afternoon
   return isReadable ? write(clockTime) : clockOf(clockTime)
 }
 
-/** What was typed into a field that shows its times in this language. */
+/** Reads what was typed into a field that shows its times in this language. */
 export const readClockTime = (text: string, previous: string, locale: string): string | null => {
   const { hour12 } = getDateTimeFormat(locale, { hour: 'numeric' }).resolvedOptions()
   return parseTimeInput(toColonForm(text), previous, hour12 ? 12 : 24)
 }
 
 /**
- * Without a half of the day, an end that would not come after the start means the other half: "5" after 9:00 AM is
- * 5:00 PM, and "1" after 10:00 PM is the next morning.
+ * Reads the end of an event. Without "AM" or "PM", an end that would not come after the start means the other half of
+ * the day: "5" after 9:00 AM is 5:00 PM, and "1" after 10:00 PM is the next morning.
  */
 export const readEndTime = (
   text: string,
@@ -135,7 +135,10 @@ export const readEndTime = (
   return saysWhichHalf ? typed : addMinutes(typed, HALF_DAY_MINUTES)
 }
 
-/** "15.30", "15h30", "15時30分" and "1530" with a colon, and "3 p.m." as "3 pm": else the minutes or the half would be lost. */
+/**
+ * Rewrites "15.30", "15h30", "15時30分" and "1530" with a colon, and "3 p.m." as "3 pm", so that minutes and half of the
+ * day are not lost.
+ */
 const toColonForm = (text: string): string =>
   withLatinDigits(text.toLowerCase())
     .replace(/([ap])\.\s?m(?![a-z])/, '$1m')

@@ -8,8 +8,8 @@ type Confirmed = Pick<
 >
 
 /**
- * The side pane and the dialog can show the same proposal, which must not be carried out from both. Call the result once it
- * was, with its file: the other card then shows that too.
+ * Synchronises two cards with the same proposal, in the side pane and in the dialog, so that it cannot be carried out
+ * twice. Call the returned function with the file after confirming; the other card then shows the result too.
  */
 export const useTwinCards = (state: CardState, ownFile: CalendarDraft) => {
   const confirmations =

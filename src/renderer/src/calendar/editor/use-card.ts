@@ -1,4 +1,4 @@
-// A card with its state, which ends with the component that shows it. Another action needs another card.
+// Creates a card with its state, which lives as long as the component. Another action needs a new card.
 
 import { shallowReactive, watch } from 'vue'
 import { parseQorcalFile, type QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -10,8 +10,9 @@ import { useFirstCalDavTarget, useNoMeetingOnCalDav } from './rules/create-targe
 import { seedCard, seedRecurrence, toClockTime } from './rules/seeding.ts'
 
 /**
- * `event` is an action that the calendar has made; without one, `content` is the text of the assistant's file. `draftId` is
- * that of an earlier attempt to create the same event, and `left` what the user has left in the last card of the file.
+ * `event` is an action prepared by the calendar; without it, `content` is the text of the assistant's file. `draftId`
+ * belongs to an earlier attempt to create the same event, and `left` is what the user left in the previous card of the
+ * file.
  */
 export const useCard = (
   event: QorcalAction | undefined,
@@ -27,7 +28,7 @@ export const useCard = (
     hasNewerFeatures: () => newerFeatures.enabled.value,
   }
   if (!left) seedCard(card)
-  // A second confirm would create the event twice.
+  // Confirming again would create the event twice.
   if (!event && action?.confirmedAt)
     Object.assign(card.state, { phase: 'done', confirmedEventId: action.eventId ?? '' })
   watch(newerFeatures.enabled, () => seedRecurrence(card))
@@ -36,7 +37,7 @@ export const useCard = (
   return card
 }
 
-/** The assistant can name a 30th of February, or "next Tuesday". Such a time counts as none. */
+/** Ignores invalid times: the assistant can name a 30th of February, or "next Tuesday". */
 const readProposal = (content: string): QorcalAction | null => {
   const action = parseQorcalFile(content)
   const readableOf = (time: string | null): string | null => (toClockTime(time, 'UTC') ? time : null)
@@ -49,7 +50,7 @@ const readProposal = (content: string): QorcalAction | null => {
   )
 }
 
-/** Only the fields themselves: what they hold is sent to the main process, which takes no proxies. */
+/** Makes only the fields themselves reactive: their values are sent to the main process, which cannot take proxies. */
 const watchFields = (state: CardState): CardState =>
   shallowReactive({
     ...state,

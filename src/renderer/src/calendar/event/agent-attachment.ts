@@ -4,7 +4,10 @@ import { writtenTitle } from '#shared/calendar/event-title.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
-/** Null for an event that the assistant cannot reach. `accounts` are those of the calendar. */
+/**
+ * Describes an event for the assistant. Null for an event that the assistant cannot reach. `accounts` are the
+ * calendar's accounts.
+ */
 export const buildAttachCalendarPayload = (
   event: CalendarEvent,
   accounts: readonly CalendarAccount[],
@@ -39,7 +42,7 @@ export const buildAttachCalendarPayload = (
   }
 }
 
-/** Not from the calendar's id: that looks like an address also where it is none. */
+/** The address is not taken from the calendar's id, which looks like an address even where it is none. */
 const addressOfAccount = (
   { accountId, accountEmail = '' }: CalendarEvent,
   accounts: readonly CalendarAccount[],

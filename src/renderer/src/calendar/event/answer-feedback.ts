@@ -1,4 +1,5 @@
-// What is said after an answer to an invitation, and how far it has reached.
+// Chooses the message shown after an answer to an invitation, and tells which events of a series the answer has
+// reached.
 
 import type { ToastTone } from '#renderer/core/toasts.ts'
 import type { CalendarEvent, RsvpExceptionRef, RsvpResult } from '#shared/types/calendar-event.ts'
@@ -15,7 +16,7 @@ type GivenAnswer = Readonly<{
   requestedAll: boolean
   hasNote: boolean
   result: RsvpResult | undefined
-  /** Empty for an occurrence without a readable date. */
+  /** Returns an empty text for an occurrence without a readable date. */
   formatOccurrence: (occurrence: RsvpExceptionRef) => string
 }>
 
@@ -48,7 +49,7 @@ export const selectRsvpToast = ({
   return { tone: 'success', key: 'calendar.popover.rsvpSeriesExceptionsToast', params: { count, dates } }
 }
 
-/** Nothing when the answer has reached this event alone. */
+/** Which events of the series now have the answer. Undefined when only this event does. */
 export const rsvpSeriesOverlay = (
   event: Pick<CalendarEvent, 'source' | 'recurringEventId'>,
   requestedAll: boolean,
@@ -58,7 +59,7 @@ export const rsvpSeriesOverlay = (
   if (!requestedAll || !seriesId || result?.appliedScope === 'single') return undefined
   return {
     seriesId,
-    // Outlook leaves out the occurrences that were changed on their own, unless the server has answered them one by one.
+    // Outlook leaves out occurrences that were changed individually, unless the server has answered them one by one.
     broad: source !== 'outlook' || result?.exceptionsComplete === true,
     alsoIds: result?.exceptionsAnswered?.map(({ id }) => id),
     excludeIds: result?.exceptionsFailed?.map(({ id }) => id),

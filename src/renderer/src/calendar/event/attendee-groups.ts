@@ -2,7 +2,7 @@ import { isSameMailbox } from '#shared/mail/addresses.ts'
 import type { AttendeeResponse, CalendarAttendee } from '#shared/types/calendar-event.ts'
 import { normalizeAttendeeEmail } from '../editor/guests.ts'
 
-/** In the order in which they show. "invited" is everybody of whom no answer is known. */
+/** In display order. "invited" holds everybody whose answer is not known. */
 const GROUP_KEYS = ['organizer', 'accepted', 'tentative', 'declined', 'needsAction', 'invited'] as const
 type GroupKey = (typeof GROUP_KEYS)[number]
 
@@ -11,7 +11,7 @@ export type AttendeeGroup = Readonly<{
   list: readonly Readonly<{ name: string | undefined; email: string; optional: boolean }>[]
 }>
 
-/** The list itself when the user's answer stands in it already. */
+/** Puts the user's latest answer into the list of guests. Returns the same list when it already has that answer. */
 export const withSelfResponse = (
   attendees: readonly CalendarAttendee[] | undefined,
   selfEmail: string | undefined,

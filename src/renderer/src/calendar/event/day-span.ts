@@ -6,7 +6,7 @@ import { _allDayOrdinalRange } from '../grid/segments.ts'
 /** The first and the last day, counted from 1 January 1970. */
 export type DaySpan = Readonly<{ start: number; end: number }>
 
-/** The days on which an event is listed. One that ends at midnight is not on the day that begins then. */
+/** The days on which an event is listed. An event that ends at midnight is not listed on the day that begins then. */
 export const eventDaySpan = (
   event: Pick<CalendarEvent, 'allDay' | 'startTime' | 'endTime'>,
   timezone: string,
@@ -24,12 +24,15 @@ export const eventDaySpan = (
 const EPOCH_DAY = '1970-01-01'
 const DAY_MS = 86_400_000
 
-/** Of a day such as "2024-09-08". */
+/** Turns a day such as "2024-09-08" into its number, counted from 1 January 1970. */
 export const ordinalOfDay = (day: string): number => daysBetween(EPOCH_DAY, day)
 
 export const dayOfOrdinal = (ordinal: number): string => addDays(EPOCH_DAY, ordinal)
 
-/** By zone and ordinal. Thousands of events ask for the same few days, and to read a zone's clock for each is slow. */
+/**
+ * Start of each day by zone and day number. Thousands of events ask for the same few days, and calculating a start is
+ * slow.
+ */
 const dayStarts = new Map<string, Map<number, number>>()
 
 /** The instant at which a day begins. */
@@ -41,9 +44,9 @@ export const startOfOrdinal = (ordinal: number, timezone: string): number => {
   return start
 }
 
-/** Of the day on which an instant lies, counted from 1 January 1970. */
+/** The number of the day on which an instant lies, counted from 1 January 1970. */
 export const ordinalOf = (time: number, timezone: string): number => {
-  // No clock is a whole day away from this one.
+  // Local time is never a whole day away from UTC.
   const utcDay = Math.floor(time / DAY_MS)
   const hasBegun = (ordinal: number): boolean => startOfOrdinal(ordinal, timezone) <= time
   return [utcDay + 1, utcDay].find(hasBegun) ?? utcDay - 1

@@ -1,4 +1,4 @@
-// The meetings that were declined during an out-of-office block, as the grid shows them inside it.
+// Meetings that were declined during an out-of-office block. The day grid shows them inside the block.
 
 import { sameCalendarEvent } from '#shared/calendar/event-identity.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -8,7 +8,7 @@ export type DeclinedCell = Readonly<{
   key: string
   meeting: DeclinedMeeting
   block: CalendarEvent
-  /** The part of the meeting that lies in the block, in milliseconds since 1970. */
+  /** The part of the meeting that lies in the block, in epoch milliseconds. */
   startMs: number
   endMs: number
 }>
@@ -29,7 +29,7 @@ export const declinedCellsForBlock = (
   })
 }
 
-/** To look at only. */
+/** A read-only event that draws the declined meeting. */
 export const declinedMeetingAsEvent = ({ meeting, block, startMs, endMs }: DeclinedCell): CalendarEvent => ({
   id: meeting.id,
   source: block.source,
@@ -53,8 +53,8 @@ export const declinedMeetingAsEvent = ({ meeting, block, startMs, endMs }: Decli
 })
 
 /**
- * What to open for the meeting; null when the answer can no longer change. `events` are those that are loaded, and the
- * primary calendar is that of the block's account.
+ * The event to open for a declined meeting. Null when the answer can no longer be changed. `events` are the loaded
+ * ones; `primaryCalendarId` belongs to the block's account.
  */
 export const declinedMeetingDetailsEvent = (
   cell: DeclinedCell,
@@ -80,7 +80,7 @@ export const declinedMeetingDetailsEvent = (
   )
 }
 
-/** Null unless the end lies after the start. */
+/** Start and end in epoch milliseconds. Null unless the end is later than the start. */
 const readSpan = (start: string, end: string, timezone: string): readonly [number, number] | null => {
   const [startMs, endMs] = [calendarTimeMs(start, timezone), calendarTimeMs(end, timezone)]
   return startMs !== null && endMs !== null && endMs > startMs ? [startMs, endMs] : null

@@ -8,13 +8,16 @@ const COLOURS: Readonly<Partial<Record<EventKind, string>>> = {
   personal: '#E8A33D',
 }
 
-/** Its own, or that of its calendar. What calendars call a colour need not be one, and could load a picture. */
+/**
+ * The colour of the event or of its calendar. Values that are not hex colours are ignored: in a style, they could load
+ * a picture.
+ */
 export const givenColorOf = ({
   providerEventColor,
   color,
 }: Pick<CalendarEvent, 'providerEventColor' | 'color'>): string | undefined =>
   [providerEventColor, color].find(colour => colour && isValidHexColor(colour))
 
-/** In which the views draw an event. Where it was given none, its kind decides. */
+/** The colour in which the views draw an event. Without a given colour, the kind of event decides. */
 export const defaultColorFor = (event: CalendarEvent): string =>
   givenColorOf(event) ?? COLOURS[event.kind] ?? (event.source === 'outlook' ? '#3D8BFD' : '#5B6CFF')

@@ -1,5 +1,5 @@
-// What the user has written or allowed for an event, and what was fetched for it. The card and the dialog share it, so
-// that it is still there when the window shows the event again.
+// Keeps what the user has typed or allowed for an event, and what was loaded for it, so that it is still there when
+// the event is opened again. The event's card and dialog share it.
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -14,17 +14,17 @@ export type EventMemory<Value> = Readonly<{
   delete(key: string): void
 }>
 
-/** HTML from strangers, as the server sent it. */
+/** An HTML description as the server sent it. It comes from strangers and is not sanitised yet. */
 export type FetchedDescription = Readonly<{
   html: string
   contentType: 'text' | 'html' | undefined
-  /** What the list said when it was asked for. Once that says something else, the HTML is out of date. */
+  /** The plain description at the time of the request. When the event's list has another one, the HTML is outdated. */
   plainText: string | undefined
 }>
 
 export type AnswerNote = Readonly<{ text: string; isOpen: boolean; answer: InvitationAnswer | null }>
 
-/** Both times such as "2024-05-06T10:00", by the clock of the zone. */
+/** Both times are local to `zone`, such as "2024-05-06T10:00". */
 export type ProposeForm = Readonly<{ startLocal: string; endLocal: string; zone: string; message: string }>
 
 export const useEventMemories = defineStore('eventMemories', () => {
@@ -48,19 +48,19 @@ export const useEventMemories = defineStore('eventMemories', () => {
   }
 
   return {
-    /** These four by `calendarEventKey`. */
+    /** The first four are kept by `calendarEventKey`. */
     descriptions: createMemory<FetchedDescription>(),
     remoteImageConsents: createMemory<true>(),
     answerNotes: createMemory<AnswerNote>(),
     proposeForms: createMemory<ProposeForm>(),
-    /** Whether the user has added a meeting or removed it, by `onlineMeetingKey`. */
+    /** Whether the user has added or removed an online meeting, by `onlineMeetingKey`. */
     onlineMeetings: createMemory<boolean>(),
-    /** Which of them the server is changing, by the same key. */
+    /** Meetings that are being added or removed on the server, by `onlineMeetingKey`. */
     onlineMeetingChanges: createMemory<true>(),
-    /** By `icalUid`. */
+    /** Keyed by `icalUid`. */
     meetingGroups: createMemory<MeetingGroup>(),
   }
 })
 
-/** Ends with the event's next version, which says itself whether there is a meeting. */
+/** The key changes with the event's next version, which itself says whether there is a meeting. */
 export const onlineMeetingKey = (eventKey: string, etag = ''): string => JSON.stringify([eventKey, etag])

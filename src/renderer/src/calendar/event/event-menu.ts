@@ -1,4 +1,4 @@
-// The menu of an event. Whoever shows it also runs what the user picks.
+// Builds the context menu of an event. The component that shows the menu also runs the chosen action.
 
 import type { ContextMenuItem } from '#renderer/components/context-menu-item.ts'
 import type { EventPermissions } from './event-permissions.ts'
@@ -19,11 +19,11 @@ export type EventMenuAction =
 export type EventMenuItem = ContextMenuItem & Readonly<{ action: EventMenuAction }>
 
 export type EventMenuContext = Readonly<{
-  /** Absent where the event cannot be coloured. */
+  /** Absent where the event's colour cannot be changed. */
   color?: Readonly<{ picker?: ContextMenuItem['colorPicker'] }>
   hasOrganizerEmail?: boolean
   hasReplyAllRecipients?: boolean
-  /** Null when there is no way to forward it; "forward-disabled" when its organiser does not allow that. */
+  /** Null when the event cannot be forwarded; "forward-disabled" when its organiser does not allow that. */
   forwardRoute?: string | null
   /** Absent until it is known whether the meeting has a group chat. */
   calendarGroup?: Readonly<{ hasGroup: boolean; busy: boolean }>

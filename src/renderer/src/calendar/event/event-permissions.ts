@@ -1,4 +1,4 @@
-// What the user may do with an event. What the server has said of it holds; the user's role answers the rest.
+// What the user may do with an event. The server's statements win; where it says nothing, the user's role decides.
 
 import { RECURRING_SCOPES } from '#shared/calendar/constants.ts'
 import { isSameMailbox } from '#shared/mail/addresses.ts'
@@ -12,7 +12,10 @@ import type {
 } from '#shared/types/calendar-event.ts'
 
 export type DeletePlan = Readonly<{
-  /** The meeting for everybody, an invitation from the own calendar only, or simply the event. */
+  /**
+   * Whether deleting cancels the meeting for everybody, removes an invitation from the user's own calendar, or simply
+   * deletes the event.
+   */
   mode: 'cancel-for-all' | 'remove-from-mine' | 'personal'
   /** Whether the user can choose to tell the guests. */
   canNotifyAttendees: boolean
@@ -26,7 +29,7 @@ export type EventPermissions = Readonly<{
   canRsvp: boolean
   canProposeNewTime: boolean
   canCancelForAll: boolean
-  /** Why nothing can be done; null while something can, or when nobody knows. */
+  /** Why nothing can be done with the event. Null if something can, or if the reason is not known. */
   readOnlyReason: EventReadOnlyReason | null
   role: EventRole
   fromServerCapabilities: boolean
@@ -57,7 +60,7 @@ export const resolveEventPermissions = (event: CalendarEvent | null | undefined)
   return source === 'caldav' ? permissionsOfCaldav(event) : permissionsOfProvider(event)
 }
 
-/** A CalDAV server lets the user do what it grants, and nothing else. */
+/** On a CalDAV server the user may do what the server grants, and nothing else. */
 const permissionsOfCaldav = (event: CalendarEvent): EventPermissions => {
   const { capabilities = {} } = event
   const [canEdit, canRsvp] = [capabilities.canEdit === true, capabilities.canRsvp === true]
@@ -79,13 +82,13 @@ const permissionsOfCaldav = (event: CalendarEvent): EventPermissions => {
 const permissionsOfProvider = (event: CalendarEvent): EventPermissions => {
   const { capabilities = {} } = event
   const role = resolveEventRole(event)
-  // Only a guest can answer: providers refuse an organiser's answer to the own meeting.
+  // Only guests can answer: providers refuse an organiser's answer to their own meeting.
   const isGuest = role === 'invitee'
   const { canEdit = !isGuest, canRsvp = isGuest, canProposeNewTime = isGuest } = capabilities
   const deleteFlags = deleteFlagsOf(capabilities)
   return {
     canEdit,
-    // A guest may take an event that others own out of the own calendar.
+    // Guests may remove an event that somebody else owns from their own calendar.
     canDelete: deleteFlags.length > 0 ? deleteFlags.includes(true) : !isGuest && canEdit,
     deletePlan: resolveDeleteMode(event),
     canRecolor: capabilities.canRecolor ?? canEdit,
@@ -131,7 +134,7 @@ export const resolveDeleteMode = ({
     : PLAIN_DELETE
 }
 
-/** How much of a series a change of this event can reach. */
+/** The parts of a series that a change of this event can apply to. */
 export const resolveEditScopes = (
   source: CalendarSource,
   stated: readonly RecurringScope[] = [],

@@ -1,5 +1,5 @@
-// The reminder of the shown event, as the server has it, and its change. The event can be swapped for another one while
-// an answer is on its way: only the newest request writes.
+// Loads the reminder of the shown event from the server, and changes it. Another event can be shown while a request
+// runs, so only the newest request may write.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
@@ -39,7 +39,7 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     reminderSource.value = shown.reminderSource
   }
 
-  // The same meeting can be in several mailboxes, each with a reminder of its own.
+  // Passes the mailbox too: the same meeting can be in several mailboxes, each with its own reminder.
   const readEvent = async (): Promise<CalendarEvent | null> => {
     const { id: eventId, source: platform, accountEmail } = event()
     const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform, accountEmail }))
@@ -66,7 +66,7 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     } else error.value = 'load'
   }
 
-  /** Shows the new reminder only once the server has told it back. */
+  /** Changes the reminder. The new one shows only once the server has returned it. */
   const save = async (value: string): Promise<void> => {
     const choice = readPickerValue(value)
     if (!choice || !canSave.value) return
@@ -81,7 +81,7 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
     )
     const { success } = await answer
     if (request !== latestRequest) {
-      // The event is closed, and nobody sees its `error`.
+      // The event's details have been closed, so nobody would see `error`.
       if (!success) tellFailure('calendar.preferences.saveError')
       return
     }
@@ -111,7 +111,7 @@ export const useCalendarEventReminder = (event: () => CalendarEvent, editable: (
   watch(
     [() => calendarEventKey(event()), () => JSON.stringify([event().reminder, event().reminderSource])],
     ([key], [keyBefore]) => {
-      // What a change brings into the calendar, it shows itself.
+      // While a change is being saved, `save` itself shows the result.
       if (key !== keyBefore || !saving.value) void load()
     },
     { immediate: true },

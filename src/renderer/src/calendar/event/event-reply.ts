@@ -1,4 +1,4 @@
-// An e-mail to the people of an event, as the composer takes it over.
+// Prepares an e-mail to the people of an event for the composer.
 
 import { buildSimpleQuoteBlock } from '#renderer/compose/quote-block.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -14,11 +14,13 @@ export type EventReplyMode = 'reply' | 'reply-all'
 /** `body` is HTML. */
 export type EventReplySeed = Readonly<{ to: readonly string[]; subject: string; body: string }>
 
-/** The organiser, unless that is the user. */
+/** The organiser's address, unless the organiser is the user. */
 export const collectEventReplyTo = (event: CalendarEvent): readonly string[] =>
   othersOf(event, [event.organizerEmail])
 
-/** The organiser first. Meeting rooms read no mail. */
+/**
+ * The addresses of the organiser, who comes first, and of all guests. Meeting rooms are left out: they read no mail.
+ */
 export const collectEventReplyAllTo = (event: CalendarEvent): readonly string[] =>
   othersOf(event, [event.organizerEmail, ...(event.attendees ?? []).map(({ email }) => email)])
 

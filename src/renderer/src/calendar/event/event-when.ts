@@ -4,14 +4,14 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 type When = Readonly<{ date: string; range: string; zoneLabel: string }>
 
-/** The day and the hours of an event, as texts. Each is empty where there is nothing to say. */
+/** The date and time of an event as texts. Each is empty where there is nothing to show. */
 export const describeWhen = (
   { startTime, endTime, allDay }: Pick<CalendarEvent, 'startTime' | 'endTime' | 'allDay'>,
   timezone: string,
   locale: string,
 ): When => {
   if (allDay) {
-    // Whole days are the same everywhere, whatever midnight the text names.
+    // The times of an all-day event can name any midnight, but its days are the same in every zone.
     const [first, end] = [startTime, endTime].map(time => time.slice(0, 10))
     return { date: formatEventDate(first, end, 'UTC', locale, true), range: '', zoneLabel: '' }
   }

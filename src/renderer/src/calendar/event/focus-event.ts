@@ -1,4 +1,4 @@
-// Finds the event that a reminder, a link or another screen wants to see, among those that are loaded.
+// Finds the event that a reminder, a link or another screen asks for, among the loaded ones.
 
 import type { EventFocus } from '#renderer/core/ports/calendar-entry-port.ts'
 import { sameCalendarEvent } from '#shared/calendar/event-identity.ts'
@@ -8,7 +8,7 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 const SAME_START_MS = 60_000
 
-/** Null when no event, or more than one, can be meant. Times without a zone are those of `timezone`. */
+/** Null when no event matches, or more than one. Times without a zone are read in `timezone`. */
 export const resolveFocusEvent = (
   focus: EventFocus,
   events: readonly CalendarEvent[],
@@ -27,7 +27,7 @@ export const resolveFocusEvent = (
   )
   const named = candidates.find(({ id }) => id === eventId)
   if (named) return named
-  // The details of another event would mislead.
+  // Showing the details of another event would mislead.
   if (eventId && openDetails) return null
 
   const start = calendarTimeMs(focus.startTimeIso, timezone)

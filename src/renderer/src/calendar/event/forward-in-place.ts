@@ -1,5 +1,5 @@
-// Whether a forwarded event takes the new guests in itself, instead of being sent as a copy. The backend says so for each
-// user; nobody has it until the answer is there.
+// Whether forwarding an event adds the new guests to the event itself instead of sending a copy. The backend decides
+// for each user; until it has answered, a copy is sent.
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'
@@ -26,7 +26,7 @@ const useFlag = defineStore('calendarForwardInPlace', () => {
     flag.reading ??= read()
     return flag.reading
   }
-  // After a start without a network the backend tells late.
+  // After a start without a network, the backend answers late.
   listenToMain(main =>
     main.userCenter?.onInfoArrived(() => {
       if (flag.isAsked) flag.reading = read()

@@ -1,12 +1,15 @@
 import type { AutoDecline, CalendarEvent } from '#shared/types/calendar-event.ts'
 
-/** How far invitations are declined during an out-of-office block. The counts are those already declined. */
+/** What happens to invitations during an out-of-office block. `count` is the number already declined. */
 export type OutOfOfficeStatus =
   | Readonly<{ kind: 'none' | 'paused' }>
   | Readonly<{ kind: 'starting'; count: number }>
   | Readonly<{ kind: 'declining'; mode: Exclude<AutoDecline, 'none'>; count: number }>
 
-/** `needsReconnect` tells of the block's mailbox: without it our server cannot decline, but the provider can. */
+/**
+ * `needsReconnect` says that the block's mailbox has lost its connection. The backend then cannot decline invitations,
+ * but the provider still can.
+ */
 export const outOfOfficeStatus = (
   { outOfOffice }: Pick<CalendarEvent, 'outOfOffice'>,
   needsReconnect: boolean,
@@ -17,7 +20,7 @@ export const outOfOfficeStatus = (
   if (!handler) return { kind: 'none' }
   const isOurs = handler === 'vedovud'
   if (handler === 'paused' || (isOurs && needsReconnect)) return { kind: 'paused' }
-  // Our server first notes which invitations are old.
+  // The backend first records which invitations existed before.
   return mode === 'new' && isOurs && !baselineComplete
     ? { kind: 'starting', count }
     : { kind: 'declining', mode, count }

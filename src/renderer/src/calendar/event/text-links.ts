@@ -1,9 +1,9 @@
-// Plain text of an event, cut into what is drawn as text, as a link, and as a meeting to join.
+// Splits the plain text of an event into text, links, and meetings to join.
 
 import { findReaderLinks } from '#renderer/core/html/link-detection.ts'
 import { findMeetingUrls, type MeetingMatch } from '#shared/calendar/meeting-links.ts'
 
-/** Joined together, the values are the text again. */
+/** Joined together, the values give the original text. */
 export type MeetingTextToken =
   | Readonly<{ type: 'text'; value: string }>
   | Readonly<{ type: 'link'; value: string; href: string }>
@@ -20,7 +20,7 @@ export const tokenizeMeetingText = (text: Text): readonly MeetingTextToken[] =>
 
 const toText = (value: string): readonly MeetingTextToken[] => (value ? [{ type: 'text', value }] : [])
 
-/** The places come in the order of the text and never overlap. */
+/** Splits the text at the given places, which are in order and do not overlap. */
 const cutAt = <Found extends Place>(
   text: Text,
   places: readonly Found[],

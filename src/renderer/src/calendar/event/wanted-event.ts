@@ -1,5 +1,4 @@
-// The event that a reminder, a link or another screen has asked to see, until a pane has found it. It may still have to
-// load.
+// Waits for the event that a reminder, a link or another screen wants to show. It may still have to load.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { shallowRef, watch } from 'vue'
@@ -12,7 +11,10 @@ import { resolveFocusEvent } from './focus-event.ts'
 
 const DEADLINE_MS = 10_000
 
-/** The store keeps a request when it is done. The next pane must not start it anew. */
+/**
+ * Requests that a pane has already handled. The store keeps a request afterwards, and the next pane must not repeat
+ * it.
+ */
 const takenRequests = new WeakSet<EventFocusRequest>()
 
 export const useWantedEvent = (giveUp: () => void = () => {}) => {
@@ -50,25 +52,25 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
     if (!request) return null
     const findIn = (list: readonly CalendarEvent[]) =>
       resolveFocusEvent(request, list, calendarAccounts, referenceTz)
-    // No view shows a declined meeting, but its details can be read.
+    // No view shows a declined meeting, but its details can be opened.
     const declined = request.openDetails ? events.filter(isDeclined) : []
     const found = findIn(visibleEvents) ?? findIn(declined)
     if (found) return found
-    // Of a meeting in two mailboxes one copy shows for both.
+    // A meeting in two mailboxes is shown only once, so the visible copy can belong to the other one.
     const copy = findIn(events)
     return visibleEvents.find(({ id, source }) => id === copy?.id && source === copy.source) ?? null
   }
 
-  /** The user has gone to another week meanwhile. */
+  /** Whether the user has meanwhile moved to dates without the event. */
   const hasLeft = (asked: number | null | undefined): boolean => {
     const { start, end } = calendar.visibleWindow()
     return typeof asked === 'number' && (asked < Date.parse(start) || asked > Date.parse(end))
   }
 
-  /** Whoever asks may have read of it before it was moved, such as in an earlier search. */
+  /** Follows an event that has been moved since the caller read its time, for example in an earlier search. */
   const followMove = (request: EventFocusRequest, event: CalendarEvent): void => {
     const { startTime, recurring, recurringEventId } = event
-    // A series itself begins with its first date, which nobody has asked for.
+    // The series itself starts with its first occurrence, which nobody asked for.
     if (recurring && !recurringEventId) return
     const [asked, present] = [request.startTimeIso, startTime].map(time =>
       calendarTimeMs(time, calendar.referenceTz),
@@ -79,7 +81,7 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
 
   const showItsCalendar = async (request: EventFocusRequest): Promise<void> => {
     const { eventId, source } = request
-    // A reminder does not say whose event it is.
+    // A reminder does not name the provider.
     for (const platform of source ? [source] : (['google', 'outlook', 'caldav'] as const)) {
       if (!eventId || request !== wanted.value) return
       const answer = await callMain(main => main.calendar?.getEvent({ eventId, platform }))
@@ -90,7 +92,7 @@ export const useWantedEvent = (giveUp: () => void = () => {}) => {
       return
     }
   }
-  /** Its calendar may be hidden, and is not even loaded then. */
+  /** The event's calendar may be hidden, and then its events are not even loaded. */
   const isMissing = (): boolean =>
     calendar.providerCalendars.length > 0 &&
     calendar.isViewLoaded &&

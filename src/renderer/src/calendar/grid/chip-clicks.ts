@@ -1,4 +1,5 @@
-// What a click on an event of the day grid does besides opening it: the time-zone planner shows its hours.
+// Handles clicks on events of the day grid. Besides opening the event, a click selects its hours in the time-zone
+// planner.
 
 import { clamp } from '@vueuse/core'
 import { isRTL } from '#renderer/core/i18n/i18n.ts'
@@ -25,7 +26,7 @@ export const useChipClicks = (actions: EventActions) => {
 
   return {
     onChipClick,
-    /** On the day below the pointer. */
+    /** Selects the day of the bar that was clicked. */
     onAllDayChipClick({ ev, startIndex, span }: Bar, click: MouseEvent): void {
       const column = startIndex + clickedDay(click, span)
       onChipClick(ev, click, { dayIndex: calendar.dayIndexOfVisibleColumn(column) })
@@ -34,7 +35,7 @@ export const useChipClicks = (actions: EventActions) => {
 }
 
 const clickedDay = ({ currentTarget, clientX, detail }: MouseEvent, span: number): number => {
-  // Keys click nowhere.
+  // A click by keyboard has no position.
   if (detail === 0 || !(currentTarget instanceof Element)) return 0
   const { left, right, width } = currentTarget.getBoundingClientRect()
   const distance = isRTL() ? right - clientX : clientX - left

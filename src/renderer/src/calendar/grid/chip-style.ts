@@ -1,4 +1,4 @@
-// What a chip hands to the styles of the grid: its colour and its place.
+// CSS variables for an event's colour and place in the day grid.
 
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { defaultColorFor } from '../event/default-colour.ts'
@@ -6,7 +6,7 @@ import type { LaidOutSegment } from './overlap-layout.ts'
 
 export const accentOf = (event: CalendarEvent) => ({ '--event-color': defaultColorFor(event) })
 
-/** Only the hours: how high one is, the grid says once for all chips. */
+/** Only hours and columns: the grid itself sets the height of an hour once for all chips. */
 export const placeOf = ({ startHour, endHour, col, colSpan, totalCols }: LaidOutSegment) => ({
   '--from': startHour,
   '--to': endHour,

@@ -1,4 +1,4 @@
-// What a chip says of its event.
+// The texts of an event's chip in the calendar views.
 
 import { inDigits } from '#renderer/core/formats/digits.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -17,21 +17,21 @@ const KIND_MARKS: Readonly<Partial<Record<CalendarEvent['kind'], string>>> = { p
 export const titleOf = ({ title }: Pick<CalendarEvent, 'title'>): string =>
   writtenTitle(title).trim() || t('calendar.noTitle')
 
-/** With a sign in front for an event that the assistant proposes or has confirmed. */
+/** The title, marked if the assistant has proposed or confirmed the event. */
 export const titleLine = (event: CalendarEvent): string =>
   [KIND_MARKS[event.kind], titleOf(event)].filter(Boolean).join(' ')
 
-/** Some calendars cancel an event by its title alone. */
+/** Some calendars mark a cancelled event only in its title. */
 export const isCancelled = ({ status, title }: CalendarEvent): boolean =>
   status === 'cancelled' || /^cancell?ed/i.test(title)
 
-/** Empty for the user's own events. */
+/** The organiser's name. Empty for the user's own events. */
 export const organiserLabel = (event: CalendarEvent): string =>
   ['organizer', 'personal'].includes(resolveEventRole(event))
     ? ''
     : personLabel(event.organizerName, event.organizerEmail)
 
-/** "Planning, 9 AM – 10:30 AM", for whoever does not see where the chip stands. */
+/** Describes an event to screen readers, such as "Planning, 9 AM – 10:30 AM". */
 export const describeTimed = ({
   ev,
   startHour,
@@ -41,10 +41,13 @@ export const describeTimed = ({
   return `${titleOf(ev)}, ${endHour > startHour ? t('calendar.dragRange', { start, end }) : start}`
 }
 
-/** "Wed 8", as above its column. */
+/** A day such as "Wed 8", as it stands above its column. */
 export const dayLabel = ({ labelKey, dayNum }: GridDay): string => `${t(labelKey)} ${inDigits(dayNum)}`
 
-/** The tooltip. A colleague's event also says whose it is, and whether that calendar is only on trial. */
+/**
+ * The tooltip of a chip. For a colleague's event it also names the colleague, and says whether that calendar is only a
+ * preview.
+ */
 export const chipTitle = (
   event: CalendarEvent,
   baseTitle?: string,

@@ -1,10 +1,10 @@
 import { inDigits, inTwoDigits } from '#renderer/core/formats/digits.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 
-/** By language and minute of the day. Each event of a week asks for several, and a translation is slow beside them. */
+/** Labels by language and minute of the day. Each event of a week needs several, and translating them is slow. */
 const labels = new Map<string, string>()
 
-/** "9 AM" or "9:30 AM" for an hour of the day, where 9.5 is half past nine. */
+/** A time such as "9 AM" or "9:30 AM". An hour of 9.5 is half past nine. */
 export const clockLabel = (hour: number): string => {
   const minutes = Math.round(hour * 60) % (24 * 60)
   const key = `${uiLocale()} ${minutes}`
@@ -13,11 +13,11 @@ export const clockLabel = (hour: number): string => {
   return label
 }
 
-/** "9:00", also for 21:00: the half of the day stands beside it. */
+/** A time such as "9:00", also for 21:00: the text around it says "AM" or "PM". */
 export const fullClock = ({ hour, minute }: Readonly<{ hour: number; minute: number }>): string =>
   `${inDigits(hour % 12 || 12)}:${inTwoDigits(minute)}`
 
-/** Chinese, Japanese and Korean end a whole hour with this word, and a time with minutes without it. */
+/** Chinese, Japanese and Korean write this word after a full hour, but not after a time with minutes. */
 const HOUR_WORD = /[時时시]$/
 
 const translate = (hour: number, minute: number): string => {

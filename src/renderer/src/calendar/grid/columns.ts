@@ -1,24 +1,24 @@
-// The columns of the day grid in reading order, what each of them holds, and what the folded hours hide.
+// The columns of the day grid in reading order, the events in each of them, and the events that folded hours hide.
 
 import { classifyHidden, type HourRange, isFullDay } from './geometry.ts'
 import { type LaidOutSegment, layoutColumn } from './overlap-layout.ts'
 import { groupSegmentsByPerson, type PersonColumn, type PersonIndex } from './person-columns.ts'
 import type { GridDay, TimedEventSegment } from './segments.ts'
 
-/** A day, or one person's day while people stand side by side. */
+/** A day, or one person's day while days are split by person. */
 export type GridColumn = Readonly<{
   key: string
   day: GridDay
   person?: PersonColumn
-  /** A colleague's: nothing can be selected or created in it. */
+  /** A colleague's column, in which nothing can be selected or created. */
   readOnly: boolean
-  /** Carries the day's button and everything that is marked on the day. */
+  /** The column that has the day's button and all markers of the day. */
   primary: boolean
-  /** The first of a person's block. */
+  /** The first column of a person. */
   blockStart: boolean
 }>
 
-/** With fewer than two people, the days alone. */
+/** One column for each day, or with two or more people, one for each person and day. */
 export const gridColumns = (
   days: readonly GridDay[],
   people: readonly PersonColumn[],
@@ -43,10 +43,10 @@ export const gridColumns = (
   )
 }
 
-/** By the place of the day in the range. */
+/** By the index of the day in the range. */
 export type SegmentsByDay = ReadonlyMap<number, readonly TimedEventSegment[]>
 
-/** By the key of the column. */
+/** The laid-out events of each column, by the column's key. */
 export const layoutColumns = (
   columns: readonly GridColumn[],
   segmentsByDay: SegmentsByDay,
@@ -63,7 +63,7 @@ export const layoutColumns = (
   )
 }
 
-/** How many events lie before and after the hours that show, and the nearest hour at which one of them starts. */
+/** How many events lie before and after the visible hours, and the nearest hour at which one of them starts. */
 export type HiddenEvents = Readonly<{
   before: number
   after: number
@@ -71,7 +71,7 @@ export type HiddenEvents = Readonly<{
   afterAnchorHour: number
 }>
 
-/** Only days that hide something. */
+/** The hidden events of each day. Days that hide nothing are left out. */
 export const hiddenByDay = (
   segmentsByDay: SegmentsByDay,
   range: HourRange,

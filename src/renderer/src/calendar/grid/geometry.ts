@@ -1,5 +1,5 @@
-// The arithmetic of the day grid: how tall an hour is, which hours show, and where to scroll. Hours are those of the
-// clock: 9.5 is half past nine, 24 the end of the day. Lengths are pixels.
+// The arithmetic of the day grid: how tall an hour is, which hours are shown, and where to scroll. Hours are clock
+// hours: 9.5 is half past nine, 24 the end of the day. Lengths are in pixels.
 
 import { clamp } from '@vueuse/core'
 
@@ -8,10 +8,10 @@ export const MAX_HOURS_VISIBLE = 24
 export const DEFAULT_HOURS_VISIBLE = 10
 
 const MIN_HOUR_HEIGHT_PX = 14
-/** Until the grid has been measured. */
+/** Used until the grid has been measured. */
 const FALLBACK_HOUR_HEIGHT_PX = 48
 
-/** The hours that the grid shows: whole ones, the end later than the start. */
+/** The hours that the grid shows. Both are whole, and the end is later than the start. */
 export type HourRange = Readonly<{ start: number; end: number }>
 
 const FULL_DAY_RANGE: HourRange = { start: 0, end: 24 }
@@ -23,7 +23,7 @@ const wholeHours = (hours: number, least: number): number =>
 
 export const clampHoursVisible = (hours: number): number => wholeHours(hours, MIN_HOURS_VISIBLE)
 
-/** A working day may be shorter than what the user can choose. */
+/** Like `clampHoursVisible`, but down to one hour: a working day may be shorter than what the user can choose. */
 const _clampRenderableHours = (hours: number): number => wholeHours(hours, 1)
 
 export const hourHeightFor = (viewportHeight: number, hours: number): number =>
@@ -40,18 +40,20 @@ export const rangeHours = ({ start, end }: HourRange): number => end - start
 
 export const isFullDay = (range: HourRange): boolean => rangeHours(range) === 24
 
-/** How many hours the grid fits into its height. */
+/** How many hours fit into the height of the grid. */
 export const effectiveHoursVisible = (hoursVisible: number, range: HourRange): number =>
   Math.max(1, Math.min(hoursVisible, rangeHours(range)))
 
 export const hourToPx = (hour: number, range: HourRange, hourHeight: number): number =>
   (hour - range.start) * hourHeight
 
-/** Minutes since midnight. A place outside the grid counts as its nearest edge. */
+/**
+ * Converts a position in the grid to minutes since midnight. A position outside the grid counts as its nearest edge.
+ */
 export const pxToMinutes = (px: number, range: HourRange, hourHeight: number): number =>
   Math.round((range.start + clamp(px / hourHeight, 0, rangeHours(range))) * 60)
 
-/** What of these hours shows, and where the range cuts them. Null when nothing does. */
+/** The part of these hours that is shown, and where the range cuts them. Null when none of them is shown. */
 export const clipSegment = (startHour: number, endHour: number, range: HourRange) =>
   classifyHidden(startHour, endHour, range)
     ? null
@@ -62,7 +64,7 @@ export const clipSegment = (startHour: number, endHour: number, range: HourRange
         clippedEnd: endHour > range.end,
       }
 
-/** On which side of the range all of these hours lie. */
+/** On which side of the range these hours lie. Null when at least a part is inside. */
 export const classifyHidden = (
   startHour: number,
   endHour: number,
@@ -72,11 +74,11 @@ export const classifyHidden = (
   return startHour >= range.end ? 'after' : null
 }
 
-/** The present hour if it shows, else the middle of the range. */
+/** The current hour if it is shown, else the middle of the range. */
 export const centreHourFor = (hour: number, range: HourRange): number =>
   range.start <= hour && hour < range.end ? hour : range.start + rangeHours(range) / 2
 
-/** The distance that a wheel has gone without earning a step of zoom yet. */
+/** The distance that the wheel has turned since the last step of zoom. */
 export type ZoomAccumulator = Readonly<{ deltaPx: number; atMs: number }>
 
 export const EMPTY_ZOOM_ACCUMULATOR: ZoomAccumulator = { deltaPx: 0, atMs: 0 }
@@ -84,7 +86,10 @@ export const EMPTY_ZOOM_ACCUMULATOR: ZoomAccumulator = { deltaPx: 0, atMs: 0 }
 const ZOOM_DELTA_PER_STEP_PX = 45
 const ZOOM_ACCUM_IDLE_MS = 300
 
-/** At most one step an event: the notch of a mouse wheel goes as far as many small moves on a trackpad. */
+/**
+ * Converts wheel movements to steps of zoom. Each event gives one step at most, because the notch of a mouse wheel
+ * moves as far as many small events of a trackpad.
+ */
 export const accumulateZoomSteps = (
   bank: ZoomAccumulator,
   deltaPx: number,
@@ -105,14 +110,17 @@ type ScrollAnchor = Readonly<{
   viewportHeight: number
   previousHourHeight: number
   nextHourHeight: number
-  /** Without one, the height stays. */
+  /** Height after the change. Absent when it stays the same. */
   nextViewportHeight?: number
-  /** From the top of the viewport; without one, its middle. */
+  /** Distance of the anchor from the top of the viewport. By default its middle. */
   anchorOffset?: number
   nextContentHeight?: number
 }>
 
-/** Where to scroll so that the hour under the anchor stays there while hours or viewport change their height. */
+/**
+ * Where to scroll so that the hour at the anchor stays in place while the height of the hours or of the viewport
+ * changes.
+ */
 export const anchoredScrollTop = ({
   scrollTop,
   viewportHeight,

@@ -1,4 +1,4 @@
-// What the chips of a grid have in common: one of them is in the tab order, and the arrow keys lead to the others.
+// What all chips of a day grid share. Only one of them is in the tab order; the arrow keys move to the others.
 
 import {
   type ComputedRef,
@@ -32,26 +32,26 @@ type ChipActions = Readonly<{
   outOfOffice: OutOfOffice
   declined: DeclinedClicks
   lens: TimeLens
-  /** In pixels. */
+  /** Height of an hour in pixels. */
   hourHeight: () => number
 }>
 
 type GridChips = ChipActions &
   Readonly<{
-    /** In the tab order. */
+    /** The key of the chip in the tab order. */
     tabStop: ComputedRef<string | undefined>
     focusedChip: Ref<string | undefined>
-    /** The pointer is over one of its chips. */
+    /** The event under the pointer. An event of several days has several chips, and all are highlighted. */
     hoveredEventId: Ref<string | null>
-    /** By the `calendarEventKey` of their events. */
+    /** Keyed by the events' `calendarEventKey`. */
     colleagueLabels: ComputedRef<ReadonlyMap<string, ColleagueChipLabel>>
-    /** Goes no further than the first and the last one. */
+    /** Moves the focus to the next or previous chip. Does nothing beyond the last and the first one. */
     focusRelativeChip(key: string, direction: 1 | -1): Promise<void>
   }>
 
 const GRID_CHIPS: InjectionKey<GridChips> = Symbol('gridChips')
 
-/** `keys` are those of all chips on screen, in the order of the keyboard. */
+/** `keys` are the keys of all chips on screen, in the order in which the keyboard moves through them. */
 export const provideGridChips = (
   grid: Readonly<Ref<HTMLElement | null>>,
   keys: ComputedRef<readonly string[]>,
@@ -62,7 +62,8 @@ export const provideGridChips = (
   const findChip = (key: string) =>
     grid.value?.querySelector<HTMLElement>(`[data-chip-key="${CSS.escape(key)}"]`)
 
-  // An event that has been moved has another chip, which the keyboard follows. Of a deleted one it keeps the place.
+  // A moved event gets another chip, and the focus follows it. When an event is deleted, the chip at its place gets
+  // the focus.
   watch(keys, async (after, before) => {
     const place = before.indexOf(focusedChip.value ?? '')
     const isGone = place >= 0 && !after.includes(before[place] ?? '')

@@ -1,4 +1,4 @@
-// Where everything stands in the day grid, as the store and the people in it change.
+// The layout of the day grid: its columns, and the place of each event. It follows the store and the people shown.
 
 import { type ComputedRef, computed } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -12,7 +12,7 @@ import {
   placeAllDayByPerson,
 } from './person-columns.ts'
 
-/** `people` are those who stand side by side; with fewer than two, the days stand alone. `segments` are the chips. */
+/** With fewer than two `people`, the days are not split by person. `segments` are the events' pieces to lay out. */
 export const useGridLayout = (
   people: () => readonly PersonColumn[],
   segments: ComputedRef<SegmentsByDay>,
@@ -44,7 +44,7 @@ export const useGridLayout = (
     allDayPlaces,
     hiddenByDay: computed(() => hiddenByDay(calendar.timedEventSegmentsByDay, calendar.gridHourRange)),
     colleagueLabels: computed(() => colleagueChipLabels(calendar.colleagueOverlays)),
-    /** In the order in which the keyboard goes through them. */
+    /** In the order in which the keyboard moves through them. */
     chipKeys: computed(() => [
       ...allDayKeysInGridOrder(
         calendar.allDayEventSegments.map(({ key }) => key),

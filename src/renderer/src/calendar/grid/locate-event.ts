@@ -1,5 +1,5 @@
-// Brings the event that somebody has asked for into view, and highlights it for a moment. It may lie in hours or on days
-// that are hidden.
+// Scrolls to an event that was asked for, and highlights it for a moment. If the event lies in hidden hours or days,
+// these are shown first.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { nextTick, onMounted, onScopeDispose, type Ref, watch } from 'vue'
@@ -16,7 +16,7 @@ const HIGHLIGHT_MS = 3000
 type View = Readonly<{
   scrollArea: Readonly<Ref<HTMLElement | null>>
   isReady: () => boolean
-  /** Takes over the height of the area, so that the hours stand where they will stay. */
+  /** Reads the height of the scroll area, so that the hours are already in their final place. */
   measure: () => void
   reveal: (chip: Element, behavior: ScrollBehavior) => void
   openDetails: (event: CalendarEvent, chip: Element) => void
@@ -51,7 +51,7 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
     return days.length > 0 && !days.some(day => first <= day && day < first + count)
   }
 
-  /** Shows the hours and days on which the event lies. False when nothing hides them. */
+  /** Shows the hidden hours or days on which the event lies. Returns false when they are visible already. */
   const unhide = (event: CalendarEvent): boolean => {
     const isFolded = calendar.collapseOffHours && isInHiddenHours(event)
     if (isFolded) calendar.setCollapseOffHours(false, 'focus')
@@ -60,7 +60,7 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
     return true
   }
 
-  /** For a declined meeting, which has no chip. */
+  /** Opens a declined meeting, which has no chip, at the head of its day. */
   const openOnItsDay = (event: CalendarEvent, grid: Element | null | undefined): void => {
     const span = eventDaySpan(event, calendar.referenceTz)
     const day = calendar.weekDays.find(
@@ -80,7 +80,7 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
     if (!request || !isReady()) return
     const event = findWanted()
     if (!event) return
-    // With that change comes the next try.
+    // The change of what is shown triggers the next attempt.
     if (unhide(event)) return
     const grid = scrollArea.value?.parentElement
     const chip = findChip(grid, event)
@@ -123,7 +123,7 @@ export const useEventLocator = ({ scrollArea, isReady, measure, reveal, openDeta
     locateAfterRender,
   )
   onMounted(locateAfterRender)
-  // The timer of the highlight ends with the grid.
+  // The timer of the highlight ends with the grid, so the highlight is removed here.
   onScopeDispose(() => calendar.setFocusedEvent(null))
 
   return { isSearching: () => wanted.value !== null }

@@ -1,12 +1,15 @@
-// Puts the events of a column side by side where they overlap, each as wide as there is room.
+// Places overlapping events of a column side by side, each as wide as there is room.
 
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { clipSegment, type HourRange, isFullDay } from './geometry.ts'
 import { compareHours, type TimedEventSegment } from './segments.ts'
 
-/** Events that overlap, directly or through others, share a cluster. Its sub-columns are equally wide. */
+/**
+ * The place of an event within its cluster: the events that overlap, directly or through others. All sub-columns of a
+ * cluster have the same width.
+ */
 type Place = Readonly<{
-  /** The first of the sub-columns that it takes. */
+  /** The first sub-column that the event takes. */
   col: number
   colSpan: number
   totalCols: number
@@ -17,7 +20,7 @@ export type LaidOutSegment = Place &
     segment: TimedEventSegment
     ev: CalendarEvent
     key: string
-    /** These two are within the hours that show. */
+    /** The visible part of the event. */
     startHour: number
     endHour: number
     clippedStart: boolean
@@ -28,8 +31,9 @@ type EventHours = Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>
 type Placed<Hours> = Readonly<{ hours: Hours; end: number; col: number }>
 
 /**
- * Every event is drawn high enough to read its title. If a short one took less room than that, the next one would hide
- * it. In the night when clocks go back, an event can even end at an earlier hour than it starts.
+ * The least height of an event, in hours. Every event is drawn high enough for its title; if a short one took less
+ * room in the layout, the next would hide it. In the night when clocks go back, an event can even end at an earlier
+ * hour than it starts.
  */
 const LEAST_HOURS = 0.25
 
@@ -56,7 +60,7 @@ export const layoutDayEvents = <Hours extends EventHours>(
   return clusters.flatMap(widen)
 }
 
-/** To the right, up to the next event that it would cover. */
+/** Extends events to the right, up to the next event that they would cover. */
 const widen = <Hours extends EventHours>(cluster: readonly Placed<Hours>[]): readonly (Hours & Place)[] => {
   const totalCols = Math.max(...cluster.map(({ col }) => col)) + 1
   return cluster.map(({ hours, end, col }) => {
@@ -68,13 +72,13 @@ const widen = <Hours extends EventHours>(cluster: readonly Placed<Hours>[]): rea
   })
 }
 
-/** A whole day hides nothing, also not what has no length and lies at its first midnight. */
+/** A whole day cuts nothing off, not even an event without a length at its first midnight. */
 const clipTo = ({ startHour, endHour }: TimedEventSegment, range: HourRange) =>
   isFullDay(range)
     ? { startHour, endHour, clippedStart: false, clippedEnd: false }
     : clipSegment(startHour, endHour, range)
 
-/** Only what lies in the hours that show. */
+/** Lays out the events of a column that lie within the visible hours. */
 export const layoutColumn = (
   segments: readonly TimedEventSegment[],
   range: HourRange,

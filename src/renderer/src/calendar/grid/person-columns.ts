@@ -1,4 +1,4 @@
-// People's calendars side by side: a block of day columns for the user, and one for each colleague that shows.
+// "Split by person": each visible colleague gets their own day columns beside the user's.
 
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -11,18 +11,18 @@ import type { CalendarViewOption } from '../toolbar/view-options.ts'
 
 export type PersonColumn = Readonly<{
   id: string
-  /** Empty for the user's own. */
+  /** Empty for the user's own columns. */
   name: string
   email?: string
   color?: string
   readOnly: boolean
-  /** Nothing is known of this person but when they are busy. */
+  /** Only free/busy times of this person are known. */
   freeBusy: boolean
-  /** The message that says why nothing is known of them. */
+  /** Key of the message that says why this person's events are missing. */
   failureKey?: string
 }>
 
-/** Colleagues' events by their `calendarEventKey`, with the id of the column. All others are the user's. */
+/** The column id of each colleague's event, by `calendarEventKey`. All other events belong to the user. */
 export type PersonIndex = ReadonlyMap<string, string>
 
 const OWN_PERSON_COLUMN_ID = 'own'
@@ -37,13 +37,13 @@ const isFreeBusy = ({ viewType }: ColleagueOverlay): boolean => viewType === 'fr
 const shownWithEmail = (overlays: readonly ColleagueOverlay[]): readonly ColleagueOverlay[] =>
   overlays.filter(overlay => overlay.visible && normalEmail(overlay))
 
-/** An address is no name, also not one that was stored as such. */
+/** A name to show for a colleague. An address does not count as a name, even if it was stored as one. */
 export const colleagueDisplayName = (email: string, storedName: string | null): string => {
   const names = [storedName?.trim(), addressDisplayName(email)]
   return names.find(name => name && !name.includes('@')) || email.trim().replace(/(?<=.)@[^@]*$/s, '')
 }
 
-/** The user's own is the first. */
+/** The user comes first. */
 export const personColumns = (overlays: readonly ColleagueOverlay[]): readonly PersonColumn[] => {
   const byId = new Map([[OWN_PERSON_COLUMN_ID, OWN_COLUMN]])
   for (const overlay of shownWithEmail(overlays)) {
@@ -72,13 +72,13 @@ export const personColumnIndex = (overlays: readonly ColleagueOverlay[]): Person
     ),
   )
 
-/** With the user. */
+/** Includes the user. */
 export const SPLIT_MAX_PEOPLE = 5
 
-/** "blocked": too many people are kept. "crowded": only those on trial are too many. */
+/** "blocked": too many saved people. "crowded": too many only because of previewed ones. */
 export type SplitStatus = 'unavailable' | 'blocked' | 'crowded' | 'on' | 'off'
 
-/** Whether people stand side by side. `savedPeople` counts the user too. */
+/** Whether days are split by person now. `savedPeople` includes the user. */
 export const splitByPersonStatus = (
   isWanted: boolean,
   view: CalendarViewOption,
@@ -94,7 +94,7 @@ export const splitByPersonStatus = (
 
 const idsOf = (columns: readonly PersonColumn[]): ReadonlySet<string> => new Set(columns.map(({ id }) => id))
 
-/** By the id of the column. Whose column is not there lands in the user's own. */
+/** Groups events by column id. Those of a person without a column go to the user's own. */
 export const groupSegmentsByPerson = <Segment extends Readonly<{ ev: CalendarEvent }>>(
   segments: readonly Segment[],
   columns: readonly PersonColumn[],
@@ -110,17 +110,17 @@ export const groupSegmentsByPerson = <Segment extends Readonly<{ ev: CalendarEve
 type AllDayDays = Readonly<{
   key: string
   eventKey: string
-  /** Among the days that show. */
+  /** The index among the visible days. */
   startIndex: number
   span: number
 }>
 
-/** `column` counts all day columns of the grid, those of the people before this one included. */
+/** `column` counts all day columns of the grid, including those of the people before this one. */
 export type AllDayPlace = Readonly<{ column: number; span: number; row: number }>
 
 export type AllDayPlaces = Readonly<{ byKey: ReadonlyMap<string, AllDayPlace>; rows: number }>
 
-/** Each person's events are stacked on their own. */
+/** Places all-day events in the columns of their people. Each person's events are stacked separately. */
 export const placeAllDayByPerson = (
   segments: readonly AllDayDays[],
   columns: readonly PersonColumn[],
@@ -147,7 +147,7 @@ export const placeAllDayByPerson = (
 const overlaps = (one: AllDayDays, other: AllDayDays): boolean =>
   one.startIndex < other.startIndex + other.span && other.startIndex < one.startIndex + one.span
 
-/** How the keyboard goes through them. Those without a place are the last. */
+/** Sorts the keys in the order in which the keyboard moves through the bars. Those without a place come last. */
 export const allDayKeysInGridOrder = (
   keys: readonly string[],
   places: AllDayPlaces['byKey'],
@@ -159,10 +159,10 @@ export const allDayKeysInGridOrder = (
   return [...placed.sort(compare), ...others]
 }
 
-/** What marks a colleague's event. */
+/** Marks an event as a colleague's. */
 export type ColleagueChipLabel = Readonly<{ name: string; initial: string; color: string; freeBusy: boolean }>
 
-/** By the `calendarEventKey` of their events. */
+/** The label of each colleague's event, by `calendarEventKey`. */
 export const colleagueChipLabels = (
   overlays: readonly ColleagueOverlay[],
 ): ReadonlyMap<string, ColleagueChipLabel> =>

@@ -1,27 +1,27 @@
-// Cuts events into the pieces that a calendar draws, day by day. Days are counted from 1 January 1970.
+// Splits events into the pieces that a calendar draws day by day. Day numbers are counted from 1 January 1970.
 
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedDecimalHour } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { addDays, dayFrom, dayStart } from '../days.ts'
 
-/** A column of the calendar. */
+/** A day column of the calendar. */
 export type GridDay = Readonly<{
-  /** Its place in the loaded range. */
+  /** Its index in the loaded range. */
   index: number
-  /** The instant at which it begins in the reference zone. */
+  /** The instant at which the day begins in the reference zone. */
   date: Date
   year: number
   /** 1 to 12. */
   month: number
   dayNum: number
-  /** Of the message with the weekday's name. */
+  /** Key of the message with the weekday's name. */
   labelKey: string
 }>
 
 type CivilDay = Pick<GridDay, 'year' | 'month' | 'dayNum'>
 
-/** What one day shows of an event. Hours are those of the clock: 9.5 is half past nine, 24 the end of the day. */
+/** The part of an event that lies on one day. Hours are clock hours: 9.5 is half past nine, 24 the end of the day. */
 export type TimedEventSegment = Readonly<{
   ev: CalendarEvent
   dayIndex: number
@@ -29,20 +29,20 @@ export type TimedEventSegment = Readonly<{
   endHour: number
   startsBeforeDay: boolean
   endsAfterDay: boolean
-  /** Unlike that of any other piece, and the same whenever the same events are cut again. */
+  /** Unique among all pieces, and the same when the same events are split again. */
   key: string
 }>
 
-/** The bar of an all-day event across the days that show. */
+/** The bar of an all-day event across the visible days. */
 export type AllDayEventSegment = Readonly<{
   ev: CalendarEvent
-  /** The first of these days that it covers. */
+  /** The index of the first day that the bar covers. */
   startIndex: number
   span: number
   row: number
   continuesBefore: boolean
   continuesAfter: boolean
-  /** Unlike that of any other bar, and the same whenever the same events are cut again. */
+  /** Unique among all bars, and the same when the same events are split again. */
   key: string
 }>
 
@@ -51,7 +51,10 @@ const DAY_MS = 86_400_000
 export const _civilOrdinal = (year: number, month: number, day: number): number =>
   Date.UTC(year, month - 1, day) / DAY_MS
 
-/** The first and the last day of an all-day event, which ends with the midnight after it. Null for unreadable dates. */
+/**
+ * The first and the last day of an all-day event; its end time is the midnight after the last day. Null for unreadable
+ * dates.
+ */
 export const _allDayOrdinalRange = ({
   startTime,
   endTime,
@@ -61,7 +64,7 @@ export const _allDayOrdinalRange = ({
   return [start / DAY_MS, Math.max(start, end - DAY_MS) / DAY_MS]
 }
 
-/** A list can hold an event twice. The second one gets a mark, so that the page can tell them apart. */
+/** Makes keys unique: a list can contain an event twice, and the second one gets a number added to its key. */
 export const makeKeyDeduper = (): ((key: string) => string) => {
   const uses = new Map<string, number>()
   return key => {
@@ -71,7 +74,10 @@ export const makeKeyDeduper = (): ((key: string) => string) => {
   }
 }
 
-/** The days follow one another. A piece for each day that an event touches; one without a length is a point. */
+/**
+ * Splits timed events into one piece for each day that they touch. An event without a length is a point. `days` must
+ * be consecutive.
+ */
 export const buildTimedEventSegments = (
   events: readonly CalendarEvent[],
   days: readonly CivilDay[],
@@ -105,11 +111,11 @@ export const buildTimedEventSegments = (
 
 type EventHours = Pick<TimedEventSegment, 'ev' | 'startHour' | 'endHour'>
 
-/** In the order of a day. Of two that begin together, the shorter one is first. */
+/** Sorts events in the order of a day. Of two that begin together, the shorter one comes first. */
 export const compareHours = (one: EventHours, other: EventHours): number =>
   one.startHour - other.startHour || one.endHour - other.endHour || compareTitles(one.ev, other.ev)
 
-/** The days follow one another. The bars are in order, each in the first row that is free. */
+/** Creates the bars of all-day events, each in the first row that is free. `days` must be consecutive. */
 export const buildAllDayEventSegments = (
   events: readonly CalendarEvent[],
   days: readonly CivilDay[],
@@ -131,7 +137,7 @@ export const buildAllDayEventSegments = (
     return [{ ev, startIndex, span, continuesBefore: first < 0, continuesAfter: last > lastIndex, key }]
   }
 
-  /** The day after the last bar of each row. */
+  /** For each row, the day after its last bar. */
   const rowEnds: number[] = []
   return events
     .flatMap(barsOf)

@@ -1,5 +1,5 @@
-// The part of the day that shows: how tall an hour is, and where the grid is scrolled to. Whatever changes either of
-// them keeps an hour in its place.
+// The visible part of the day: how tall an hour is, and where the grid is scrolled to. When either changes, an hour
+// keeps its place on screen.
 
 import { clamp, refAutoReset, useEventListener, useResizeObserver } from '@vueuse/core'
 import { computed, onMounted, type Ref, ref, shallowRef, watch } from 'vue'
@@ -25,11 +25,11 @@ type Grid = Readonly<{
   scrollArea: Readonly<Ref<HTMLElement | null>>
   /** The calendar is on screen. A hidden grid has no height. */
   isActive: () => boolean
-  /** Something lies over the grid. What is to come into view waits until it has gone. */
+  /** Something lies over the grid, so scrolling to an event waits until it is gone. */
   isCovered?: () => boolean
-  /** The hours must stay under the pointer. */
+  /** The user is dragging something, so the hours must stay under the pointer. */
   isDragging?: () => boolean
-  /** The user has changed how tall the hours are, or which of them show. Nothing beside them is in its place any more. */
+  /** The height of the hours, or their range, has changed. Anything positioned beside them is now out of place. */
   onRescale?: () => void
   openDetails?: (event: CalendarEvent, chip: Element) => void
 }>
@@ -43,16 +43,18 @@ export const useGridViewport = ({
   openDetails = () => {},
 }: Grid) => {
   const calendar = useCalendar()
-  /** 0 until it has been on screen. */
+  /** 0 until the grid has been on screen. */
   const viewportHeight = ref(0)
   const hourHeightIn = (range: HourRange): number =>
     hourHeightFor(viewportHeight.value, effectiveHoursVisible(calendar.hoursVisible, range))
   const hourHeight = computed(() => hourHeightIn(calendar.gridHourRange))
 
-  /** On its way into view. What moves the grid meanwhile would end the smooth scroll. */
+  /** The chip that is being scrolled into view. Any other change of the position would interrupt the smooth scroll. */
   const revealedChip = refAutoReset<Element | null>(null, REVEAL_MS)
 
-  /** Where the user has left it. An area that grows is pushed back by the browser before it can be measured. */
+  /**
+   * Where the user has scrolled to. When the area grows, the browser changes its position before it can be measured.
+   */
   let lastScrollTop = 0
   useEventListener(
     scrollArea,
@@ -64,7 +66,9 @@ export const useGridViewport = ({
     { passive: true },
   )
 
-  /** Written after the next render. Of several in one turn the last one counts. */
+  /**
+   * Calculates the next scroll position. It is applied after the next render; the last of several in one turn wins.
+   */
   const nextScrollTop = shallowRef<((viewport: number) => number) | null>(null)
   watch(
     nextScrollTop,
@@ -79,7 +83,7 @@ export const useGridViewport = ({
     { flush: 'post' },
   )
 
-  /** The one at this distance from the top of the area stays there. Called before the change. */
+  /** Keeps the hour at this distance from the top of the area in place. Must be called before the change. */
   const keepHour = (scrollTop: number, anchorOffset = viewportHeight.value / 2): void => {
     const before = {
       scrollTop,
@@ -115,7 +119,7 @@ export const useGridViewport = ({
   useWheelZoom(scrollArea, isDragging, (steps, pointerY) => {
     const { hoursVisible, gridHourRange } = calendar
     const wanted = clampHoursVisible(effectiveHoursVisible(hoursVisible, gridHourRange) + steps)
-    // Folded hours can leave less to show than the user has chosen.
+    // Folded hours can leave fewer hours than the user has chosen to see.
     const target = steps > 0 ? Math.max(wanted, hoursVisible) : wanted
     const area = scrollArea.value
     if (!area || target === hoursVisible) return
@@ -180,12 +184,12 @@ export const useGridViewport = ({
 
   return {
     hourHeight,
-    /** Scrolls no further than it has to. */
+    /** Scrolls to these hours, but no further than necessary. */
     showHours(start: number, end: number): void {
       const px = (hour: number): number => hourToPx(hour, calendar.gridHourRange, hourHeight.value)
       nextScrollTop.value = viewport => clamp(lastScrollTop, px(end) - viewport, px(start))
     },
-    /** Shows all hours, with this one in the middle. */
+    /** Shows all hours, centred on this one. */
     unfoldAt(hour: number): void {
       hourToCentre = hour
       calendar.setCollapseOffHours(false, 'focus')

@@ -1,7 +1,7 @@
-/** To which day the keyboard goes. `shift` is a step to the previous or the next range of days. */
+/** The day that a key moves to. `shift` is -1 or 1 when that day lies in the previous or the next range. */
 type HeaderTarget = Readonly<{ position: number; shift: -1 | 0 | 1 }>
 
-/** `position` is that of the day among the `count` that show. Null for a key that means nothing here. */
+/** `position` is the index of the current day among the `count` visible ones. Null for all other keys. */
 export const weekHeaderTarget = (
   key: string,
   position: number,

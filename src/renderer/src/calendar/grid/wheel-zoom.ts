@@ -1,5 +1,5 @@
-// Ctrl or Cmd with the wheel zooms. A listener that may cancel the wheel holds up scrolling, so it is there only while
-// the user zooms.
+// Zooms the day grid with Ctrl or Cmd and the mouse wheel. A listener that may cancel the wheel slows down scrolling,
+// so it exists only during a zoom.
 
 import { refAutoReset, useEventListener } from '@vueuse/core'
 import { computed, type Ref } from 'vue'
@@ -7,7 +7,7 @@ import { accumulateZoomSteps, EMPTY_ZOOM_ACCUMULATOR } from './geometry.ts'
 
 const ZOOM_GESTURE_IDLE_MS = 300
 
-/** `zoom` gets 1 for one hour more and -1 for one less, and where the pointer is in the window. */
+/** `zoom` receives 1 for one hour more or -1 for one less, and the pointer's position in the window. */
 export const useWheelZoom = (
   area: Readonly<Ref<HTMLElement | null>>,
   isBlocked: () => boolean,

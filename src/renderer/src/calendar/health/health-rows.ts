@@ -1,4 +1,4 @@
-// Which connected mailboxes cannot serve their calendar, and the one thing to say of each.
+// Finds the connected mailboxes that cannot provide their calendar, and one reason for each.
 
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -7,14 +7,14 @@ import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import { calendarAccountHealthKind } from '../store/account-health.ts'
 import type { AccountReadFailure } from '../store/state.ts'
 
-/** In the order in which they show. */
+/** In display order. */
 const HEALTH_KINDS = ['reauth', 'needs_reconnect', 'unavailable', 'missing_scope'] as const
 export type HealthKind = (typeof HEALTH_KINDS)[number]
 
 type Provider = 'google' | 'outlook'
 
 export type HealthRow = Readonly<{
-  /** One for each mailbox and kind. */
+  /** Unique for each mailbox and kind. */
   key: string
   account: Account
   provider: Provider
@@ -28,7 +28,7 @@ export type HealthSources = Readonly<{
   providerCalendars: readonly CalendarEntry[]
 }>
 
-/** Only of mailboxes that a new sign-in can help. */
+/** Lists only mailboxes that a new sign-in can repair. */
 export const listHealthRows = (sources: HealthSources): readonly HealthRow[] =>
   sources.accounts.flatMap(account => {
     const provider = mailProviderForAccount(account)

@@ -1,4 +1,4 @@
-// Finds the mail that brought the notes of a meeting, among the mail that this device has stored.
+// Finds the e-mail that brought the notes of a meeting, among the messages stored on this device.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { MailSearch } from '#shared/types/mail-search.ts'
@@ -8,7 +8,7 @@ import type { OpenEmailRequest } from '#shared/types/window-start.ts'
 type Hit = Pick<EmailRow, 'id' | 'accountId' | 'subject' | 'date' | 'isDraft'>
 
 const HOUR_MS = 3_600_000
-/** The mail can come late, but hardly before the notes. */
+/** The e-mail can arrive late, but hardly before the notes were created. */
 const FALLBACK_WINDOW_MS = 6 * HOUR_MS
 const TOLERANCE_MS = HOUR_MS
 
@@ -42,7 +42,7 @@ export const findMeetingNotesEmail = async (
   return nearest ? _toRef(nearest) : null
 }
 
-/** The user's own draft can quote the notes. */
+/** Excludes drafts: the user's own draft can quote the notes. */
 const isReceived = ({ id, accountId, isDraft }: Hit): boolean => id !== '' && accountId !== '' && !isDraft
 
 const _toRef = ({ id: emailId, accountId }: Hit): OpenEmailRequest => ({ emailId, accountId })

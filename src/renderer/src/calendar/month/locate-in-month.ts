@@ -1,4 +1,4 @@
-// Opens the details of the event that somebody has asked for: on its band, or on its day when that has no room for it.
+// Opens the details of an event that was asked for: at its band, or at its day when the band is hidden.
 
 import { nextTick, type Ref, watch } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'

@@ -1,5 +1,5 @@
-// Where everything stands in the month: six weeks of days, and in each week the events as bands over the days that they
-// cover. Ordinals are days counted from 1 January 1970.
+// The layout of the month: six weeks of days, and in each week the events as bands over their days. Ordinals are days
+// counted from 1 January 1970.
 
 import { clamp } from '@vueuse/core'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -15,16 +15,16 @@ export type MonthGridCell = Readonly<{
   month: number
   day: number
   ordinal: number
-  /** Of the month before or after. */
+  /** The day belongs to the month before or after. */
   muted: boolean
 }>
 
 export type MonthBand = Readonly<{
   ev: CalendarEvent
-  /** 0 to 6, from the first day of the week. The end belongs to it. */
+  /** Columns of the week, 0 to 6. The band includes `endCol`. */
   startCol: number
   endCol: number
-  /** 0 is at the top. */
+  /** 0 is the top lane. */
   lane: number
   continuesBefore: boolean
   continuesAfter: boolean
@@ -34,7 +34,7 @@ export type MonthWeekLayout = Readonly<{
   weekIndex: number
   laneCount: number
   bands: readonly MonthBand[]
-  /** How many bands of each day have no lane to show in. */
+  /** The number of hidden bands on each day. */
   overflowByColumn: readonly number[]
 }>
 
@@ -42,7 +42,7 @@ export const DAYS_IN_WEEK = 7
 export const MONTH_GRID_WEEKS = 6
 export const MONTH_GRID_DAYS = MONTH_GRID_WEEKS * DAYS_IN_WEEK
 
-// Heights in pixels: the names of the weekdays, and in each week the line of dates, a lane, and the line below the lanes.
+// Heights in pixels: the row of weekdays and, in each week, the row of dates, a lane, and the row below the lanes.
 export const HEADER_H = 28
 export const DATE_ROW_H = 28
 export const BAND_H = 20
@@ -56,7 +56,7 @@ export const weekdayOfColumn = (column: number, weekStart: WeekStart): number =>
 export const isWeekendColumn = (column: number, weekStart: WeekStart): boolean =>
   [0, 6].includes(weekdayOfColumn(column, weekStart))
 
-/** `viewDate` is any time of the month, on the clock of this computer. */
+/** `viewDate` is any time of the month in the computer's own zone. */
 export const buildMonthGrid = (viewDate: Date, weekStart: WeekStart = 0): readonly MonthGridCell[] => {
   const viewMonth = viewDate.getMonth() + 1
   const firstOfMonth = dayFrom(viewDate.getFullYear(), viewMonth, 1)
@@ -67,7 +67,7 @@ export const buildMonthGrid = (viewDate: Date, weekStart: WeekStart = 0): readon
   })
 }
 
-/** With a lane for every event, however many there are. */
+/** Places all events in lanes, however many lanes that takes. */
 export const buildMonthBandLayout = (
   events: readonly CalendarEvent[],
   gridStartOrdinal: number,
@@ -99,14 +99,14 @@ type UnplacedBand = Omit<MonthBand, 'lane'>
 
 const { compare } = new Intl.Collator()
 
-/** Of those that begin on one day, the longest is at the top. */
+/** Of bands that begin on the same day, the longest comes first. */
 const compareBands = (one: UnplacedBand, other: UnplacedBand): number =>
   one.startCol - other.startCol ||
   other.endCol - one.endCol ||
   compare(one.ev.startTime, other.ev.startTime) ||
   compareTitles(one.ev, other.ev)
 
-/** Each band gets the first lane that is free on all its days. */
+/** Puts each band into the first lane that is free on all its days. */
 const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands' | 'laneCount'> => {
   const lastColumns: number[] = []
   const placed = bands.map(band => {
@@ -118,13 +118,13 @@ const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands
   return { bands: placed, laneCount: lastColumns.length }
 }
 
-/** How many lanes a week has room for, in a month of this height. */
+/** How many lanes fit into each week when the month has this height. */
 export const lanesThatFit = (monthHeight: number): number => {
   const weekHeight = Math.max(0, (monthHeight - HEADER_H) / MONTH_GRID_WEEKS)
   return clamp(Math.floor((weekHeight - DATE_ROW_H - MORE_ROW_H) / BAND_H), 1, MAX_LANES)
 }
 
-/** The bands of the lanes below are only counted. */
+/** Keeps the bands of the first lanes, and counts the others for each day. */
 export const capMonthWeek = (week: MonthWeekLayout, maxLanes: number): MonthWeekLayout => {
   const bands = week.bands.filter(({ lane }) => lane < maxLanes)
   const hidden = week.bands.filter(({ lane }) => lane >= maxLanes)
@@ -138,7 +138,7 @@ export const capMonthWeek = (week: MonthWeekLayout, maxLanes: number): MonthWeek
   }
 }
 
-/** The month tells accounts apart where an event has no colour. */
+/** The colour of an event in the month. Without a given colour, it depends on the account. */
 export const monthAccentFor = (
   event: Pick<CalendarEvent, 'providerEventColor' | 'color' | 'accountId'>,
 ): string => {

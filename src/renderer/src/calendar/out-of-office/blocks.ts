@@ -1,4 +1,5 @@
-// The user's out-of-office blocks in the day grid: bands behind the events, with the meetings that were declined meanwhile.
+// The user's out-of-office blocks in the day grid: bands behind the events, with the meetings that were declined
+// during them.
 
 import { calendarEventKey, sameCalendarEvent } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
@@ -10,28 +11,31 @@ import {
 import { clipSegment, type HourRange } from '../grid/geometry.ts'
 import { buildTimedEventSegments, type GridDay, type TimedEventSegment } from '../grid/segments.ts'
 
-/** What one day shows of a block. */
+/** The part of a block that lies on one day. */
 export type OooPiece = Readonly<{
   key: string
   ev: CalendarEvent
-  /** In hours from the first one that shows. */
+  /** Hours from the first visible hour. */
   from: number
   span: number
   clippedStart: boolean
 }>
 
-/** By the `calendarEventKey` of the block. */
+/** Keyed by the block's `calendarEventKey`. */
 export type DeclinedByBlock = ReadonlyMap<string, readonly DeclinedMeeting[]>
 
-/** A whole day stands as a bar above the hours, where there is no room for meetings. */
+/**
+ * Whether an event is drawn as a band. An all-day absence is a bar above the hours, where there is no room for
+ * meetings.
+ */
 export const isOooBlock = ({ eventType, allDay, isColleagueEvent }: CalendarEvent): boolean =>
   eventType === 'out_of_office' && !allDay && !isColleagueEvent
 
-/** Changes with the block, and with each meeting that it declines. */
+/** Changes when the block changes or declines another meeting. */
 export const fingerprint = ({ etag, startTime, endTime, outOfOffice }: CalendarEvent): string =>
   JSON.stringify([etag, startTime, endTime, outOfOffice?.declinedCount])
 
-/** Of one day. */
+/** The pieces of all blocks on one day. */
 export const oooPieces = (segments: readonly TimedEventSegment[], range: HourRange): readonly OooPiece[] =>
   segments.flatMap(({ key, ev, startHour, endHour }) => {
     const clip = isOooBlock(ev) ? clipSegment(startHour, endHour, range) : null
@@ -42,10 +46,10 @@ export const oooPieces = (segments: readonly TimedEventSegment[], range: HourRan
     ]
   })
 
-/** What one day shows of a declined meeting. */
+/** The part of a declined meeting that lies on one day. */
 export type DeclinedSegment = TimedEventSegment & Readonly<{ cell: DeclinedCell }>
 
-/** `events` are those that show: a meeting to which the user comes after all is one of them, and needs no cell. */
+/** `events` are the visible ones. A meeting among them was accepted after all, and needs no cell. */
 export const declinedSegments = (
   declined: DeclinedByBlock,
   events: readonly CalendarEvent[],

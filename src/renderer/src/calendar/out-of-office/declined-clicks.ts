@@ -1,5 +1,5 @@
-// What a click on a declined meeting opens: its details while the answer can still change, else a card that only tells what
-// has happened.
+// Handles clicks on a declined meeting: opens its details while the answer can still change, else a card that only
+// says what happened.
 
 import { shallowRef, watch } from 'vue'
 import type { CalendarEvent, DeclinedMeeting } from '#shared/types/calendar-event.ts'
@@ -23,9 +23,9 @@ export const useDeclinedClicks = (actions: EventActions, area: () => Element | n
   const closeDeclinedCard = (): void => {
     card.value = null
   }
-  // It would lie over the event to which a notification leads.
+  // The card would cover the event that a notification opens.
   watch(() => calendar.focusRequest, closeDeclinedCard)
-  /** Whose details have been opened last. */
+  /** The declined meeting whose details were opened last. */
   const opened = shallowRef<Readonly<{ cellKey: string; details: CalendarEvent }> | null>(null)
 
   return {

@@ -5,7 +5,7 @@ import type { DeclinedMeeting } from '#shared/types/calendar-event.ts'
 const DAY = { weekday: 'short', month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
 
-/** "Wed, May 8, 9:00 AM – 11:00 AM". Empty when a time cannot be read. */
+/** A time such as "Wed, May 8, 9:00 AM – 11:00 AM". Empty when a time cannot be read. */
 export const declinedTime = (
   { start, end }: Pick<DeclinedMeeting, 'start' | 'end'>,
   timeZone: string,
@@ -19,7 +19,7 @@ export const declinedTime = (
   return `${dayOf(startMs)}, ${timeOf(startMs)} – ${endDay}${timeOf(endMs)}`
 }
 
-/** "Ben <ben@example.com>", or what is known of it. */
+/** An organiser such as "Ben <ben@example.com>", or as much of it as is known. */
 export const declinedOrganiser = ({
   organizerName,
   organizerEmail,

@@ -1,4 +1,4 @@
-// Reads the meetings that were declined during each out-of-office block, once for each version of the block.
+// Loads the meetings that were declined during each out-of-office block, once for each version of the block.
 
 import { type ShallowRef, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -17,7 +17,7 @@ export const useOutOfOfficeDeclined = (
   blocks: () => readonly CalendarEvent[],
 ): Readonly<{ declinedByBlock: Readonly<ShallowRef<DeclinedByBlock>> }> => {
   const declinedByBlock = shallowRef<DeclinedByBlock>(new Map())
-  /** By block, the version whose meetings are there. */
+  /** The version of each block whose meetings are loaded. */
   const loaded = new Map<string, string>()
   const inFlight = new Map<string, Read>()
 
@@ -28,10 +28,10 @@ export const useOutOfOfficeDeclined = (
     const answer = await callMain(main =>
       main.calendar?.listDeclinedMeetings({ eventId, platform, accountEmail }),
     )
-    // The block has changed since, or is gone.
+    // The block has changed meanwhile, or no longer exists.
     if (inFlight.get(key) !== thisRead) return
     inFlight.delete(key)
-    // The next list of blocks brings another try.
+    // The next change of the list of blocks triggers another attempt.
     if (!answer.success) return log.warn('[Calendar] Declined meetings read failed reason:not_success')
     loaded.set(key, version)
     declinedByBlock.value = new Map(declinedByBlock.value).set(key, answer.data.meetings)
@@ -60,7 +60,7 @@ export const useOutOfOfficeDeclined = (
     },
     { immediate: true },
   )
-  // The list is still the same then.
+  // The list of blocks has not changed in this case, so the watcher does not run.
   whenServersAnswerAgain(() => readMissing(blocks()))
 
   return { declinedByBlock }

@@ -1,5 +1,5 @@
-// How the user's absence shows in the day grid: the blocks leave the events and become bands, and the meetings that were
-// declined meanwhile join the events.
+// Shows the user's absences in the day grid. The blocks are drawn as bands instead of events, and the meetings
+// declined during them are added to the events.
 
 import { computed } from 'vue'
 import type { DeclinedCell } from '../event/declined-meetings.ts'
@@ -24,14 +24,14 @@ export const useOutOfOffice = () => {
   )
 
   return {
-    /** Of a day, by its place in the range. */
+    /** The bands of a day, by the day's index in the range. */
     oooPiecesFor: (dayIndex: number): readonly OooPiece[] =>
       oooPieces(calendar.timedEventSegmentsByDay.get(dayIndex) ?? [], calendar.gridHourRange),
-    /** By the key of the chip. */
+    /** Keyed by the key of the chip. */
     declinedCells: computed(
       (): ReadonlyMap<string, DeclinedCell> => new Map(declined.value.map(({ key, cell }) => [key, cell])),
     ),
-    /** By the place of the day in the range. */
+    /** By the index of the day in the range. */
     segmentsByDay: computed(() => {
       const { timedEventSegmentsByDay: all } = calendar
       if (oooBlocks.value.length === 0) return all

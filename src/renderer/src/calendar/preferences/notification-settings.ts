@@ -1,4 +1,5 @@
-// The user's reminders as the server keeps them. One request at a time: what is chosen meanwhile is not sent.
+// The user's reminder settings, which the server keeps. Only one request runs at a time; a choice made meanwhile is
+// ignored.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
@@ -11,7 +12,7 @@ import { useEventNotices } from '../event/event-notices.ts'
 
 export const useCalendarNotificationSettings = () => {
   const notices = useEventNotices()
-  /** As last loaded or saved. */
+  /** The settings as last loaded or saved. */
   const settings = shallowRef<CalendarNotificationSettings>()
   const busy = ref(false)
   const error = ref<'load' | 'save' | null>(null)
@@ -34,7 +35,7 @@ export const useCalendarNotificationSettings = () => {
     const tellFailure = notices.prepareFailure(title)
     const answer = await request()
     if (!isActive) {
-      // The dialog is closed, and nobody sees its `error`.
+      // The dialog is closed, so nobody would see `error`.
       if (step === 'save' && !answer.success) tellFailure('calendar.preferences.saveError')
       return
     }

@@ -1,4 +1,4 @@
-// What a refused request about booking links means to the user.
+// Translates refused requests about booking links into messages for the user.
 
 import type { IpcError } from '#shared/types/ipc-result.ts'
 
@@ -25,10 +25,10 @@ export const schedulingErrorKey = <Fallback extends string | null>(
 ): string | Fallback =>
   code && EXPLAINED_CODES.has(code) ? `calendar.scheduling.hostErrors.${code}` : fallback
 
-/** For whoever has nothing better to say about a code that no message explains. */
+/** The message for a code, with a general one for codes that have none of their own. */
 export const hostErrorKey = (code: string | null | undefined): string =>
   schedulingErrorKey(code, REQUEST_FAILED_KEY)
 
-/** A failure on the way to the server has no code that says anything about booking links. */
+/** The code of a refusal. Failures on the way to the server have no code about booking links. */
 export const schedulingCodeOf = ({ code = '' }: IpcError): string =>
   code.startsWith('scheduling_') ? code : 'scheduling_request_failed'

@@ -1,4 +1,4 @@
-// Where the list of a picker opens: as wide as its button, and on the side that shows more of it.
+// Positions the list of a picker: as wide as its button, and on the side with more room.
 
 const MENU_GAP = 4
 const VIEWPORT_MARGIN = 8
@@ -10,7 +10,7 @@ export type MenuPlace = Readonly<{
 
 type Anchor = Pick<DOMRectReadOnly, 'left' | 'top' | 'bottom' | 'width'>
 
-/** `naturalHeight` is that of the whole list, `viewportHeight` that of the window. */
+/** `naturalHeight` is the height of the whole list, `viewportHeight` that of the window. */
 export const placeMenuAt = (anchor: Anchor, naturalHeight: number, viewportHeight: number): MenuPlace => {
   const below = viewportHeight - anchor.bottom - MENU_GAP - VIEWPORT_MARGIN
   const above = anchor.top - MENU_GAP - VIEWPORT_MARGIN

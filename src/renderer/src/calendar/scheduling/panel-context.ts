@@ -1,5 +1,5 @@
-// What every file of the booking pages gets: their state, the models beside it, and how an action ends. The pages exist
-// while they are on screen.
+// What every file of the booking pages receives: their state, the models beside it, and a way to run actions. All of
+// it exists only while the pages are open.
 
 import { tryOnScopeDispose, whenever } from '@vueuse/core'
 import { computed } from 'vue'
@@ -40,12 +40,12 @@ type Lists = {
   schedules: readonly SchedulingSchedule[]
   bookings: readonly SchedulingBooking[]
   linkInfo: SchedulingLinkInfo | null
-  /** The server has answered this list once. */
+  /** The server has answered this list at least once. */
   typesLoaded: boolean
   schedulesLoaded: boolean
   bookingsLoaded: boolean
   loading: boolean
-  /** A text for the user; empty when there is none. */
+  /** An error message for the user, or an empty text. */
   error: string
 }
 
@@ -62,17 +62,20 @@ const createLists = (): Lists => ({
 })
 
 type Links = {
-  /** A link is being saved, published or taken back. */
+  /** A link is being saved, published or unpublished. */
   savingType: boolean
-  /** What the card of that link shows meanwhile. */
+  /** The status to show on the link's card until that is done. */
   shownStatus: Readonly<{ id: string; status: SchedulingEventTypeStatus }> | null
   pendingTypeDelete: string | null
-  /** Of the calendar of the edited link. Empty while the server has not said: then every app can be chosen. */
+  /**
+   * The video services that the calendar of the edited link supports. Empty until the server has answered; then all
+   * can be chosen.
+   */
   videoProviders: readonly SchedulingVideoProviderOption[]
-  /** The link that was just copied: "landing", or a key of the card. */
+  /** The link that was just copied: "landing", or the key of a card. */
   copiedKey: string | null
   cardAction: Readonly<{ eventTypeId: string; lineId: string }> | null
-  /** Message keys by the id of the link. */
+  /** Message keys by the link's id. */
   cardActionErrors: Readonly<Record<string, string>>
 }
 
@@ -87,10 +90,10 @@ const createLinks = (): Links => ({
 })
 
 type Hosts = {
-  /** A screen below changes the hosts of a link on the server. */
+  /** The hosts of a link are being changed on the server. */
   hostMutationBusy: boolean
   rosterLoadFailed: boolean
-  /** The link of somebody else that is to be brought into view. */
+  /** Somebody else's link that should be scrolled into view. */
   cohostFocusId: string | null
 }
 
@@ -103,9 +106,9 @@ const createHosts = (): Hosts => ({
 type Hours = {
   selectedScheduleId: string | null
   savingSchedule: boolean
-  /** The hours on screen are those of a schedule that the server does not have yet. */
+  /** The hours on screen belong to a schedule that has not been created on the server yet. */
   creatingSchedule: boolean
-  /** The link of somebody else for which that schedule is made. */
+  /** Somebody else's link for which the new schedule is being created. */
   cohostDetour: CohostingCard | null
   pendingScheduleDelete: boolean
 }
@@ -120,7 +123,7 @@ const createHours = (): Hours => ({
 
 type Bookings = {
   expandedBookingId: string | null
-  /** The booking that the user is asked about, and the reason that they give. */
+  /** The booking that the user may cancel, and the reason that they give. */
   cancelTargetId: string | null
   cancelReason: string
   cancellingId: string | null
@@ -142,7 +145,10 @@ const createPanelState = () => ({
   ...createBookings(),
 })
 
-/** `PanelContext<typeof panelRefresh>` is for a file that builds on that one, and calls its actions. */
+/**
+ * The context for one file of the booking pages. `PanelContext<typeof panelRefresh>` also gives access to the actions
+ * of `panelRefresh`, on which the file builds.
+ */
 export type PanelContext<Files extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createPanelContext>,
   Files
@@ -150,7 +156,7 @@ export type PanelContext<Files extends ActionFile = never> = BuiltOn<
 
 type BusyFlag = 'savingType' | 'savingSchedule'
 
-/** Ends an action. The message is for the user. */
+/** Thrown to end an action. The message is shown to the user. */
 class ActionFailure extends Error {
   override readonly name = 'ActionFailure'
   readonly code: string | undefined
@@ -169,7 +175,7 @@ const readEventType = async (id: string): Promise<SchedulingEventType | null> =>
   return answer.success && answer.data.id === id ? answer.data : null
 }
 
-/** `refreshLists`: something has shown that they are old. */
+/** `refreshLists` is called when a request shows that the lists are outdated. */
 export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: () => void }>) => {
   const user = useUserScope()
   const state = user.state(createPanelState)
@@ -226,10 +232,10 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     problems,
     readEventType,
     failureText,
-    /** The answer's data. A failure ends the action that waits for it. */
+    /** Returns the answer's data. A failure ends the calling action. */
     demand: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
       askMain(call, error => localizedFailure(error, t(failedKey), '[Scheduling]', failedKey)),
-    /** The same about a link, of which the code of a refusal can say more. */
+    /** Like `demand`, for requests about a link: the code of a refusal selects the message. */
     demandLink: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
       askMain(call, error => failureText(error, failedKey)),
     fail(key: string, code?: string): never {
@@ -238,7 +244,8 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     notify: notices.showToast,
 
     /**
-     * Answers the code of a failure. Its message and `tell` still reach the user when the pages are closed.
+     * Runs an action, and returns the code of its failure or null. Its messages reach the user even after the pages
+     * have been closed.
      */
     async run(
       busyFlag: BusyFlag | null,
@@ -261,7 +268,10 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
         if (busyFlag) state[busyFlag] = false
       }
     },
-    /** The server can have done it although its answer was lost. The failure goes once the lists show that. */
+    /**
+     * Removes the current error once `isDone` holds: the server may have carried out the action although its answer
+     * was lost.
+     */
     forgetFailureOnce(isDone: () => boolean): void {
       const { error } = state
       const forget = (): void => {
@@ -274,10 +284,10 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
       })
     },
 
-    /** Hosts are invited to lend their calendar. Undefined while the backend has not said so. */
+    /** Whether hosts are invited to share their calendar. Undefined until the backend has answered. */
     cohostV2: computed(() => (gate.state.value === 'unknown' ? undefined : gate.state.value === 'on')),
     isCohostingActive: computed(() => gate.state.value === 'on' && !cohosting.disabled),
-    /** The mailboxes whose calendars take bookings. */
+    /** The mailboxes whose calendars accept bookings. */
     calendarAccounts: computed(() =>
       accounts.accounts.flatMap(account => {
         const provider = mailProviderForAccount(account)
@@ -287,12 +297,12 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
         return [{ id, displayEmail: accountDisplayEmail(account), provider, needsSignIn }]
       }),
     ),
-    /** The user's own, in any spelling. */
+    /** The user's own addresses, in every spelling. */
     ownAddresses: computed(() =>
       accounts.accounts.flatMap(account => [account.email, accountDisplayEmail(account)]),
     ),
     activeSchedule,
-    /** Takes the hours over from the active schedule. Unsaved ones stay unless it is forced. */
+    /** Copies the hours of the active schedule into the editor. Unsaved hours are kept unless `force` is set. */
     syncScheduleDraft({ force = false } = {}): void {
       if (force || !(hours.isDirty.value || state.creatingSchedule)) hours.showSchedule(activeSchedule.value)
     },

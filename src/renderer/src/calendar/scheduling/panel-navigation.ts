@@ -1,4 +1,4 @@
-// Which of the booking pages is on screen, and the links from elsewhere that lead to one.
+// Which booking page is on screen, and the requests of other screens to open one.
 
 import { computed, nextTick, watch } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -18,7 +18,7 @@ export const panelNavigation = ({
   actions,
 }: PanelContext<typeof panelRefresh>) => {
   const bookingLink = useBookingLink()
-  /** Leaving would lose sight of what the user is in the middle of. */
+  /** True while the user is in the middle of something that would go out of sight. */
   const areTabsLocked = computed(() => editor.hasSession || state.creatingSchedule || state.hostMutationBusy)
 
   const showTab = (tab: PanelTab, source: ViewSource = 'user'): void => {
@@ -34,13 +34,13 @@ export const panelNavigation = ({
     if ((await gate.resolved()) && isSameUser()) await cohosting.load()
     cohostingLoad = null
   }
-  /** Settles when the list is there or has failed, for whoever has asked meanwhile too. */
+  /** Resolves when the list is loaded or has failed. Calls during a request share its result. */
   const loadCohosting = (): Promise<void> => {
     cohostingLoad ??= loadOnce()
     return cohostingLoad
   }
 
-  /** Also the links of others. */
+  /** Refreshes the user's links as well as those of others. */
   const refreshAll = async (options?: Parameters<typeof actions.refresh>[0]): Promise<void> => {
     await Promise.all([actions.refresh(options), loadCohosting()])
   }

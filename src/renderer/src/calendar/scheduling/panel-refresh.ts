@@ -1,5 +1,5 @@
-// What the booking pages know of the server: four lists that are read together, and single links that were read or
-// written since. The newest word about a link wins, whichever request brought it.
+// Loads the data of the booking pages: four lists that are read together, and single links that are read or written in
+// between. The newest information about a link wins, whichever request brought it.
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -16,9 +16,9 @@ import { hostEmailOf, hostKeyOf } from './hosts/host-identity.ts'
 import type { PanelContext } from './panel-context.ts'
 
 type Refresh = Readonly<{
-  /** Shows no sign of loading. */
+  /** Shows no loading indicator. */
   quiet?: boolean
-  /** What the user has tried, and could not do, stays in sight. */
+  /** Keeps the message about a failed action of the user. */
   keepsRefusal?: boolean
 }>
 
@@ -33,12 +33,12 @@ export const panelRefresh = ({
   syncScheduleDraft,
 }: PanelContext) => {
   let latestRefresh = 0
-  /** Grows with each list that is asked for and each link or host that is taken over. */
+  /** Rises with each request for the list of links, and with each change of a link or host. */
   let typesVersion = 0
   let latestBookingsRequest = 0
   let appliedBookingsRequest = 0
   let owed: Refresh | null = null
-  /** The error is of a refresh, and not of something that the user has tried. */
+  /** The error comes from a refresh, not from an action of the user. */
   let isLoadFailure = false
   watch(
     () => state.error,
@@ -59,7 +59,7 @@ export const panelRefresh = ({
     state.bookingsLoaded = true
   }
 
-  /** Unsaved hours stay with their schedule, also when another one has become the default or theirs is gone. */
+  /** Unsaved hours stay with their schedule, even if another one has become the default or theirs was deleted. */
   const applySchedules = (schedules: readonly SchedulingSchedule[]): void => {
     const edited = hours.isDirty.value && !state.creatingSchedule ? activeSchedule.value : undefined
     state.schedules = edited ? withEdited(schedules, edited) : schedules
@@ -67,7 +67,7 @@ export const panelRefresh = ({
     if (edited) state.selectedScheduleId = edited.id
   }
 
-  /** Some answers say less about the hosts than an earlier one. */
+  /** Keeps the known hosts of a link if the answer contains less about them. */
   const keepKnownHosts = (eventType: SchedulingEventType): SchedulingEventType => {
     const known = state.eventTypes.find(({ id }) => id === eventType.id)?.hosts
     const saysLess = !eventType.hosts || (known?.[0]?.cohost && !eventType.hosts[0]?.cohost)
@@ -101,7 +101,7 @@ export const panelRefresh = ({
     if (linkInfo.success) state.linkInfo = linkInfo.data
     syncScheduleDraft()
 
-    // What the user has tried meanwhile, and could not do, stays in sight.
+    // A failed action of the user stays in view.
     if (!state.error) {
       state.error = describeFailures({ types: eventTypes, availability: schedules, bookings })
       isLoadFailure = state.error !== ''
@@ -110,7 +110,7 @@ export const panelRefresh = ({
     await refreshIfOwed()
   }
 
-  /** Beside lists that are there, it names those that are not. */
+  /** Names the lists that failed, if others have been loaded. */
   const describeFailures = (answers: Readonly<Record<string, IpcResult<unknown>>>): string => {
     const failures = Object.entries(answers).flatMap(([tab, answer]) => {
       if (answer.success) return []
@@ -130,7 +130,7 @@ export const panelRefresh = ({
     isBusy => !isBusy && void refreshIfOwed(),
   )
 
-  /** The server's newest word about a link. */
+  /** Applies the server's newest version of a link. */
   const applyHostUpdate = (eventType: SchedulingEventType): void => {
     typesVersion++
     const newest = keepKnownHosts(eventType)
@@ -154,14 +154,17 @@ export const panelRefresh = ({
     applyHostUpdate,
     refreshBookings,
 
-    /** After a time without the servers. */
+    /** Loads what is missing after the servers could not be reached. */
     async refreshIfFailed(): Promise<void> {
       const areAllLoaded =
         state.typesLoaded && state.schedulesLoaded && state.bookingsLoaded && state.linkInfo !== null
       if (isLoadFailure || !areAllLoaded) await refresh({ keepsRefusal: true })
     },
 
-    /** Afterwards it tells whether the links are still as they were, so that a slow answer about one may be taken. */
+    /**
+     * Called before a request. The returned function tells whether the links are unchanged, so that a late answer
+     * about one may be applied.
+     */
     fenceEventTypes(): () => boolean {
       const version = typesVersion
       return () => version === typesVersion

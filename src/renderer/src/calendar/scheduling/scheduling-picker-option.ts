@@ -6,10 +6,10 @@ export type SchedulingPickerOption = Readonly<{
   name: string
   detail?: string
   icon?: IconName
-  /** Drawn instead of the icon. Markup, so only pictures of our own. */
+  /** Shown instead of the icon. This is inserted as markup, so only our own pictures are allowed. */
   iconSvg?: string
   tags?: readonly string[]
-  /** Other values for which this option counts as chosen. */
+  /** Further values for which this option counts as chosen. */
   aliases?: readonly string[]
   dividerBefore?: boolean
 }>

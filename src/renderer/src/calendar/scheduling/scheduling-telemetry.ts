@@ -4,7 +4,7 @@ import type { SchedulingHostInviteAnswer, SchedulingHostRole } from '#shared/typ
 
 const calendarEvent = eventsOf('calendar')
 
-/** What owners and hosts of booking links do about each other. */
+/** Usage events about the hosts of booking links. */
 export const schedulingTelemetry = {
   cohostInviteSent: sending(() => calendarEvent('calendar_cohost_invite_sent')),
   cohostRoleUpdated: sending((role: SchedulingHostRole) =>

@@ -1,5 +1,5 @@
-// The one model of the booking pages, from the time that they open until they close. `panel-context.ts` says what it
-// holds, and each of the other files adds its actions.
+// The model of the booking pages, from opening to closing. `panel-context.ts` describes its state, and each of the
+// other files adds actions.
 
 import { tryOnScopeDispose, until, useDocumentVisibility, useIntervalFn } from '@vueuse/core'
 import { watch } from 'vue'
@@ -22,7 +22,7 @@ import { panelRefresh } from './panel-refresh.ts'
 
 const BOOKINGS_REFRESH_MS = 60_000
 
-/** `isOnScreen`: the calendar can be hidden behind the mail. */
+/** `isOnScreen` is false while the calendar is hidden behind another mode. */
 export const useSchedulingPanel = (isOnScreen: () => boolean) => {
   const panel = createPanelContext({ refreshLists: (): void => void actions.refresh({ quiet: true }) })
   const actions = joinActions(panel, [
@@ -45,8 +45,8 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     (state.savingType && isLinkDirty()) || (state.savingSchedule && hours.isDirty.value)
   bookingLink.leaveQuestion = async () => {
     if (!isSavingChanges()) return editor.confirmDiscard(roster.isDirty || hours.isDirty.value)
-    // What is on its way to the server can no longer be discarded. If it is refused, the pages stay and say why: a
-    // question would come late, and take the keys from whatever the user does by then.
+    // Changes that are already on their way to the server can no longer be discarded. If the server refuses them, the
+    // pages stay open and say why; a question would come late and take the focus from whatever the user is doing then.
     await until(isSavingChanges).toBe(false)
     return !isDirty()
   }
@@ -54,11 +54,11 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     bookingLink.leaveQuestion = null
   })
 
-  // What nobody looks at stays new.
+  // Invitations stay marked as new until the user looks at them.
   watch(
     () => isOnScreen() && state.tab === 'invites' && isCohostingActive.value,
     isViewed => cohosting.setViewing(isViewed),
-    // A link from elsewhere opens the pages on that tab.
+    // A link from elsewhere can open the pages directly on that tab.
     { immediate: true },
   )
   void actions.refreshAll()
@@ -67,13 +67,13 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     if (cohosting.loadErrorKey) void actions.loadCohosting()
     if (state.videoProviders.length === 0) void actions.refreshVideoProviders()
   })
-  // After a start without a network the backend tells late that the user has them.
+  // After a start without a network, the backend reports late that the user has this feature.
   watch(isCohostingActive, isActive => isActive && !cohosting.loaded && void actions.loadCohosting())
-  // A mailbox that was reconnected in the browser ends what the links lacked.
+  // Reconnecting a mailbox in the browser can solve problems of the links.
   calendarHostApi.mail.onAccountsChanged(() => void actions.refreshAll({ quiet: true, keepsRefusal: true }))
-  // Each booking is an event.
+  // Every booking is also an event.
   listenToMain(main => main.calendar?.onEventsChanged(() => isOnScreen() && void actions.refreshBookings()))
-  // Guests book and cancel at any time, and no push tells of it.
+  // Guests book and cancel at any time, and no push reports it.
   const refreshing = useIntervalFn(() => void actions.refreshBookings(), BOOKINGS_REFRESH_MS, {
     immediate: false,
   })
@@ -82,7 +82,7 @@ export const useSchedulingPanel = (isOnScreen: () => boolean) => {
     () => isOnScreen() && state.tab === 'bookings' && visibility.value === 'visible',
     isViewed => (isViewed ? refreshing.resume() : refreshing.pause()),
   )
-  // Otherwise the user could hand out a link that was deleted on another device.
+  // Otherwise the user could share a link that was deleted on another device.
   whenUserIsBack(() => {
     void actions.refreshAll({ quiet: true, keepsRefusal: true })
     void actions.refreshVideoProviders()

@@ -1,5 +1,5 @@
-// Makes one list of what the server and the device have found. The server knows better, so a hit of the device counts
-// only where the server could not read the calendar.
+// Merges the events found by the server and by the device. The server's results are more accurate, so those of the
+// device are used only for calendars that the server could not read.
 
 import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey, primaryCalendarAlias } from '#shared/calendar/event-identity.ts'
@@ -14,12 +14,12 @@ import type {
 
 export type CalendarSearchHit = Readonly<{
   event: CalendarEvent
-  /** No two hits of a list have the same. */
+  /** Unique in the list of results. */
   key: string
   origin: 'server' | 'device'
 }>
 
-/** By account, all ids by which its primary calendar is named. */
+/** All ids that an account's primary calendar goes by, keyed by account. */
 export type PrimaryIds = ReadonlyMap<string, ReadonlySet<string>>
 
 type Target = Pick<CalendarEvent, 'accountId' | 'calendarId'> & Readonly<{ source: string | undefined }>
@@ -34,7 +34,7 @@ export const primaryIds = (scopes: readonly CalendarSearchScope[]): PrimaryIds =
   return ids
 }
 
-/** Whether what the server could not read concerns this calendar. */
+/** Whether a calendar is affected by something that the server could not read. */
 export const issueCovers = (
   { provider, accountId, calendarId }: CalendarReadIssue,
   target: Target,
@@ -48,26 +48,29 @@ export const issueCovers = (
   }
   if (calendarId) return calendarId === target.calendarId
   if (provider === 'google' || provider === 'outlook') return target.source === provider
-  // These calendars are read on the device, whatever happens to the server.
+  // The device reads these calendars itself, so the server's issues do not affect them.
   if (isImapAccountId(target.accountId)) return false
   if (provider === 'sources') return isSubscribedCalendarSource(target.source ?? '')
   return provider === 'cloud' || provider === 'unknown'
 }
 
 /**
- * A copy of the calendar was read all the same. An event with an unreadable date names no account: one such row would
- * make a good answer count as none.
+ * Issues that do not make a calendar unread: a copy of it was read. An event with an unreadable date names no account,
+ * so one such event would otherwise discard a good answer.
  */
 const HARMLESS_REASONS: readonly string[] = ['cached_projection', 'event_date_unreadable']
 
 const isUnread = (issues: readonly CalendarReadIssue[], target: Target, primaries: PrimaryIds): boolean =>
   issues.some(issue => !HARMLESS_REASONS.includes(issue.reason) && issueCovers(issue, target, primaries))
 
-/** Asked again, the server may know more of the others. */
+/** Whether the server has read every calendar. If not, a new search may find more. */
 export const hasReadAll = ({ readCoverage }: CalendarSearchResult): boolean =>
   readCoverage.issues.every(({ reason }) => HARMLESS_REASONS.includes(reason))
 
-/** The same for an event of the primary calendar, whichever of its ids the event carries. */
+/**
+ * Identifies an event. For an event of the primary calendar, the key is the same whichever of the calendar's ids the
+ * event has.
+ */
 const calendarSearchHitKey = (
   event: CalendarEvent,
   scopes: readonly CalendarSearchScope[],
@@ -89,7 +92,7 @@ const byKey = (events: readonly CalendarEvent[], scopes: readonly CalendarSearch
 const toHits = (keyed: Keyed, origin: CalendarSearchHit['origin']): readonly CalendarSearchHit[] =>
   [...keyed].map(([key, event]) => ({ event, key, origin }))
 
-/** Before the server has answered. The events are in order already. */
+/** The results of the device alone, before the server has answered. The events are already sorted. */
 export const deviceOnlyHits = (
   events: readonly CalendarEvent[],
   scopes: readonly CalendarSearchScope[],
@@ -97,7 +100,7 @@ export const deviceOnlyHits = (
 
 export type MergedSearch = Readonly<{
   hits: readonly CalendarSearchHit[]
-  /** The server could read none of the calendars. */
+  /** The server could not read any of the calendars. */
   serverReadNothing: boolean
   serverOnlyCount: number
   deviceOnlyCount: number

@@ -1,4 +1,4 @@
-// What the search for events says about its results.
+// The texts of the search results and the notices about them.
 
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import { calendarTimeMs, namesZone } from '#shared/calendar/event-time.ts'
@@ -10,7 +10,7 @@ const SEPARATOR = ' · '
 
 type ResultTime = Pick<CalendarEvent, 'startTime' | 'allDay'>
 
-/** A whole day is the same day everywhere. */
+/** The time of a result. All-day events have the same date in every zone. */
 export const searchResultWhen = (
   { startTime, allDay }: ResultTime,
   locale: string,
@@ -25,7 +25,9 @@ export const searchResultWhen = (
   )
 }
 
-/** The device stores times as they came: an instant, a wall-clock time or a day. */
+/**
+ * Formats the date of a stored time. The device stores times as they arrived: as an instant, a local time or a day.
+ */
 export const searchSavedDay = (value: string, locale: string, timezone: string): string => {
   const instantMs = namesZone(value) ? calendarTimeMs(value, timezone) : null
   return instantMs === null
@@ -38,7 +40,7 @@ const formatDay = (day: string, locale: string): string =>
     ? getDateTimeFormat(locale, { dateStyle: 'medium', timeZone: 'UTC' }).format(new Date(day))
     : day
 
-/** A main calendar often has the name of its account. */
+/** Joins the parts without repetition: a main calendar often has the same name as its account. */
 export const searchResultSource = (parts: readonly (string | undefined)[]): string =>
   [...new Set(parts.filter(Boolean))].join(SEPARATOR)
 
@@ -59,7 +61,10 @@ type Notice =
   | 'noHits'
   | 'noPartialHits'
 
-/** Where the results come from and what they lack: names of messages, in the order in which they are read. */
+/**
+ * Notices about where the results come from and what is missing, in the order in which they are read. The names are
+ * parts of message keys.
+ */
 export const searchNotices = ({
   view,
   serverStatus,

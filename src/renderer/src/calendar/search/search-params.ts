@@ -1,16 +1,16 @@
-// What is asked of both the device and the server. Nothing is asked when a bound is broken.
+// Builds the search request for the device and the server, or none when the input is invalid.
 
 import { isValidCalendarSearchParams } from '#shared/calendar/event-search.ts'
 import type { CalendarSearchParams, CalendarSearchScope } from '#shared/types/calendar-event.ts'
 import { addDays, dayOf, dayStart, isCalendarDay } from '../days.ts'
 
-/** Together they have to stay within the longest range that can be searched, which is 366 days. */
+/** Both together must stay within 366 days, the longest range that can be searched. */
 const DEFAULT_SEARCH_PAST_DAYS = 180
 const DEFAULT_SEARCH_FUTURE_DAYS = 180
 
 export type DayRange = Readonly<{ from: string; through: string }>
 
-/** Both days belong to the range. */
+/** The range includes both days. Null when the request would be invalid. */
 export const buildCalendarSearchParams = (
   query: string,
   { from, through }: DayRange,

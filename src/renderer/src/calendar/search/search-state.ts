@@ -1,4 +1,4 @@
-// One search for events: the calendars that it covers, and the event that was opened last.
+// The state of the search for events: the chosen calendars, the results, and the result that was opened last.
 
 import { computed, proxyRefs, ref } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -10,14 +10,14 @@ import { useCalendarSearch } from './use-calendar-search.ts'
 
 export type CalendarSearchState = ReturnType<typeof createCalendarSearchState>
 
-/** It ends with the scope in which it is created. */
+/** The search ends with the effect scope in which it is created. */
 export const createCalendarSearchState = (
   calendar: Pick<ReturnType<typeof useCalendar>, 'searchCalendars' | 'referenceTz' | 'eventChanges'>,
 ) => {
   const storedExclusions = ref<readonly string[]>([])
   const eligible = computed(() => calendar.searchCalendars)
 
-  /** Without those of calendars that are gone. Something is always searched. */
+  /** The calendars that the user has excluded and that still exist. At least one calendar is always searched. */
   const exclusions = computed((): readonly string[] => {
     const keys = eligible.value.map(calendarScopeKey)
     const excluded = storedExclusions.value.filter(key => keys.includes(key))
@@ -48,7 +48,7 @@ export const createCalendarSearchState = (
     eligible,
     selected,
     isSelected,
-    /** The last calendar stays. */
+    /** Includes or excludes a calendar. The last one cannot be excluded. */
     toggle(entry: SearchCalendar): void {
       const key = calendarScopeKey(entry)
       if (!isSelected(entry)) storedExclusions.value = exclusions.value.filter(excluded => excluded !== key)

@@ -1,5 +1,5 @@
-// Searches the device while the user types and the server once they pause, and tells what of that can be shown. Every
-// change of what is searched is met at once: a watcher that ran later would let the timer of the old search fire.
+// Searches for events on the device while the user types, and on the server once they pause. The watchers are
+// synchronous: if they ran later, the timer of the old search could still fire.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, toRef, watch } from 'vue'
@@ -19,9 +19,12 @@ const SERVER_SEARCH_SETTLE_MS = 700
 const AUTO_SERVER_SEARCH_MIN_LENGTH = 2
 
 export type CalendarSearchView = Readonly<{
-  /** The query and the days that it answers. */
+  /** The query and the dates that this view answers. */
   inputs: string
-  /** The server has not answered yet; it has failed or could read nothing; its answer is in. */
+  /**
+   * "device": the server has not answered yet. "device_fallback": the server has failed, or could not read any
+   * calendar. "merged": the server's answer is included.
+   */
   phase: 'device' | 'device_fallback' | 'merged'
   hits: readonly CalendarSearchHit[]
   response: CalendarSearchResult | null
@@ -31,20 +34,23 @@ export type CalendarSearchView = Readonly<{
 type DeviceStatus = 'idle' | 'pending' | 'done' | 'failed'
 type ServerStatus = DeviceStatus | 'scheduled'
 
-/** Null for a search that has failed. */
+/** `result` is null when the search failed. */
 type Answer<Result> = Readonly<{ inputs: string; eventChanges: number; result: Result }>
 
 type Options = Readonly<{
   timezone: () => string
   scopes: () => readonly CalendarSearchScope[]
-  /** An answer from before the last of them can hold events that are gone, and lacks new ones. */
+  /**
+   * Counts the changes of events. An answer from before the latest change can contain deleted events and lack new
+   * ones.
+   */
   eventChanges: () => number
   search: (params: CalendarSearchParams) => Promise<IpcResult<CalendarSearchResult>>
   searchLocal: (params: CalendarSearchParams) => Promise<IpcResult<CalendarDeviceSearchResult>>
   track: (name: CalendarSearchEventName, report: CalendarSearchReport) => void
 }>
 
-/** It ends with the scope in which it is called. */
+/** The search ends with the effect scope in which it is called. */
 export const useCalendarSearch = ({
   timezone,
   scopes,
@@ -64,12 +70,12 @@ export const useCalendarSearch = ({
   let localAnswer: Answer<CalendarDeviceSearchResult> | null = null
   let serverAnswer: Answer<CalendarSearchResult | null> | null = null
 
-  /** An answer of an older one is only reported. */
+  /** Numbers the requests. The answer of an older request is only reported to telemetry. */
   const generations = { device: 0, server: 0 }
   const deviceTimer = useTimeoutFn(() => runLocal(), LOCAL_SEARCH_DEBOUNCE_MS, { immediate: false })
   const serverTimer = useTimeoutFn(() => runServer('auto'), SERVER_SEARCH_SETTLE_MS, { immediate: false })
 
-  /** What has been answered for the current inputs. */
+  /** Returns the answer if it belongs to the current inputs. */
   const current = <Given extends Answer<unknown>>(answer: Given | null): Given | null =>
     answer?.inputs === inputs.value ? answer : null
   const isUpToDate = (answer: Answer<unknown> | null): boolean => answer?.eventChanges === eventChanges()
@@ -90,7 +96,7 @@ export const useCalendarSearch = ({
     serverStatus.value = 'idle'
   }
 
-  /** Until something has answered the current inputs, the view of the earlier ones stays. */
+  /** Builds the view from the answers. The previous view stays until something has answered the current inputs. */
   const compose = (): void => {
     const [local, server] = [current(localAnswer), current(serverAnswer)]
     if (!params.value || !(local || server)) return
@@ -171,7 +177,10 @@ export const useCalendarSearch = ({
     })
   }
 
-  /** Waits and then asks whoever has not fully answered the current inputs since an event last changed. */
+  /**
+   * Starts the timers of the searches that have not fully answered the current inputs since the last change of an
+   * event.
+   */
   const schedule = (): void => {
     deviceTimer.stop()
     serverTimer.stop()
@@ -181,7 +190,7 @@ export const useCalendarSearch = ({
     compose()
     if (!params.value) return
     if (!isUpToDate(local)) deviceTimer.start()
-    // After a time without a network it still says that no calendar can be reached.
+    // An answer from a time without a network may still say that calendars could not be read.
     const isAnswered = isUpToDate(server) && server?.result && hasReadAll(server.result)
     if (isAnswered || (!server && params.value.query.length < AUTO_SERVER_SEARCH_MIN_LENGTH)) return
     serverStatus.value = 'scheduled'
@@ -210,33 +219,33 @@ export const useCalendarSearch = ({
     query,
     from: toRef(days, 'from'),
     through: toRef(days, 'through'),
-    /** Null when nothing can be searched so. */
+    /** Null when the inputs cannot be searched. */
     params,
     view,
-    /** The view answers earlier inputs. */
+    /** The view belongs to earlier inputs. */
     stale: computed(() => view.value !== null && view.value.inputs !== inputs.value),
     busy: computed(() => serverStatus.value === 'pending'),
-    /** Nobody has answered, and nobody is about to. */
+    /** No search has succeeded, and none is running. */
     error: computed(
       () => serverStatus.value === 'failed' && !['done', 'pending'].includes(localStatus.value),
     ),
     localStatus,
     serverStatus,
 
-    /** Asks at once, also for a query that is too short to be looked up by itself. */
+    /** Searches at once, even for a query that is too short for the automatic search. */
     async run(): Promise<void> {
       if (!params.value) return
       if (!current(localAnswer) && localStatus.value !== 'pending') void runLocal()
       await runServer('submit')
     },
-    /** Drops what is on its way and keeps what has been found. */
+    /** Ends running searches, and keeps the results found so far. */
     cancel(): void {
       supersede()
       if (localStatus.value === 'pending') localStatus.value = 'idle'
       if (serverStatus.value === 'pending' || serverStatus.value === 'scheduled') serverStatus.value = 'idle'
     },
     resume: schedule,
-    /** The day may have changed since the search was last open. Days that were searched stay. */
+    /** Moves the default dates to today if the day has changed. Dates that have been searched stay. */
     refreshDefaultRange(): void {
       if (!query.value.trim() && !view.value) Object.assign(days, defaultCalendarSearchRange(timezone()))
     },

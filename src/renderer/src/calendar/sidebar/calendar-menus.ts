@@ -1,5 +1,5 @@
-// What can be done with an account or one of its calendars: another colour, sharing, and asking the provider for the
-// permissions that either needs.
+// The menus of accounts and calendars in the sidebar: change a colour, share a calendar, and ask the provider for the
+// permissions that these need.
 
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -34,11 +34,11 @@ export const useCalendarMenus = () => {
   const { showCollabShare } = useCalendarCollabFeature()
 
   const openMenuId = ref<string | null>(null)
-  /** Without one, the menu is that of the account. */
+  /** Null when the menu belongs to the account itself. */
   const openMenuCalendarId = ref<string | null>(null)
   const menuAnchor = shallowRef<Element | null>(null)
   const colorBusy = ref(false)
-  /** The user is asked to let us change its colours. */
+  /** The account for which the user is being asked for permission to change colours. */
   const reauthAccount = shallowRef<Account>()
   const calendarScopeReauthPlatform = computed(() => mailProviderForAccount(reauthAccount.value))
 
@@ -99,7 +99,7 @@ export const useCalendarMenus = () => {
     if (!isSameUser()) return
     if (status === 'ok') {
       track('calendar_color_update_succeeded', { target, platform })
-      // By now it may be the menu of another calendar.
+      // Meanwhile the menu of another calendar may have been opened.
       if (isMenuOpen(account.id, openedFor)) closeMenu()
       return
     }

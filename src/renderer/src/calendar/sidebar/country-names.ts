@@ -3,7 +3,7 @@ import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 
 type Country = Readonly<{ countryCode: string; name: string }>
 
-/** In the language of the UI. What that has no name for keeps the one of the list. */
+/** The country's name in the language of the UI, or else the name in the server's list. */
 export const holidayCountryName = (
   code: string,
   countries: readonly Country[],
@@ -16,12 +16,12 @@ const regionName = (code: string, locale: string): string | undefined => {
     const name = new Intl.DisplayNames(locale, { type: 'region' }).of(code)
     return name === code ? undefined : name
   } catch {
-    // Not every code of a list has the form of a region.
+    // Not every code in the list has the form of a region.
     return undefined
   }
 }
 
-/** For a list to choose from. People also search for the name that the list itself has. */
+/** The countries that match a search, sorted by name. The server's own names match too. */
 export const countryOptions = (countries: readonly Country[], query: string, locale = uiLocale()) => {
   const wanted = foldLabel(query.trim())
   const { compare } = new Intl.Collator(locale)

@@ -1,32 +1,32 @@
-// The days of the small month, as dates at midnight in UTC: only what counts as today depends on a time zone.
+// The days of the small month in the sidebar, as dates at midnight in UTC: only "today" depends on a time zone.
 
 import type { WeekStart } from '../store/settings.ts'
 
 const CELLS = 42
 
 export type MiniMonthCell = Readonly<{
-  /** Tells the cells apart. */
+  /** Identifies the cell. */
   iso: string
   year: number
   /** 1 to 12. */
   month: number
   day: number
-  /** Of the month before or after. */
+  /** The day belongs to the month before or after. */
   muted: boolean
   today: boolean
-  /** The week view shows it. */
+  /** The week view shows this day. */
   inRange: boolean
   rangeStart: boolean
   rangeEnd: boolean
 }>
 
 type MonthInView = Readonly<{
-  /** Its local fields name the month. */
+  /** The month in view, in the date's local fields. */
   viewDate: Date
   weekStart: WeekStart
-  /** Such as "2024-09-08". */
+  /** A day such as "2024-09-08". */
   today: string
-  /** The days of the week view; none in any other view. */
+  /** The days of the week view. Empty in the other views. */
   rangeDays: readonly string[]
 }>
 
@@ -56,7 +56,7 @@ export const createMiniMonth = ({
   })
 }
 
-/** The cell to which a key leads, also one that does not exist. Undefined for a key that leads nowhere. */
+/** The index of the cell that a key moves to, which may not exist. Undefined for other keys. */
 export const miniMonthTarget = (index: number, key: string, inlineDirection: number): number | undefined => {
   const row = index - (index % 7)
   const targets: Readonly<Record<string, number>> = {

@@ -1,4 +1,4 @@
-// The rows of one group of the sidebar, in an order that the user changes by dragging a row at its handle.
+// Lets the user reorder the rows of a section of the sidebar by dragging their handles, and saves the order.
 
 import { computed, shallowRef } from 'vue'
 import { whenDragEnds } from '#renderer/components/drag-end.ts'
@@ -9,23 +9,23 @@ import { applySavedOrder, type DropEdge, moveInOrder } from '#renderer/core/save
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { calendarSectionKind } from '#shared/calendar/sidebar-order.ts'
 
-/** Its own type: as plain text, the key would land in whatever is being written. */
+/** The application's own type: as plain text, the key could be dropped into a text field. */
 const CALENDAR_DRAG_MIME = 'application/x-vedovud-calendar'
 
 export const computeCalendarDropOrder = moveInOrder
 
 type Group<Item> = Readonly<{
-  /** Under this key the order is saved, such as `CALENDAR_ORDER_HOLIDAYS`. */
+  /** The key under which the order is saved, such as `CALENDAR_ORDER_HOLIDAYS`. */
   section: string
   items: () => readonly Item[]
   keyOf: (item: Item) => string
-  /** What the pointer carries. */
+  /** The text under the pointer during a drag. */
   labelOf: (item: Item) => string
 }>
 
 /**
- * `ordered` are the items as they are to be drawn. `place(item)` goes with `v-bind` onto what moves as one: onto a
- * `SidebarRow`, or onto an element around several.
+ * `ordered` holds the items in display order. Bind `place(item)` with `v-bind` to the element that moves as one: a
+ * `SidebarRow`, or an element around several rows.
  */
 export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<Item>) => {
   const { track } = useTracking()
@@ -68,7 +68,7 @@ export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<
     const { top, height } = event.currentTarget.getBoundingClientRect()
     const edge = event.clientY < top + height / 2 ? 'before' : 'after'
     const target = calendarDropTarget.value
-    // The browser repeats the event also while the pointer rests.
+    // The browser repeats this event even while the pointer rests.
     if (target?.key !== key || target.edge !== edge) calendarDropTarget.value = { key, edge }
   }
 
@@ -93,7 +93,7 @@ export const useSidebarOrder = <Item>({ section, items, keyOf, labelOf }: Group<
     })
   }
 
-  /** The same for the same key, so that a row is drawn anew only when something about it has changed. */
+  /** Each key keeps its listeners, so that a row is redrawn only when something about it has changed. */
   const listeners = new Map<string, ReturnType<typeof listenersOf>>()
   const listenersOf = (key: string) => ({
     onDragstart: (event: DragEvent) => startDrag(key, event),

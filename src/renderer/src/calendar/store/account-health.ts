@@ -1,5 +1,5 @@
-// Which mailboxes could not serve their calendars, as the server's last answers tell, and which warnings of that the
-// user has seen or dismissed. A sign-out forgets all of it.
+// Records which mailboxes could not provide their calendars, as the server's last answers tell, and which of those
+// warnings the user has seen or dismissed. A sign-out forgets all of it.
 
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
@@ -10,7 +10,7 @@ import type { AccountReadFailure } from './state.ts'
 type Failures = ReadonlyMap<string, AccountReadFailure>
 type Roster = readonly Pick<CalendarEntry, 'id' | 'accountId' | 'isPrimary'>[]
 
-/** Nothing that the user does would help. */
+/** Failures that the user can do nothing about, so no warning shows. */
 const NON_ACTIONABLE_REASONS: ReadonlySet<string> = new Set([
   'cached_projection',
   'calendar_limit',
@@ -23,8 +23,9 @@ const NON_ACTIONABLE_REASONS: ReadonlySet<string> = new Set([
 const NO_FAILURE: AccountReadFailure = { reauth: false, accountWide: false, calendarIds: [] }
 
 /**
- * An answer says all about the accounts whose calendars were asked for, and an answer to a question without calendars
- * says all about every account. `roster` is the one from which the question was made.
+ * Combines earlier failures with those of a new answer. The answer replaces everything known about the accounts whose
+ * calendars were asked for, or about all accounts when no calendars were named. `roster` is the list of calendars from
+ * which the request was made.
  */
 export const foldCalendarReadCoverage = (
   previous: Failures,
@@ -51,7 +52,7 @@ const withIssue = (
   return { ...failure, calendarIds: [...new Set([...failure.calendarIds, calendarId])] }
 }
 
-/** Null also when only secondary calendars have failed. */
+/** Which warning an account needs. Null when nothing failed, or only secondary calendars did. */
 export const calendarAccountHealthKind = (
   failure: AccountReadFailure | undefined,
   roster: Roster,
@@ -63,14 +64,14 @@ export const calendarAccountHealthKind = (
 }
 
 export const accountHealth = ({ state, internal }: Pick<CalendarContext, 'state' | 'internal'>) => ({
-  /** Of an answer of the server: which calendars it could not read, of those that were asked for. */
+  /** Records which of the requested calendars the server could not read. */
   recordCalendarReadCoverage(
     issues: readonly CalendarReadIssue[],
     calendarIds: readonly string[] | undefined,
     roster: Roster,
   ): void {
     const { calendarAccountReadFailures, disabledAccountIds } = state
-    // Nobody asks for the calendars of a mailbox that is switched off, so no answer would end its warning.
+    // The calendars of a disabled mailbox are no longer requested, so no answer would ever end its warning.
     const previous = new Map([...calendarAccountReadFailures].filter(([id]) => !disabledAccountIds.has(id)))
     state.calendarAccountReadFailures = foldCalendarReadCoverage(previous, issues, calendarIds, roster)
   },
@@ -79,7 +80,7 @@ export const accountHealth = ({ state, internal }: Pick<CalendarContext, 'state'
     state.dismissedCalendarHealthRows = new Set(state.dismissedCalendarHealthRows).add(rowKey)
   },
 
-  /** True only the first time. */
+  /** Returns true only the first time a warning is shown. */
   markCalendarHealthRowShown(rowKey: string): boolean {
     if (internal.shownCalendarHealthRows.has(rowKey)) return false
     internal.shownCalendarHealthRows = new Set(internal.shownCalendarHealthRows).add(rowKey)

@@ -1,4 +1,4 @@
-// The agenda grows by pages of days from its first one on. Their events load by themselves.
+// Extends the agenda by pages of days. The events of the added days load by themselves.
 
 import { computed } from 'vue'
 import { getDateTimeFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -14,14 +14,14 @@ export const agendaPaging = ({ state }: CalendarContext) => {
   return {
     agendaCanExtend,
 
-    /** Answers whether it took on another page. */
+    /** Returns whether a page was added. */
     extendAgenda(): boolean {
       if (!agendaCanExtend.value) return false
       state.agendaDaysLoaded += AGENDA_PAGE_DAYS
       return true
     },
 
-    /** "May 8 – June 6, 2024", in the form of the user's language. */
+    /** The agenda's dates in the user's language, such as "May 8 – June 6, 2024". */
     agendaRangeLabel: computed((): string => {
       const { agendaFirstDay, agendaDaysLoaded } = state
       const lastDay = addDays(agendaFirstDay, agendaDaysLoaded - 1)

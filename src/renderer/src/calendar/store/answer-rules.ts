@@ -1,4 +1,4 @@
-// Which answer to an invitation an event shows, and when the server's lists have caught up with it.
+// Which answer to an invitation an event shows while the server's lists lag behind, and when they have caught up.
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { AttendeeResponse, CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -7,7 +7,10 @@ import type { PendingAnswer, PendingChanges, PendingSeriesAnswer } from './state
 
 type Answers = Readonly<Pick<PendingChanges, 'answers' | 'seriesAnswers'>>
 
-/** An answer to the event itself wins, unless a later one to its series has reached this very event. */
+/**
+ * The user's answer that still waits to appear in the lists. An answer to the event itself wins, unless a later one to
+ * its series has also changed this event.
+ */
 export const pendingAnswerOf = (
   row: CalendarEvent,
   pending: Answers,
@@ -27,7 +30,10 @@ const unexpired = <Answer extends PendingAnswer>(
   now: number,
 ): Answer | undefined => (answer && answer.expiresAt > now ? answer : undefined)
 
-/** What is left once the server has sent these rows. `asked` are the answers that it can have known. */
+/**
+ * The pending answers that remain after the server has sent these rows. `asked` holds the answers given before the
+ * request, which the server can already know.
+ */
 export const answersLeft = (
   pending: Answers,
   asked: Answers,
@@ -55,7 +61,7 @@ export const answersLeft = (
     [...pending.answers].filter(([key, answer]) => {
       const row = rowsByKey.get(key)
       const isShown = asked.answers.get(key) === answer && row?.myResponseStatus === answer.status
-      // Without it, an earlier answer to the series would show again.
+      // Without this answer, an earlier one to the series would show again.
       const isNeeded = row !== undefined && seriesAnswers.has(seriesKeyOf(row) ?? '')
       return unexpired(answer, now) && (!isShown || isNeeded)
     }),

@@ -1,4 +1,4 @@
-// The colours of whole calendars, and what colours can be changed at all.
+// Changes the colours of whole calendars, and tells where colours can be changed.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
@@ -38,7 +38,7 @@ export const calendarColours = (store: CalendarContext<typeof roster | typeof pe
   }
 
   return {
-    /** Of the main calendar unless one is named. */
+    /** Whether the colour of a calendar can be changed; of the account's main calendar when none is named. */
     calendarColorCapability(accountId: string, calendarId?: string): ColorCapability['status'] {
       const account = actions.calendarAccountFor(accountId)
       const calendar = calendarId
@@ -57,7 +57,7 @@ export const calendarColours = (store: CalendarContext<typeof roster | typeof pe
         main.calendar?.updateCalendarColor({ accountId, calendarId, color }),
       )
       if (!answer.success) return { status: 'error', message: answer.error.message }
-      // A provider may take the nearest colour that it knows.
+      // A provider may choose the nearest colour that it supports.
       const { status, color: taken = color } = answer.data
       if (status === 'ok' && isSameUser()) {
         showCalendarColour(accountId, calendarId, taken)
@@ -66,7 +66,10 @@ export const calendarColours = (store: CalendarContext<typeof roster | typeof pe
       return answer.data
     },
 
-    /** Empty also when they could not be read; the next call then asks again. */
+    /**
+     * The categories of an Outlook mailbox, each with a name and a colour. Empty when they could not be read; the next
+     * call then tries again.
+     */
     async loadOutlookCategories(accountEmail: string): Promise<readonly OutlookCategory[]> {
       const known = state.outlookCategories[accountEmail]
       if (known) return known

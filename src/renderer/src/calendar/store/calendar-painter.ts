@@ -3,7 +3,7 @@ import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { patchRow } from './patch-row.ts'
 
-/** Gives events without a colour of their own that of their calendar. */
+/** Returns a function that gives an event without a colour of its own the colour of its calendar. */
 export const calendarPainter = (
   roster: readonly CalendarEntry[],
 ): ((row: CalendarEvent) => CalendarEvent) => {

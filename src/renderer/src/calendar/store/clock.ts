@@ -2,12 +2,18 @@ import { useTimeoutFn } from '@vueuse/core'
 import type { WindowState } from './state.ts'
 
 const MINUTE_MS = 60_000
-/** Timers stand still while the computer sleeps: in the morning, yesterday would stay today for the rest of its minute. */
+/**
+ * The clock is compared this often because timers stand still while the computer sleeps: in the morning, yesterday
+ * would stay "today" for the rest of its minute.
+ */
 const CHECK_MS = 3000
 
 const minuteOf = (timeMs: number): number => Math.floor(timeMs / MINUTE_MS)
 
-/** One timer for everything in the calendar that shows the time, so that all of it moves on together. */
+/**
+ * Keeps `window.now` up to date. One timer serves everything in the calendar that shows the time, so that all of it
+ * moves on together.
+ */
 export const runClock = (window: Pick<WindowState, 'now'>): void => {
   const { start } = useTimeoutFn(
     () => {

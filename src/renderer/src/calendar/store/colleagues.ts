@@ -1,5 +1,5 @@
-// Colleagues' calendars that lie over the user's own. The device keeps who they are, except for previews: those are on
-// trial, and gone when the user leaves the calendar.
+// Colleagues' calendars that are shown over the user's own. The device keeps the list. Previewed colleagues are not
+// saved, and disappear when the user leaves the calendar.
 
 import { promiseTimeout } from '@vueuse/core'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -18,15 +18,15 @@ import type { visibleWindow } from './visible-window.ts'
 export type NewColleague = Readonly<{
   preview?: boolean
   name?: string | null
-  /** Such as those of the user's own calendars. */
+  /** Colours already in use, such as those of the user's own calendars. */
   avoidColors?: readonly string[]
 }>
 
 export type PreviewOutcome = 'previewed' | 'already_previewed' | 'already_saved'
 
-/** With hundreds of colleagues, the server would keep the user's own events waiting. */
+/** Hundreds of colleagues read at once would make the user's own events wait on the server. */
 const MAX_READS_AT_ONCE = 6
-/** Every time something shows, the rows of all colleagues and the grid are drawn anew. */
+/** Answers are shown in batches: each update redraws the rows of all colleagues and the grid. */
 const SHOW_TOGETHER_MS = 50
 
 export const colleagues = ({ user, state, actions }: CalendarContext<typeof visibleWindow>) => {
@@ -53,7 +53,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
     )
 
   let isStoring = false
-  /** Once for all who are added together. */
+  /** Saves once for all colleagues who are added together. */
   const persistAdded = (): void => {
     if (isStoring) return
     isStoring = true
@@ -72,7 +72,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
     return nextShowing
   }
 
-  /** A quiet read that fails leaves what shows. */
+  /** Reads a colleague's events for the visible dates. When a quiet read fails, the old events stay. */
   const fetchColleagueEvents = async (address: string, { quiet = false }: EventLoad = {}): Promise<void> => {
     const asked = find(address)
     if (!asked || (quiet && asked.isLoading)) return
@@ -85,7 +85,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
     const answer = await callMain(main => main.calendar?.colleagueEvents({ email, start, end }))
     reads.release()
     await waitForNextShowing()
-    // The colour can be a new one by now, and the colleague gone.
+    // Meanwhile the colleague may have another colour, or have been removed.
     const overlay = find(email)
     if (!isNewest() || !overlay) return
     const loaded = { ...overlay, isLoading: false }
@@ -102,7 +102,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
   const nameIfMissing = (overlay: ColleagueOverlay, name: string | null): ColleagueOverlay =>
     name && !overlay.name ? change({ ...overlay, name }) : overlay
 
-  /** Nothing for what is no address. */
+  /** Adds a colleague, or shows one already listed. Returns undefined when the text is no address. */
   const addColleague = (
     address: string,
     { preview = false, name, avoidColors = [] }: NewColleague = {},
@@ -142,7 +142,7 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
     fetchColleagueEvents,
     addColleague,
 
-    /** Adds those that the device keeps, and who do not show yet. */
+    /** Adds the saved colleagues who are not listed yet. */
     readSavedColleagues(): void {
       const saved = readColleagues().filter(({ email }) => !find(email))
       if (saved.length > 0) state.colleagueOverlays = [...saved, ...state.colleagueOverlays]
@@ -177,12 +177,12 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
       persist()
     },
 
-    /** Leaves a colleague alone whom the user has decided to keep. */
+    /** Removes a previewed colleague, but not one whom the user has decided to keep. */
     removeColleaguePreview(address: string): void {
       remove(({ email, preview }) => preview && email === foldAddress(address))
     },
 
-    /** One who is hidden keeps the events of the last answer. */
+    /** Shows or hides a colleague. A hidden one keeps the events of the last answer. */
     toggleColleague(address: string): void {
       const overlay = find(address)
       if (!overlay) return
@@ -203,7 +203,10 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
 
 const EMPTY = { viewType: null, events: [], isLoading: false, errorCode: null } as const
 
-/** Who shares only when they are busy has no colours of their own to show. */
+/**
+ * Gives a colleague's events the colour of the colleague. Somebody who shares only free/busy times has no event
+ * colours of their own.
+ */
 export const mapColleagueOverlayEvents = (
   events: readonly CalendarEvent[],
   color: string,

@@ -1,5 +1,5 @@
-// Whether a row of a provider's list has caught up with what the provider has answered to a change, and how it shows
-// until then.
+// Whether a provider's list already shows a change that the provider has confirmed, and how the event appears until
+// then.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { CalendarEvent, OutlookCategory } from '#shared/types/calendar-event.ts'
@@ -45,13 +45,13 @@ export const mergeConfirmedEvent = (
   palettes: Palettes,
 ): CalendarEvent => ({
   ...confirmed,
-  // Providers leave these out of some answers.
+  // Providers leave these fields out of some answers.
   timeZone: confirmed.timeZone ?? row.timeZone,
   ...(!confirmed.reminder && { reminder: row.reminder, reminderSource: row.reminderSource }),
   ...(lacksColourValue(confirmed) && findColour(row, confirmed, palettes)),
 })
 
-/** An Outlook event can name its colour by the category alone. */
+/** An Outlook event can give the name of its colour category without the colour itself. */
 const lacksColourValue = ({ providerEventColor, providerEventColorId }: CalendarEvent): boolean =>
   Boolean(providerEventColorId) && !providerEventColor
 
@@ -79,14 +79,17 @@ const findCategory = (confirmed: CalendarEvent, palettes: Palettes): OutlookCate
   return undefined
 }
 
-/** The event has the colour of the first of these that has one. */
+/** Names of the event's colours. The first one that has a colour applies. */
 const colourNamesOf = ({
   providerEventCategories: categories = [],
   providerEventColorId = '',
 }: CalendarEvent): readonly string[] =>
   lowerCased(categories.length > 0 ? categories : [providerEventColorId])
 
-/** Whatever the confirmed event names before the row's colour must be without one, as the row knows. */
+/**
+ * Whether the row already shows the colour of the confirmed event. The categories before it in the confirmed event
+ * must then be among those that the row knows to be without a colour.
+ */
 const hasColourOf = (row: CalendarEvent, confirmed: CalendarEvent): boolean => {
   const colour = row.providerEventColorId?.toLowerCase()
   if (!colour) return false

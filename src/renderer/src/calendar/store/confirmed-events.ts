@@ -1,4 +1,4 @@
-// What a provider answered to a change. Its lists can lag behind that by seconds.
+// Keeps the events that providers returned for the user's changes, since their lists can lag behind by seconds.
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -13,7 +13,7 @@ export const confirmedEvents = (store: CalendarContext<typeof pendingChanges>) =
   const { state, pending, actions } = store
 
   return {
-    /** For the event that a change was answered with, if there was one. */
+    /** Shows the event that a provider returned for a change, if it returned one. */
     mergeMutationEvent(event: CalendarEvent | undefined): void {
       useAvailabilityDays().forgetDays()
       state.eventChanges++
@@ -24,7 +24,7 @@ export const confirmedEvents = (store: CalendarContext<typeof pendingChanges>) =
       if (oldest !== undefined && confirmed.size >= CONFIRMED_EVENTS_MAX && !confirmed.has(key))
         confirmed.delete(oldest)
       pending.confirmedEvents = confirmed.set(key, { event, storedAt: Date.now() })
-      // An accepted move is part of it, unless the event has been given another time since.
+      // The confirmed event already includes an accepted move, unless it has been moved again since.
       if (pending.times.get(key)?.isAccepted)
         pending.times = new Map([...pending.times].filter(([moved]) => moved !== key))
 
@@ -35,7 +35,7 @@ export const confirmedEvents = (store: CalendarContext<typeof pendingChanges>) =
       state.events = actions.applyPendingEventPatches(state.events.with(index, merged))
     },
 
-    /** A row from elsewhere, such as a search, as the views would show it. */
+    /** Returns an event from elsewhere, such as a search result, as the views would show it. */
     resolveMutationEvent(row: CalendarEvent): CalendarEvent {
       const confirmed = pending.confirmedEvents.get(calendarEventKey(row))
       if (!confirmed || showsConfirmedEvent(row, confirmed.event)) return row

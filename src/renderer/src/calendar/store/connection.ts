@@ -1,4 +1,4 @@
-// Whether the user has connected any calendar, and how to connect one.
+// Whether any calendar is connected, and how to connect one.
 
 import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -19,7 +19,10 @@ export const connection = (store: CalendarContext<typeof eventWindow | typeof ro
     state.hasFetchedConnection = true
   }
 
-  /** Without `force` it answers what the device remembers, and the fresh status follows as a push. */
+  /**
+   * Reads the connection status. Without `force`, the answer is what the device remembers, and the current status
+   * follows as a push.
+   */
   const fetchConnection = async ({ force = false } = {}): Promise<void> => {
     const isSameUser = user.fence()
     const answer = await callMain(main => main.calendar?.connectionStatus({ force }))
@@ -45,7 +48,7 @@ export const connection = (store: CalendarContext<typeof eventWindow | typeof ro
     applyConnectionStatus,
     fetchConnection,
     recheckConnection,
-    /** Opens the provider's page in the browser. What the user grants there arrives as a push. */
+    /** Opens the provider's page in the browser. The result arrives later as a push. */
     connect: (request: 'google' | 'outlook' | CalendarConnectRequest): Promise<IpcResult<true>> =>
       callMain(main => main.calendar?.startConnect(request)),
     platformsNeedingReconnect: computed(() =>

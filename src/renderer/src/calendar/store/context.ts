@@ -1,4 +1,4 @@
-// What every file of the calendar store gets.
+// The state and services that every file of the calendar store receives.
 
 import { createEventHook } from '@vueuse/core'
 import { shallowReactive, watch } from 'vue'
@@ -18,7 +18,10 @@ import {
   type EventLoad,
 } from './state.ts'
 
-/** `CalendarContext<typeof roster>` is for a file that builds on that one, and calls its actions. */
+/**
+ * The context for one file of the store. `CalendarContext<typeof roster>` also gives access to the actions of
+ * `roster`, on which the file builds.
+ */
 export type CalendarContext<Files extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createCalendarContext>,
   Files
@@ -50,18 +53,18 @@ export const createCalendarContext = () => {
 
   return {
     user,
-    /** The mailboxes that the calendar knows. */
+    /** All connected mailboxes. */
     accounts: useAccountsStore(),
-    /** The device keeps it. */
+    /** Kept on the device, also after a sign-out. */
     settings,
-    /** These three end with the user. */
+    /** `state`, `pending` and `internal` are emptied when the user signs out. */
     state: user.state(() => createSessionState(anchorsOfToday())),
     pending: user.state(createPendingChanges),
     internal: user.state(createInternalState),
     /** Lives as long as the window. */
     window: shallowReactive(createWindowState()),
     log: getLogger('Calendar'),
-    /** The user has chosen other accounts or calendars to show. */
+    /** Fires when the user has chosen other accounts or calendars to show. */
     choicesChanged: createEventHook<EventLoad>(),
     today,
   }

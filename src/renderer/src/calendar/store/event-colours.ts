@@ -1,4 +1,4 @@
-// The colour of one event, or of a whole series but for the occurrences that have one of their own.
+// Changes the colour of one event or of a whole series. Occurrences with a colour of their own keep it.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { isOAuthCalendarSource } from '#shared/calendar/constants.ts'
@@ -14,14 +14,14 @@ import type { PendingColour } from './state.ts'
 
 export type EventColourChange = Readonly<{
   event: CalendarEvent
-  /** Empty to go back to the colour of the calendar. */
+  /** The provider's name for the colour. Empty to return to the colour of the calendar. */
   colorId: string
   hex: string
 }>
 
 /**
- * "series_fallback": the series has refused it, so only this occurrence has it. "clicked_failed": the series has it, but
- * not this occurrence, which had a colour of its own.
+ * Result of a colour change. "series_fallback": the series refused the colour, so only this occurrence has it.
+ * "clicked_failed": the series has the colour, but this occurrence, which had one of its own, does not.
  */
 export type EventColourOutcome = 'ok' | 'series_fallback' | 'clicked_failed' | 'failed'
 
@@ -32,7 +32,7 @@ export const eventColours = (
 ) => {
   const { user, settings, state, pending, log, actions } = store
 
-  /** Of the other occurrences, also when this one is the only one on screen. */
+  /** Colours of the other occurrences. If this is the only one loaded, they are read from the device's cache. */
   const readSiblingColours = async (event: CalendarEvent): Promise<readonly string[]> => {
     const coloursIn = (rows: readonly CalendarEvent[]): readonly string[] =>
       rows
@@ -111,7 +111,7 @@ export const eventColours = (
   }
 }
 
-/** The most frequent one. Of equally frequent ones that of the clicked occurrence, or else the first. */
+/** The most frequent colour. Among equally frequent ones, that of the clicked occurrence, else the first. */
 const prevailingColour = (clicked: string, siblings: readonly string[]): string => {
   const counts = new Map<string, number>()
   for (const colour of siblings) counts.set(colour, (counts.get(colour) ?? 0) + 1)

@@ -1,5 +1,5 @@
-// The events of what the current view shows: from the device at once, then from the server. An answer that comes late,
-// because the user has gone on or signed out, changes nothing.
+// Loads the events of the dates in view: from the device at once, then from the server. A late answer changes nothing
+// once the user has moved on or signed out.
 
 import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -26,7 +26,7 @@ export const eventWindow = (
   >,
 ) => {
   const { user, accounts, state, pending, internal, actions } = store
-  /** How many requests to the server run for a window, by its key. */
+  /** Number of requests that run for each window of dates, by its key. */
   const running = new Map<string, number>()
   let isNewestQuiet = false
 
@@ -40,11 +40,14 @@ export const eventWindow = (
     const madeAt = confirmed?.storedAt ?? internal.createdAt.get(event.id)
     return madeAt !== undefined && Date.now() - madeAt <= LISTS_CATCH_UP_MS
   }
-  /** A provider can list an event only seconds after it was made. Whoever sees it go meanwhile makes a second one. */
+  /**
+   * Events that the user has just created and that these rows lack. A provider can take seconds to list a new event,
+   * and a user who sees it disappear creates it again.
+   */
   const newEventsMissingIn = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] =>
     internal.newEvents.filter(({ id, source }) => !rows.some(row => row.id === id && row.source === source))
 
-  /** Reads those of the visible window. Never rejects, and does nothing before the first `init` of a user. */
+  /** Loads the events of the visible dates. Never rejects, and does nothing before the first `init` of a user. */
   const fetchEvents = async ({ quiet = false, poll = false }: EventLoad = {}): Promise<void> => {
     if (!internal.isStarted) return
     const visible = actions.visibleWindow()
@@ -64,7 +67,7 @@ export const eventWindow = (
       const known = cached.success ? cached.data.events : []
       const rows = [...known, ...newEventsMissingIn(known).filter(inFetchWindow(visible))]
       if (rows.length > 0) {
-        // It may have been made for these days while others were in view.
+        // The event may have been created for these dates while others were in view.
         const newEvents = [...rows.filter(wasJustMade), ...internal.newEvents]
         internal.newEvents = firstOfEach(newEvents, calendarEventKey)
         show(rows, key)
@@ -88,7 +91,7 @@ export const eventWindow = (
     internal.lastFetchEndedAt = Date.now()
     internal.lastFetchDurationMs = internal.lastFetchEndedAt - startedAt
     if (!isNewest()) {
-      // A quiet load never sets this flag, and would inherit it from the load that it has overtaken.
+      // A quiet load never sets `isRefreshing`, so it would keep it from the load that it has overtaken.
       if (isNewestQuiet) state.isRefreshing = false
       return
     }
@@ -109,7 +112,7 @@ export const eventWindow = (
     }
   }
 
-  /** Those of them that lie in calendars that show. */
+  /** Returns the events whose calendars are shown. */
   const selectShownEvents = (events: readonly CalendarEvent[]): readonly CalendarEvent[] =>
     selectVisibleEvents(events, {
       roster: actions.knownCalendars.value,
@@ -117,20 +120,23 @@ export const eventWindow = (
         state.providerCalendars.length > 0
           ? state.calendarVisibility
           : new Map([...state.defaultVisibility, ...state.calendarVisibility]),
-      // A list that could not be loaded is empty, and would hide every event.
+      // An empty list of accounts means that it could not be loaded; filtering by it would hide every event.
       enabledAccountIds: accounts.accounts.length > 0 ? actions.enabledAccountIds.value : null,
     })
 
   store.choicesChanged.on(load => void fetchEvents(load))
 
   return {
-    /** `events` are those of what is in view, and no longer those from where the user has come. */
+    /** `events` belong to the dates in view, and no longer to the dates that the user has left. */
     isViewLoaded: computed(() => {
       const { start, end } = actions.visibleWindow()
       return internal.eventsWindowKey?.startsWith(`${start}|${end}|`) ?? false
     }),
     fetchEvents,
-    /** What the user has just made stands on the device, and a slow server lists it only seconds later. */
+    /**
+     * Shows events that the user has just created: the device has them at once, while a slow server lists them only
+     * seconds later.
+     */
     async showNewOnDevice(): Promise<void> {
       const isSameUser = user.fence()
       const { eventsWindowKey, lastFetchEndedAt } = internal
@@ -146,7 +152,7 @@ export const eventWindow = (
       internal.newEvents = [...internal.newEvents, ...created]
       show([...state.events, ...created], eventsWindowKey)
     },
-    /** Reads events and overlays: for every change of what is visible that no watcher sees. */
+    /** Reads events and overlays again. To be called after a change of the visible dates that no watcher notices. */
     refresh(): Promise<void> {
       actions.refreshOverlays()
       return fetchEvents()
@@ -156,7 +162,7 @@ export const eventWindow = (
   }
 }
 
-/** An event that is listed already shows once. */
+/** Joins both lists. An event that is in both shows once. */
 const joinOverlays = (
   own: readonly CalendarEvent[],
   overlays: readonly CalendarEvent[],

@@ -1,5 +1,5 @@
-// Changes of one event reach the server one after the other: each needs the `etag` with which the last was answered, or
-// it is refused as if somebody else had changed the event.
+// Sends the changes of an event to the server one after the other. Each needs the `etag` from the answer to the one
+// before, or the server refuses it as if somebody else had changed the event.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -23,7 +23,10 @@ type EventWrite = Omit<UpdateEventParams, 'eventId' | 'platform'>
 
 type Answer = IpcResult<CalendarMutationResult>
 
-/** Of the change, as far as it names them. With an `etag` the server has refused it if somebody else was first. */
+/**
+ * The fields of a change that show whether the answer belongs to it. With an `etag`, the server refuses the change if
+ * somebody else was first.
+ */
 type Asked = Pick<
   { [Field in keyof EventWrite]?: EventWrite[Field] | null },
   'startTime' | 'timezone' | 'etag'
@@ -37,7 +40,7 @@ export const eventWrites = ({
   actions,
 }: CalendarContext<typeof eventWindow | typeof pendingChanges | typeof confirmedEvents>) => {
   const running = new Map<string, Promise<unknown>>()
-  /** By event and `etag`: what the user's own change has made of that version. */
+  /** The event that resulted from the user's own change, by the event and `etag` before it. */
   const own = user.state(() => ({ successors: new Map<string, CalendarEvent>() as Successors }))
 
   const newestOwnVersion = (event: CalendarEvent): CalendarEvent => {
@@ -51,10 +54,10 @@ export const eventWrites = ({
   ): void => {
     if (!event.etag || !changed?.etag || !isSameDate(event, changed, asked)) return
     const before = newestOwnVersion(event)
-    // What somebody else has changed as well would be written over unseen.
+    // Somebody else has changed the event too, and that change would be overwritten unseen.
     if (!asked.etag && !(saysTheSame(changed, before) && hasSameDescription(changed, before))) return
     const successors = new Map(own.successors).set(versionKey(before), changed)
-    // A server can give an event its earlier `etag` again. The newest one has no successor.
+    // A server can return to an earlier `etag`. The newest version must have no successor.
     successors.delete(versionKey(changed))
     own.successors = successors
   }
@@ -73,14 +76,15 @@ export const eventWrites = ({
     return sent
   }
 
-  // A quit would drop the changes that wait for an earlier one. The main process ends the wait when it takes too long.
+  // A quit would drop the changes that wait for an earlier one. The main process stops waiting when this takes too
+  // long.
   listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(running.values())))
 
   const readAnew = async (
     event: CalendarEvent,
     request: Pick<GetEventParams, 'refreshProvider' | 'calendarId'> = {},
   ): Promise<CalendarEvent | null> => {
-    // A meeting has one id in all mailboxes of the user, and each copy an `etag` of its own.
+    // The same meeting has one id in all mailboxes of the user, but each copy has an `etag` of its own.
     const { id: eventId, source: platform, accountEmail } = event
     const answer = await callMain(main =>
       main.calendar?.getEvent({ eventId, platform, accountEmail, ...request }),
@@ -104,13 +108,20 @@ export const eventWrites = ({
   }
 
   return {
-    /** The event as the user's own changes have left it since: the dates of a series that was moved have other ids. */
+    /**
+     * The event as the user's own changes have left it. After a series has been moved, its occurrences have other ids.
+     */
     newestOwnVersion,
 
-    /** For a change that the caller words itself. `send` gets the newest own version of what the user has seen. */
+    /**
+     * Sends a change that the caller words itself. `send` receives the newest version that the user's own changes have
+     * made.
+     */
     changeInOrder,
 
-    /** With an `etag`, the change is refused when the event is no longer the one that the user has seen. */
+    /**
+     * Changes an event. A change with an `etag` is refused if the event is no longer the one that the user has seen.
+     */
     async writeEvent(event: CalendarEvent, change: EventWrite): Promise<Answer> {
       const { source: platform, calendarId, accountEmail } = event
       const isSameUser = user.fence()
@@ -121,9 +132,9 @@ export const eventWrites = ({
           )
         const answer = await send(change.etag && newestEtag)
         if (!change.etag || !isConflict(answer)) return answer
-        // What the server keeps of it can be as old as the list.
+        // Without `refreshProvider`, the server's copy can be as old as the list.
         const now = await readAnew({ ...event, id: eventId }, { refreshProvider: true, calendarId })
-        // A guest has answered since the event was listed, and the user has seen all that counts.
+        // Only a guest's answer is new since the event was listed, so the user has seen everything that matters.
         return now?.etag && isSameUser() && saysTheSame(now, event) ? send(now.etag) : answer
       })
       const reachesOthers = (change.editScope ?? 'single') !== 'single'
@@ -134,8 +145,9 @@ export const eventWrites = ({
     },
 
     /**
-     * For what the user alone decides: an answer, a proposal, a reminder. The server does not tell what has become of the
-     * event, so it is read anew, and its next change waits for that. `readBack` is null when there was nothing to read.
+     * Changes what belongs to the user alone: an answer, a proposal or a reminder. The server does not return the
+     * changed event, so it is read again, and the next change of this event waits for that. `readBack` is null when
+     * there was nothing to read.
      */
     changeOwnPart<Result>(
       event: CalendarEvent,
@@ -149,11 +161,12 @@ export const eventWrites = ({
         tellAnswer(sent)
         const read = sent.success ? await readAnew({ ...event, id: now.id }) : null
         if (!isSameUser()) return null
-        // What the server keeps can be older than the user's last change, and would take that back.
+        // The server's copy can be older than the user's last change, and would undo it on screen.
         const news = read && newestOwnVersion(read) === read ? read : null
         noteOwnChange(now, news)
         if (news) actions.mergeMutationEvent(news)
-        // Only the list tells of an event in an IMAP mailbox's calendar, and what has arrived without an answer.
+        // Events in the calendar of an IMAP mailbox appear only in the list, as does a change that arrived although
+        // its answer was lost.
         else if (read || !sent.success || event.source === 'caldav') void actions.fetchEvents({ quiet: true })
         return read
       })
@@ -164,7 +177,10 @@ export const eventWrites = ({
 
 const versionKey = (event: CalendarEvent): string => `${calendarEventKey(event)} ${event.etag}`
 
-/** The server can answer the change of a series with another of its dates, or with the series itself. */
+/**
+ * Whether the answer is about the changed occurrence. The server can answer a change of a series with another
+ * occurrence or with the series itself.
+ */
 const isSameDate = (
   event: CalendarEvent,
   changed: CalendarEvent,

@@ -1,4 +1,4 @@
-// What the day grid draws: which hours, and the pieces of the events in them.
+// What the day grid draws: its hours, and the segments of the events in them.
 
 import { computed } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -18,7 +18,7 @@ export const gridMembers = ({ settings, actions }: CalendarContext<typeof eventW
       gridHourRange(settings.collapseOffHours, settings.workHours.start, settings.workHours.end),
     ),
 
-    /** By the place of the day in the range. */
+    /** Keyed by the index of the day in the range. */
     timedEventSegmentsByDay: computed(() =>
       Map.groupBy(
         buildTimedEventSegments(actions.visibleEvents.value, actions.weekDays.value, settings.referenceTz),
@@ -26,7 +26,7 @@ export const gridMembers = ({ settings, actions }: CalendarContext<typeof eventW
       ),
     ),
 
-    /** Their days are counted from the first one that shows. */
+    /** Their days are counted from the first visible one. */
     allDayEventSegments,
     allDayRowCount: computed(() => Math.max(0, ...allDayEventSegments.value.map(({ row }) => row + 1))),
 

@@ -1,4 +1,4 @@
-// The public holidays of countries that the user has chosen. They lie over the events of whoever is signed in.
+// Public holidays of the countries that the user has chosen. The choice belongs to the device, whoever is signed in.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'
@@ -39,7 +39,7 @@ export const holidays = ({ user, state, window, actions }: CalendarContext<typeo
     const years = [...new Set([start, end].map(time => new Date(time).getUTCFullYear()))]
     change({ ...asked, isLoading: true })
     const answer = await callMain(main => main.calendar?.publicHolidays({ countryCode, years }))
-    // The colour can be a new one by now, and the country gone.
+    // Meanwhile the country may have another colour, or have been removed.
     const overlay = find(countryCode)
     if (!isNewest() || !overlay) return
     const listed = answer.success ? answer.data : { countryCode, holidays: [] }
@@ -59,7 +59,7 @@ export const holidays = ({ user, state, window, actions }: CalendarContext<typeo
     fetchHolidayEvents,
     toggleHolidayCountry,
 
-    /** Nothing for what is no code of a country. */
+    /** Adds a country, or shows one already listed. Returns undefined when the text is no country code. */
     addHolidayCountry(code: string): HolidayOverlay | undefined {
       const countryCode = code.toUpperCase()
       if (!COUNTRY_CODE.test(countryCode)) return undefined
@@ -92,7 +92,7 @@ export const holidays = ({ user, state, window, actions }: CalendarContext<typeo
       persist()
     },
 
-    /** Those to choose from. Asks again after a failure. */
+    /** Loads the countries to choose from. After a failure, the next call tries again. */
     async loadHolidayCountries(): Promise<void> {
       if (window.holidayCountries.length > 0) return
       const answer = await callMain(main => main.calendar?.holidayCountries())
@@ -103,7 +103,7 @@ export const holidays = ({ user, state, window, actions }: CalendarContext<typeo
 
 const COUNTRY_CODE = /^[A-Z]{2}$/
 
-/** An end that equals its start keeps it on its one day, in every time zone. */
+/** The end equals the start, which keeps the holiday on its one day in every time zone. */
 const toEvent = (
   { date, name, localName }: PublicHoliday,
   countryCode: string,
@@ -141,7 +141,7 @@ const readHolidays = (): readonly HolidayOverlay[] => {
   return overlays
 }
 
-/** Earlier versions kept a single country. */
+/** Earlier versions stored a single country. */
 const readCountries = (): readonly Readonly<Record<string, unknown>>[] => {
   const stored = recordOf(readStoredValue(STORED_NAMES.holidays))
   if (Array.isArray(stored.countries)) return stored.countries.filter(isRecord)

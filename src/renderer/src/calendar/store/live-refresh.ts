@@ -1,4 +1,5 @@
-// Keeps what is on screen fresh: from the first screen that opens on, by pushes of the main process and by polls.
+// Loads the calendar when its first screen opens, and then keeps it up to date through pushes of the main process and
+// through polls.
 
 import { until, useThrottleFn } from '@vueuse/core'
 import type { CalendarEventsChange } from '#shared/bridge/calendar.ts'
@@ -14,13 +15,16 @@ import type { pendingChanges } from './pending-changes.ts'
 import type { roster } from './roster.ts'
 import type { sources } from './sources.ts'
 
-/** Events are asked for by calendar, so those of a calendar that was added on another device wait for this. */
+/**
+ * How long a list of calendars is good for. Events are requested by calendar, so those of a calendar that was added on
+ * another device appear only after the next list.
+ */
 const ROSTER_LASTS_MS = 15 * 60_000
-/** What is missing in it is asked for sooner, and each time after twice as long. */
+/** An incomplete list is requested again after this time, and then each time after twice as long. */
 const FIRST_ROSTER_RETRY_MS = 60_000
-/** No answer takes longer, unless the computer has slept meanwhile. */
+/** No answer takes longer than this, unless the computer has slept meanwhile. */
 const LONGEST_PAUSE_MS = 2 * 60_000
-/** The mail of a new mailbox brings one invitation after the other, and each load ends the one before. */
+/** The mail of a new mailbox brings one invitation after the other, and each load would cancel the one before. */
 const PAUSE_BETWEEN_INVITATIONS_MS = 10_000
 
 export const liveRefresh = (
@@ -51,7 +55,9 @@ export const liveRefresh = (
     await refreshRoster()
   }
 
-  /** What was noted before the system's clock was set back lies ahead, and would hold every poll up until then. */
+  /**
+   * Resets times that lie in the future because the system's clock was set back: they would stop all polls until then.
+   */
   const forgetTimesAhead = (): void => {
     const { lastFetchEndedAt, colleaguesReadAt, sourceRosterPolledAt } = internal
     if (Math.max(rosterReadAt, lastFetchEndedAt, colleaguesReadAt, sourceRosterPolledAt) <= Date.now()) return
@@ -68,7 +74,7 @@ export const liveRefresh = (
     if (!status.anyConnected) return
     const { length: known } = state.providerCalendars
     await refreshRoster()
-    // The events on screen are only those of the calendars that were known.
+    // The events on screen belong only to the calendars that were known before.
     if (isSameUser() && known > 0 && state.providerCalendars.length > known)
       await actions.fetchEvents({ quiet: true })
   }
@@ -79,12 +85,13 @@ export const liveRefresh = (
   const takeEventsChange = ({ action, platform, eventId, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
     state.eventChanges++
-    // A series has changed, and what was confirmed of one of its dates before would lie on top of that.
+    // An update can change a whole series; what the provider confirmed earlier for one of its occurrences would hide
+    // that.
     if (action === 'update')
       actions.forgetConfirmedEvents(
         ({ source, recurringEventId }) => source === platform && recurringEventId !== undefined,
       )
-    // Nobody tells which dates of a series are left.
+    // The push does not say which occurrences of a series remain.
     if (action === 'delete' || action === 'update')
       internal.newEvents = internal.newEvents.filter(
         ({ id, recurringEventId }) => id !== eventId && !recurringEventId,
@@ -104,7 +111,7 @@ export const liveRefresh = (
     if (isSameUser()) await actions.fetchEvents()
   }
 
-  /** A sign-out ends the listeners, and the next user gets new ones. */
+  /** Starts listening for the signed-in user. A sign-out ends these listeners. */
   const start = (): void => {
     internal.isStarted = true
     actions.readRosterChoices()
@@ -114,7 +121,7 @@ export const liveRefresh = (
     user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void takeAccountsChange()))
   }
 
-  /** Each screen of the calendar calls it when it opens. Ends when the events are there. */
+  /** Called by each screen of the calendar when it opens. Resolves when the events are loaded. */
   const init = async (): Promise<void> => {
     if (!internal.isStarted) start()
     void accounts.ensureLoaded()
@@ -128,22 +135,25 @@ export const liveRefresh = (
   return {
     init,
 
-    /** What could not be read without a network. */
+    /** Loads what could not be read without a network. */
     async loadMissing(): Promise<void> {
       if (!internal.isStarted) return
       if (!state.calendarSourcesLoaded) {
         const isSameUser = user.fence()
         await until(() => state.calendarSourcesLoading).toBe(false)
-        // All lists are asked for together, so the others are missing too.
+        // All lists are requested together, so the others are missing too.
         if (isSameUser() && !state.calendarSourcesLoaded) await init()
         return
       }
-      // Their timer waits as long as the request that has failed took.
+      // The timer waits as long as the failed request took, so this does not wait for it.
       if (state.errorMessage !== null) void loadQuietly()
       actions.loadMissingOverlays()
     },
 
-    /** For a timer of the visible calendar. A slow server gets a pause as long as its last answer took. */
+    /**
+     * Called by a timer while the calendar is visible. After each answer, it pauses as long as that answer took, to
+     * spare a slow server.
+     */
     async refreshQuietly(): Promise<void> {
       const isSameUser = user.fence()
       forgetTimesAhead()

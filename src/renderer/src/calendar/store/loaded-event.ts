@@ -8,13 +8,16 @@ type EventRef = Readonly<{
   calendarId?: string | null | undefined
 }>
 
-/** A meeting has one id in the calendars of its host and its guests, and several of them can be the user's. */
+/**
+ * Finds an event in the list. A meeting has the same id in the calendars of its host and its guests, and several of
+ * these can be the user's.
+ */
 export const findLoadedEvent = (
   events: readonly CalendarEvent[],
   { id, source, accountEmail, calendarId = null }: EventRef,
 ): CalendarEvent | undefined => {
   const copies = events.filter(event => event.id === id && event.source === source).sort(byOwnCopyFirst)
   const ofAccount = copies.filter(event => event.accountEmail === accountEmail)
-  // The event itself may name its calendar otherwise than the list does, such as "primary".
+  // The event itself may call its calendar "primary" where the list has the calendar's id.
   return ofAccount.find(event => (event.calendarId ?? null) === calendarId) ?? ofAccount[0] ?? copies[0]
 }

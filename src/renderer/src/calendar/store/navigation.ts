@@ -1,4 +1,4 @@
-// Steps through time in each of the three views. Whoever goes from one view to another stays on the same day.
+// Moves each of the three views through time. Changing the view keeps the day.
 
 import { computed, watch } from 'vue'
 import { addDays, addMonths, dayFrom, dayOf, daysBetween, firstOfMonth } from '../days.ts'
@@ -17,7 +17,7 @@ export const navigation = ({ settings, state, window, today, actions }: Calendar
     state.monthFirstDay = firstOfMonth(day)
   }
 
-  /** The first day of the agenda, if that was today at the time and has passed since. */
+  /** The first day of the agenda, if the agenda was opened on "today" and that day has since passed. */
   let formerToday: string | null = null
 
   const showInAgenda = (day: string): void => {
@@ -40,27 +40,27 @@ export const navigation = ({ settings, state, window, today, actions }: Calendar
     const place = daysBetween(state.agendaFirstDay, day)
     return 0 <= place && place < state.agendaDaysLoaded
   }
-  // The application runs for weeks: whoever has left the calendar on today takes it for today in the morning.
+  // The application runs for weeks. A view that was left on today must show the new day in the morning.
   watch(
     [() => dayOf(new Date(window.now), settings.referenceTz), () => settings.referenceTz],
     ([day, zone], [dayBefore, zoneBefore]) => {
       if (zone !== zoneBefore) return
       if (state.agendaFirstDay === dayBefore) formerToday = dayBefore
       if (isInView(dayBefore) && !isInView(day)) show(day)
-      // The chosen day is the one that shows when the user goes from the week to a single day.
+      // The planner's day is the one that shows when the user changes from the week to a single day.
       else if (state.plannerDateOffset === actions.columnOfDay(dayBefore) && actions.columnOfDay(day) >= 0)
         actions.movePlannerTo(day)
     },
   )
 
-  /** Today if the view shows it, else the day with which the view begins. */
+  /** The day that the next view starts from: today if it is on screen, else the first day of the current view. */
   const dayToShowIn = (next: CalendarViewMode): string => {
     const { rangeFirstDay, monthFirstDay, agendaFirstDay } = state
     if (settings.viewMode === 'agenda') return agendaFirstDay === formerToday ? today() : agendaFirstDay
     if (settings.viewMode === 'month')
       return firstOfMonth(today()) === monthFirstDay ? today() : monthFirstDay
     if (actions.columnOfDay(today()) >= 0) return today()
-    // A week can lie in two months. The one from which the user has come is the one to go back to.
+    // A week can lie in two months. The month view returns to the month that the user came from.
     return next === 'month' ? monthFirstDay : rangeFirstDay
   }
 
@@ -69,8 +69,8 @@ export const navigation = ({ settings, state, window, today, actions }: Calendar
 
   return {
     /**
-     * A date of the computer's own zone, for its year and month only. It lies in the middle of the month, so that it
-     * stays in there when the computer travels.
+     * The month in view as a `Date` in the computer's own zone; only its year and month count. It lies in the middle
+     * of the month, so that it stays there when the computer travels.
      */
     viewDate: computed(() => {
       const { year, month } = Temporal.PlainDate.from(state.monthFirstDay)
@@ -84,7 +84,7 @@ export const navigation = ({ settings, state, window, today, actions }: Calendar
       show(day)
     },
 
-    /** In each of these, `month` is 1 to 12. */
+    /** In the functions below, `month` is 1 to 12. */
     goToDay: (year: number, month: number, day: number): void => show(dayFrom(year, month, day)),
     goToWeekOf(year: number, month: number, day: number): void {
       settings.viewMode = 'week'

@@ -1,12 +1,12 @@
-// The colours in which colleagues and holidays lie over the user's events. Events are drawn in a pale tint of their
-// colour, so two colours count as alike when their tints are.
+// Chooses colours for colleagues and holidays that are shown over the user's events. Events are drawn in a pale tint
+// of their colour, so two colours count as alike when their tints are.
 
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 /**
- * The presets of calendars, in an order in which neighbours look different. It begins with those that calendars seldom
- * have.
+ * The preset colours of calendars, ordered so that neighbours look different. The first ones are those that calendars
+ * seldom have.
  */
 const COLLEAGUE_COLORS = [
   '#8e24aa',
@@ -39,7 +39,10 @@ export const nextOverlayColour = (
     avoidColours,
   )
 
-/** Of a palette that is not empty. As rarely used as possible, and unlike those to avoid as long as that is possible. */
+/**
+ * Picks a colour from a palette that is not empty: one that is used as rarely as possible and, if possible, unlike the
+ * colours to avoid.
+ */
 export const pickColleagueColor = (
   palette: readonly string[],
   usedColours: readonly string[],
@@ -49,7 +52,7 @@ export const pickColleagueColor = (
   const usesOf = (colour: string): number => uses.get(colour.toLowerCase())?.length ?? 0
   const leastUsed = palette
     .filter(colour => avoidColours.every(other => tintedDistance(colour, other) >= TINTED_MIN_DISTANCE))
-    // The sort is stable: of two that are used as often, the first of the palette wins.
+    // The sort is stable: among equally used colours, the first of the palette wins.
     .sort((one, other) => usesOf(one) - usesOf(other))[0]
   const unused = palette.find(colour => usesOf(colour) === 0)
   return leastUsed ?? unused ?? colourAt(palette, usedColours.length)
@@ -57,7 +60,9 @@ export const pickColleagueColor = (
 
 const colourAt = (palette: readonly string[], index: number): string => palette[index % palette.length] ?? ''
 
-/** In the RGB cube, after each colour is mixed with white. Infinite for what is no colour. */
+/**
+ * Distance of two colours in the RGB cube after each is mixed with white. Infinite if one of the texts is no colour.
+ */
 export const tintedDistance = (one: string, other: string): number => {
   const [from, to] = [channelsOf(one), channelsOf(other)]
   if (!from || !to) return Infinity
@@ -71,7 +76,9 @@ const channelsOf = (colour: string): readonly number[] | null => {
 
 type Overlay = Coloured & Readonly<{ events: readonly CalendarEvent[] }>
 
-/** The same overlay when the colour is none or the one that it has. */
+/**
+ * Gives an overlay and its events a new colour. Returns the same object when nothing changes or the colour is invalid.
+ */
 export const recolourOverlay = <Kind extends Overlay>(overlay: Kind, color: string): Kind =>
   isValidHexColor(color) && color !== overlay.color
     ? { ...overlay, color, events: overlay.events.map(event => ({ ...event, color })) }

@@ -1,4 +1,5 @@
-// What lies over the user's own events: colleagues' calendars and public holidays, while the user wants to see them.
+// What is shown over the user's own events: colleagues' calendars and public holidays, unless the user has switched
+// them off.
 
 import { computed } from 'vue'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -9,7 +10,10 @@ import type { CalendarContext } from './context.ts'
 import type { holidays } from './holidays.ts'
 import type { EventLoad } from './state.ts'
 
-/** There can be hundreds of them, each with a request of its own. */
+/**
+ * How long the events of colleagues are good for. There can be hundreds of colleagues, each with a request of their
+ * own.
+ */
 const COLLEAGUES_LAST_MS = 3 * 60_000
 
 export const overlays = ({
@@ -29,23 +33,23 @@ export const overlays = ({
   }
 
   return {
-    /** Of colleagues and holidays that show, for the visible window. */
+    /** Reads the visible colleagues' events and holidays for the visible dates. */
     refreshOverlays(): void {
       if (!internal.isStarted || !isCalendarCollabVisible()) return
       refreshColleagues()
       refreshHolidays()
     },
 
-    /** What could not be read without a network. */
+    /** Reads what could not be read without a network. */
     loadMissingOverlays(): void {
       if (!isCalendarCollabVisible()) return
       const read = state.colleagueOverlays.filter(({ visible, isLoading }) => visible && !isLoading)
       if (read.some(({ events }) => events.length === 0)) refreshColleagues()
-      // Of the two years around New Year only one may be missing. A year that was read costs no further request.
+      // Around New Year, only one of the two years may be missing. A year that has been read costs no further request.
       refreshHolidays()
     },
 
-    /** No push tells of a change in a colleague's calendar. */
+    /** Reads colleagues' events again after a while, since no push announces their changes. */
     refreshOldColleagues(): void {
       if (!isCalendarCollabVisible() || Date.now() - internal.colleaguesReadAt < COLLEAGUES_LAST_MS) return
       refreshColleagues({ quiet: true })
@@ -59,7 +63,7 @@ export const overlays = ({
         : [],
     ),
 
-    /** By `calendarEventKey`. */
+    /** The `calendarEventKey` of each event of a previewed colleague. */
     previewColleagueEventKeys: computed(
       (): ReadonlySet<string> =>
         new Set(

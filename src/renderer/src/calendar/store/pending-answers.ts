@@ -1,4 +1,4 @@
-// The user's answers to invitations, until the server's lists show them or a minute has gone by.
+// Shows the user's answers to invitations until the server's lists have them, for at most a minute.
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { AttendeeResponse, CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -8,12 +8,12 @@ import type { pendingChanges } from './pending-changes.ts'
 import { seriesKeyOf } from './series-key.ts'
 import type { PendingAnswer, PendingSeriesAnswer } from './state.ts'
 
-/** How far an answer to a series has reached. */
+/** How many events of a series an answer has reached. */
 export type AnsweredSeries = Readonly<{
   seriesId: string
-  /** Also the occurrences that had no answer or the same one. */
+  /** The answer also applies to the occurrences that had no answer or the same one. */
   broad: boolean
-  /** Further occurrences that have the answer now, and those that could not get it. */
+  /** Further occurrences that now have the answer (`alsoIds`), and those that could not get it (`excludeIds`). */
   alsoIds?: readonly string[]
   excludeIds?: readonly string[]
 }>
@@ -47,7 +47,9 @@ export const pendingAnswers = (store: CalendarContext<typeof pendingChanges>) =>
     return { ...createAnswer(status), follows, forced, excluded, moved }
   }
 
-  /** Then the row shows the server's answer again, also when no list is loaded. */
+  /**
+   * Ends a pending answer after its minute, even if no list is loaded: the row then shows the server's answer again.
+   */
   const endLater = (answer: PendingAnswer): void => {
     const isOther = ([, other]: readonly [string, PendingAnswer]): boolean => other !== answer
     user.setTimeout(() => {
@@ -83,7 +85,9 @@ export const pendingAnswers = (store: CalendarContext<typeof pendingChanges>) =>
   }
 
   return {
-    /** Once the server has the answer. `identity` tells which of several events with that id is meant. */
+    /**
+     * Shows an answer that the server has accepted. `identity` tells which of several events with that id is meant.
+     */
     patchEventResponseStatus(
       eventId: string,
       next: AttendeeResponse,

@@ -1,4 +1,4 @@
-// What the user has just changed stays on top of the server's rows until its lists show it.
+// Keeps the user's latest changes on top of the server's events until the server's lists show them.
 
 import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -13,15 +13,15 @@ import { withPendingColour } from './pending-colour.ts'
 import { seriesKeyOf } from './series-key.ts'
 import type { AskedAt, ConfirmedEvent, PendingReminder } from './state.ts'
 
-/** By then the lists of a provider have caught up: a row that still differs was changed again. */
+/** By then a provider's lists have caught up: an event that still differs was changed again. */
 export const LISTS_CATCH_UP_MS = 60_000
 
 export const pendingChanges = (store: CalendarContext) => {
   const { state, pending, log } = store
-  /** Of the rows that differ, as they came. A change that ends without a new list gives them back. */
+  /** The server's version of each changed event. It shows again when a change ends without a new list. */
   const serverRows = new WeakMap<CalendarEvent, CalendarEvent>()
 
-  /** In this order, the user's own changes win over what the provider has confirmed before. */
+  /** The order matters: the user's own changes win over what the provider confirmed earlier. */
   const createPatch = (): ((serverRow: CalendarEvent) => CalendarEvent) => {
     const now = Date.now()
     const paint = calendarPainter(state.providerCalendars)
@@ -42,15 +42,15 @@ export const pendingChanges = (store: CalendarContext) => {
     }
   }
 
-  /** The rows with everything on top that the user has changed. Rows without a change stay the same objects. */
+  /** Returns the events with the user's pending changes. Events without a change stay the same objects. */
   const applyPendingEventPatches = (rows: readonly CalendarEvent[]): readonly CalendarEvent[] => {
     const patch = createPatch()
     const shownRows = new Map(state.events.map(row => [calendarEventKey(row), row]))
     const leftRows = rows.filter(row => !pending.deletions.has(calendarEventKey(row)))
     const patchedRows = leftRows.map(row => {
       const shown = shownRows.get(calendarEventKey(row))
-      // Fresh rows are new objects also where nothing has changed, and would have every view draw anew. What shows is no
-      // measure for them: it can be equal while the server's own row below it is another one.
+      // Fresh rows are new objects even where nothing has changed, and every view would redraw them. They are compared
+      // with the last server row, not with what shows: both can look equal while the server's row has changed.
       const serverRow = keepUnchanged(shown && (serverRows.get(shown) ?? shown), serverRows.get(row) ?? row)
       const patched = patch(serverRow)
       if (patched === serverRow) return serverRow
@@ -64,7 +64,7 @@ export const pendingChanges = (store: CalendarContext) => {
     return isSameList ? state.events : patchedRows
   }
 
-  /** After each change of what lies on top of the rows. */
+  /** Applies the pending changes to the loaded events again. To be called after each change of what is pending. */
   const showPendingChanges = (): void => {
     state.events = applyPendingEventPatches(state.events)
   }
@@ -77,7 +77,7 @@ export const pendingChanges = (store: CalendarContext) => {
       if (!confirmed) continue
       const isOld = askedAt - confirmed.storedAt > LISTS_CATCH_UP_MS
       const answer = pendingAnswerOf(row, pending, Date.now())
-      // It was read before the server kept the user's answer, which this row has.
+      // The confirmed event was read before the server had the user's answer, which this row has.
       const isAnswered = answer !== undefined && answer === row.myResponseStatus
       const lacksAnswer = isAnswered && answer !== confirmed.event.myResponseStatus
       if (isOld || lacksAnswer || showsConfirmedEvent(row, confirmed.event)) left.delete(key)
@@ -85,7 +85,7 @@ export const pendingChanges = (store: CalendarContext) => {
     pending.confirmedEvents = left
   }
 
-  /** For events that have changed again since a provider confirmed them, and nobody has told how they are now. */
+  /** Drops the confirmed version of events that have changed since, in a way that the client does not know yet. */
   const forgetConfirmedEvents = (hasChanged: (event: CalendarEvent) => boolean): void => {
     const left = [...pending.confirmedEvents].filter(([, { event }]) => !hasChanged(event))
     pending.confirmedEvents = new Map(left)
@@ -96,13 +96,13 @@ export const pendingChanges = (store: CalendarContext) => {
     showPendingChanges,
     forgetConfirmedEvents,
 
-    /** Forgets the changes that a fresh answer of the server has settled. */
+    /** Drops the pending changes that a fresh answer of the server has settled. */
     retirePendingChanges(rows: readonly CalendarEvent[], asked: AskedAt): void {
       const { eventColours, seriesColours, times, reminders } = asked.pending
       pending.eventColours = entriesSince(pending.eventColours, eventColours)
       pending.seriesColours = entriesSince(pending.seriesColours, seriesColours)
       pending.reminders = entriesSince(pending.reminders, reminders)
-      // A list that overtakes the answer to a move cannot know the new times.
+      // A list that arrives before the answer to a move cannot contain the new times.
       const accepted = [...times].filter(([, { isAccepted }]) => isAccepted)
       pending.times = entriesSince(pending.times, new Map(accepted))
       retireConfirmedEvents(rows, asked.time)
@@ -112,7 +112,7 @@ export const pendingChanges = (store: CalendarContext) => {
       Object.assign(pending, answersLeft(pending, asked.pending, rows, Date.now()))
     },
 
-    /** Once the server has it. Without a source it is the account's default. */
+    /** Shows a reminder that the server has accepted. Without a source, it is the account's default. */
     patchEventReminder(
       event: Parameters<typeof findLoadedEvent>[1],
       reminder: PendingReminder['reminder'],
@@ -124,7 +124,8 @@ export const pendingChanges = (store: CalendarContext) => {
       const change = { reminder, ...(reminderSource && { reminderSource }) }
       pending.reminders = new Map(pending.reminders).set(key, change)
       const confirmed = pending.confirmedEvents.get(key)
-      // Without it, a list that lags behind would take back the user's last change, such as a new time.
+      // Otherwise the confirmed event would be dropped, and a late list would undo the user's last change, such as a
+      // new time.
       if (confirmed)
         pending.confirmedEvents = new Map(pending.confirmedEvents).set(key, {
           ...confirmed,
@@ -133,7 +134,9 @@ export const pendingChanges = (store: CalendarContext) => {
       showPendingChanges()
     },
 
-    /** The user has answered or added the meeting in its mail. That holds, whatever they have done with it here. */
+    /**
+     * Drops all pending changes of a meeting that the user has answered or added in its mail: the mail's result wins.
+     */
     forgetMeetingChanges(icalUid: string): void {
       const isMeant = (other: Pick<CalendarEvent, 'icalUid'>): boolean => other.icalUid === icalUid
       const rows = state.events.filter(isMeant)
@@ -144,7 +147,7 @@ export const pendingChanges = (store: CalendarContext) => {
       forgetConfirmedEvents(isMeant)
     },
 
-    /** From the window only. */
+    /** Removes an event from the screen only, not from the server. */
     removeEvent(source: CalendarSource, eventId: string): void {
       const isMeant = (event: CalendarEvent): boolean => event.id === eventId && event.source === source
       const removed = state.events.filter(isMeant)
@@ -152,7 +155,7 @@ export const pendingChanges = (store: CalendarContext) => {
         log.info(`[useCalendar] remove_event_noop source:${source} id:${eventId}`)
         return
       }
-      // Another mailbox of the user may keep its copy, and only the next list tells.
+      // If several mailboxes had the event, one of them may keep its copy; only the next list tells.
       if (new Set(removed.map(({ accountId }) => accountId)).size === 1) {
         const at = Date.now()
         const deletions = removed.map(
@@ -165,7 +168,7 @@ export const pendingChanges = (store: CalendarContext) => {
   }
 }
 
-/** Without those that stood there already when the server was asked. */
+/** Returns the entries that were added or changed after the server was asked. */
 const entriesSince = <Entry>(
   entries: ReadonlyMap<string, Entry>,
   known: ReadonlyMap<string, Entry>,

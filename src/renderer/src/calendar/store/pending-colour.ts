@@ -1,4 +1,4 @@
-// The colour that an event shows until the server's lists have the one that the user has just given it.
+// The colour that an event shows until the server's lists have the colour that the user has just chosen.
 
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { patchRow } from './patch-row.ts'

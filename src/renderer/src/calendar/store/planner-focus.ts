@@ -1,4 +1,4 @@
-// Points the views at one event: the time-zone planner at its hours, and the panes at the event itself.
+// Focuses the views on one event: the time-zone planner on its hours, the panes on the event itself.
 
 import { clamp } from '@vueuse/core'
 import type { EventFocus } from '#renderer/core/ports/calendar-entry-port.ts'
@@ -21,7 +21,7 @@ import type { PlannerSelection } from './state.ts'
 
 type EventIdentity = Parameters<typeof calendarEventKey>[0]
 
-/** What the user has clicked of an event. An all-day one has no hours. */
+/** The part of an event that the user has clicked. An all-day event has no hours. */
 export type ClickedSegment = Pick<TimedEventSegment, 'dayIndex'> &
   Partial<Pick<TimedEventSegment, 'startHour' | 'endHour'>>
 
@@ -70,13 +70,16 @@ export const plannerFocus = ({
       state.plannerSelection = null
     },
 
-    /** With a segment, on the column that the user has clicked. */
+    /** Selects the event's hours in the planner; with a segment, in the column that the user has clicked. */
     focusEventInPlanner(event: CalendarEvent, segment?: ClickedSegment): void {
       if (segment) focusSegment(event, segment)
       else focusWholeEvent(event)
     },
 
-    /** The panes look for the event, also when its start cannot be read. */
+    /**
+     * Moves the view to the event's day and asks the panes to highlight the event. They look for it even if its start
+     * cannot be read.
+     */
     requestEventFocus(focus: EventFocus): void {
       const startMs = calendarTimeMs(focus.startTimeIso, settings.referenceTz)
       if (startMs !== null) bringIntoView(dayOf(new Date(startMs), settings.referenceTz))
@@ -88,7 +91,10 @@ export const plannerFocus = ({
       state.focusedEventId = event && calendarEventKey(event)
     },
 
-    /** The columns of the range on which the event shows, hidden ones too. Another calendar can have the same id. */
+    /**
+     * The columns in which an event shows, hidden ones included. `identity` tells it from an event with the same id in
+     * another calendar.
+     */
     eventColumnIndexes(eventId: string, identity?: EventIdentity): readonly number[] {
       const event = actions.visibleEvents.value.find(
         candidate =>
@@ -112,7 +118,7 @@ export const plannerFocus = ({
   }
 }
 
-/** The half hours that these hours touch, at least one. */
+/** Selects every half hour that these hours touch, at least one. */
 const selectHours = (
   startHour: number,
   endHour: number,

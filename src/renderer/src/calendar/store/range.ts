@@ -1,4 +1,4 @@
-// The days that the week view shows: one, three or a whole week. The time-zone planner sits on one of them.
+// The days of the week view: one, three or a whole week. One of them is the day of the time-zone planner.
 
 import { computed } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -18,14 +18,14 @@ import type { CalendarContext } from './context.ts'
 import type { DaysShown, WeekStart } from './settings.ts'
 
 export const range = ({ settings, state, window }: CalendarContext) => {
-  /** The columns of the range. */
+  /** The days of the range, one for each column, hidden weekends included. */
   const weekDays = computed((): readonly GridDay[] =>
     Array.from({ length: settings.daysShown }, (_, index) =>
       gridDay(index, addDays(state.rangeFirstDay, index), settings.referenceTz),
     ),
   )
 
-  /** -1 for a day outside the range. */
+  /** The column of a day, or -1 outside the range. */
   const columnOfDay = (day: string): number => {
     const column = daysBetween(state.rangeFirstDay, day)
     return 0 <= column && column < settings.daysShown ? column : -1
@@ -34,30 +34,34 @@ export const range = ({ settings, state, window }: CalendarContext) => {
   const visibleDayOffset = computed(() => shownColumns(settings).first)
   const visibleDayCount = computed(() => shownColumns(settings).count)
 
-  /** Shows the days among which this one is. */
+  /** Moves the range so that it contains the day. */
   const moveRangeTo = (day: string): void => {
     const firstDay = firstDayOfRange(day, settings)
     if (firstDay !== state.rangeFirstDay) state.plannerSelection = null
     state.rangeFirstDay = firstDay
-    // Not that of the first day: a week that begins in August can have been opened for the first of September.
+    // The month of the given day, not of the range's first day: a week that begins in August may have been opened for
+    // 1 September.
     state.monthFirstDay = firstOfMonth(day)
   }
 
   const plannerDay = (): string => addDays(state.rangeFirstDay, state.plannerDateOffset)
 
-  /** To the nearest column that shows. */
+  /** Moves the planner to the day, or to the nearest visible column. */
   const movePlannerTo = (day: string): void => {
     state.plannerDateOffset = nearestShownColumn(columnOfDay(day), settings)
   }
 
-  /** The planner keeps its day, and the selection too if its day is still in the range. */
+  /**
+   * Changes the length or the first weekday of the range. The planner keeps its day; the selection stays if its day is
+   * still in the range.
+   */
   const reshapeRange = (shape: Readonly<{ daysShown: DaysShown } | { weekStart: WeekStart }>): void => {
     const { plannerSelection } = state
     const selectedDay = addDays(state.rangeFirstDay, plannerSelection?.day ?? 0)
     const day = plannerDay()
     Object.assign(settings, shape)
     state.rangeFirstDay = firstDayOfRange(day, settings)
-    // The other views have their own month in view, to which a switch to the week view goes.
+    // The other views have their own month in view, and the week view follows it when it opens.
     if (settings.viewMode === 'week') state.monthFirstDay = firstOfMonth(day)
     movePlannerTo(day)
     const column = columnOfDay(selectedDay)
@@ -69,7 +73,7 @@ export const range = ({ settings, state, window }: CalendarContext) => {
     columnOfDay,
     visibleDayOffset,
     visibleDayCount,
-    /** Those that show. */
+    /** `weekDays` without hidden weekends. */
     visibleWeekDays: computed(() =>
       weekDays.value.slice(visibleDayOffset.value, visibleDayOffset.value + visibleDayCount.value),
     ),
@@ -101,7 +105,7 @@ export const range = ({ settings, state, window }: CalendarContext) => {
 const gridDay = (index: number, day: string, zone: string): GridDay => {
   const date = Temporal.PlainDate.from(day)
   const { year, month, day: dayNum } = date
-  // From "calendar.daySun" to "calendar.daySat".
+  // The key is one of "calendar.daySun" to "calendar.daySat".
   const labelKey = `calendar.day${date.toLocaleString('en-US', { weekday: 'short' })}`
   return { index, date: dayStart(day, zone), year, month, dayNum, labelKey }
 }

@@ -1,4 +1,4 @@
-// Moves an event to another time: on the screen at once, and back if the server refuses it.
+// Moves an event to another time: on screen at once, and back if the server refuses.
 
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
@@ -20,7 +20,7 @@ export type EventMove = Readonly<{
   editScope?: RecurringScope
 }>
 
-/** "stale": the event is no longer on screen. "noop": it is there already. */
+/** "stale": the event is no longer loaded. "noop": it already has that time. */
 export type EventMoveOutcome = 'ok' | 'noop' | 'stale' | 'denied' | 'failed'
 
 export const reschedule = (
@@ -55,7 +55,7 @@ export const reschedule = (
   return {
     async rescheduleEvent({ event, startTime, endTime, editScope }: EventMove): Promise<EventMoveOutcome> {
       const { id, source, etag } = event
-      // A meeting has one id in the calendars of its host and its guests, and several of them can be the user's.
+      // A meeting has the same id in the calendars of its host and its guests, and several of these can be the user's.
       const keys = state.events
         .filter(loaded => loaded.id === id && loaded.source === source)
         .map(calendarEventKey)
@@ -71,7 +71,7 @@ export const reschedule = (
       const before = pending.times
       const times: PendingTimes = { startTime, endTime, isAccepted: false }
       setPendingTimes(keys, () => times)
-      // A series must keep the zone in which it repeats, or a change of the clocks moves its later dates.
+      // A series must keep the time zone in which it repeats, or its later occurrences shift when the clocks change.
       const isOneDate = (editScope ?? 'single') === 'single'
       const zone = isOneDate ? normalizeTimeZoneId(event.timeZone) : event.timeZone
       const timezone = (source !== 'outlook' && zone) || 'UTC'
@@ -81,9 +81,9 @@ export const reschedule = (
       if (!isSameUser()) return outcome
 
       if (answer.success) actions.mergeMutationEvent(answer.data.event)
-      // Somebody else may have moved the event, and the next attempt would be refused as well.
+      // Somebody else may have moved the event; without fresh data the next attempt would be refused as well.
       else void actions.fetchEvents({ quiet: true })
-      // A later move of the event stays on top of this one.
+      // A later move of the same event stays on top of this one.
       const settled = keys.filter(key => pending.times.get(key) === times)
       if (answer.success) setPendingTimes(settled, () => ({ ...times, isAccepted: true }))
       else setPendingTimes(settled, key => (before.get(key)?.isAccepted ? before.get(key) : undefined))

@@ -6,7 +6,10 @@ import type { sources } from './sources.ts'
 import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
 
 export const revealCalendar = ({ state, actions }: CalendarContext<typeof roster | typeof sources>) => ({
-  /** Of a new event, or of one that a reminder leads to: in a hidden calendar it would seem to be lost. */
+  /**
+   * Shows the calendar of an event that was just created or that a reminder opens: in a hidden calendar, the event
+   * would seem lost.
+   */
   showCalendarOf({ accountId = '', calendarId = '' }: CalendarEvent): void {
     const isInMainCalendar = !calendarId || isPrimaryCalendarAlias(calendarId)
     const calendar = actions.knownCalendars.value.find(
@@ -16,7 +19,7 @@ export const revealCalendar = ({ state, actions }: CalendarContext<typeof roster
     if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
       actions.setAccountEnabled(accountId, true)
     if (!calendar || isCalendarShown(calendar, state.calendarVisibility)) return
-    // After a refusal it stays hidden, as its row says.
+    // If the server refuses, the calendar stays hidden, and its row in the sidebar says so.
     if (isOfSubscription(calendar))
       void actions.setCalendarSourceEnabled(accountId, calendar.id, true).catch(() => undefined)
     else actions.toggleCalendar(calendar)

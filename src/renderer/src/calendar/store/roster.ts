@@ -1,4 +1,4 @@
-// The accounts and calendars whose events can be shown, and which of them the user wants to see.
+// The roster: all accounts and calendars whose events can be shown, and which of them the user has chosen.
 
 import { computed } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -16,14 +16,14 @@ export const roster = (store: CalendarContext<typeof pendingChanges>) => {
   let [isReadingAccounts, isReadingCalendars] = [false, false]
   let [hasReadAccounts, hasReadCalendars] = [false, false]
 
-  /** Takes over what the device keeps of the user's choices among accounts and calendars. */
+  /** Loads the user's choices among accounts and calendars from the device. */
   const readRosterChoices = (): void => {
     state.disabledAccountIds = readDisabledAccounts()
     state.calendarVisibility = readVisibility(STORED_NAMES.visibility)
     state.defaultVisibility = readVisibility(STORED_NAMES.defaultVisibility)
   }
   readRosterChoices()
-  // The window of a message shows the calendar in which an event was created there.
+  // Another window may have changed them: the window of a message shows the calendar in which it has created an event.
   onStoredElsewhere([STORED_NAMES.visibility, STORED_NAMES.disabledAccounts], () => {
     readRosterChoices()
     void choicesChanged.trigger({ quiet: true })
@@ -42,7 +42,7 @@ export const roster = (store: CalendarContext<typeof pendingChanges>) => {
     state.hasFetchedSubscriptions = true
   }
 
-  /** False when it has failed or a newer call has overtaken it. */
+  /** Returns false when it failed or a newer call has overtaken it. */
   const refreshProviderCalendars = async (): Promise<boolean> => {
     const fetchId = ++lastCalendarsFetchId
     const isNewest = user.fenceLatest('providerCalendars')
@@ -66,15 +66,15 @@ export const roster = (store: CalendarContext<typeof pendingChanges>) => {
     return true
   }
 
-  /** Of accounts that the list of calendars lacks, since their provider could not be asked for it. */
+  /** Calendars of the accounts that are missing in the server's list, because their provider could not be asked. */
   const unlistedCalendars = computed((): readonly CalendarEntry[] => {
     const listed = new Set(state.providerCalendars.map(({ accountId }) => accountId))
     return state.calendarAccounts.filter(({ id }) => !listed.has(id)).flatMap(({ calendars }) => calendars)
   })
 
   /**
-   * Of all accounts, also while one of the providers cannot list its own: whoever names calendars to the server gets
-   * nothing of the others. Empty before there is a list.
+   * The calendars of all accounts, including those whose provider cannot be asked at the moment: a request that names
+   * calendars returns events of no others. Empty until a list is loaded.
    */
   const knownCalendars = computed((): readonly CalendarEntry[] =>
     state.providerCalendars.length > 0 ? [...state.providerCalendars, ...unlistedCalendars.value] : [],
@@ -87,7 +87,7 @@ export const roster = (store: CalendarContext<typeof pendingChanges>) => {
     state.providerCalendars.every(({ enumerationStatus = 'provider' }) => enumerationStatus === 'provider') &&
     unlistedCalendars.value.length === 0
 
-  /** After a change: a list that is on its way can be older, and would undo it. */
+  /** To be called after a change: a list that is being loaded can be older and would undo it. */
   const repeatRunningReads = (): void => {
     if (isReadingAccounts) void refreshCalendarAccounts()
     if (isReadingCalendars) void refreshProviderCalendars()
@@ -106,7 +106,7 @@ export const roster = (store: CalendarContext<typeof pendingChanges>) => {
     return calendars.find(({ isPrimary }) => isPrimary) ?? calendars[0] ?? listed
   }
 
-  /** Answers whether it is shown now. */
+  /** Shows or hides a calendar. Returns whether it is shown now. */
   const toggleCalendar = (calendar: CalendarEntry): boolean => {
     const isShown = !isCalendarShown(calendar, state.calendarVisibility)
     state.calendarVisibility = new Map(state.calendarVisibility).set(
@@ -139,14 +139,14 @@ export const roster = (store: CalendarContext<typeof pendingChanges>) => {
       findListed(accountId, calendarId) ??
       calendarAccountFor(accountId)?.calendars.find(({ id }) => id === calendarId),
     primaryCalendarEntryFor,
-    /** Null where no such blocks can be made, as with the id of a subscription. */
+    /** Null where out-of-office blocks cannot be created, as for a subscription's id. */
     outOfOfficeCapability: (accountId: string): CalendarAccount['outOfOffice'] =>
       calendarAccountFor(accountId)?.outOfOffice ?? null,
     isCalendarShown: (accountId: string, calendarId: string): boolean => {
       const calendar = findListed(accountId, calendarId)
       return calendar !== undefined && isCalendarShown(calendar, state.calendarVisibility)
     },
-    /** Answers whether the calendar is shown now. Nothing for one that the list of calendars lacks. */
+    /** Shows or hides a calendar. Returns whether it is shown now, or undefined when it is not in the list. */
     toggleCalendarVisibility(accountId: string, calendarId: string): boolean | undefined {
       const calendar = findListed(accountId, calendarId)
       return calendar && toggleCalendar(calendar)

@@ -1,4 +1,4 @@
-// The calendars that a search for events covers.
+// The calendars in which a search looks for events.
 
 import { computed } from 'vue'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
@@ -6,7 +6,7 @@ import type { CalendarContext } from './context.ts'
 import type { roster } from './roster.ts'
 import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
 
-/** `accountId` is that of a subscription for the calendars of one. */
+/** For a calendar of a subscription, `accountId` is the id of the subscription. */
 export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary' | 'platform' | 'name'>
 
 export const searchCalendars = ({ state, actions }: CalendarContext<typeof roster>) => {
@@ -16,7 +16,7 @@ export const searchCalendars = ({ state, actions }: CalendarContext<typeof roste
     isOfSubscription(calendar)
 
   return {
-    /** Those that the user sees, in the order of the list. */
+    /** The visible calendars, in the order of the list. */
     searchCalendars: computed((): readonly SearchCalendar[] =>
       actions.knownCalendars.value.filter(
         calendar => isSwitchedOn(calendar) && isCalendarShown(calendar, state.calendarVisibility),

@@ -1,6 +1,6 @@
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
-/** Under which the pending changes of a whole series are kept. Null for an event that belongs to none. */
+/** The key under which the pending changes of a whole series are kept. Null for an event without a series. */
 export const seriesKeyOf = ({
   source,
   accountId = '',

@@ -1,4 +1,5 @@
-// How the user wants the calendar shown. The device keeps it, also across a sign-out: whoever sets a field has stored it.
+// The user's display settings for the calendar. The device keeps them, also after a sign-out. Setting a field stores
+// it.
 
 import { shallowReactive, watch } from 'vue'
 import { resolveDateLocale, systemRegions } from '#renderer/core/i18n/date-locale.ts'
@@ -14,7 +15,7 @@ export type DaysShown = 1 | 3 | 7
 /** Sunday or Monday. */
 export type WeekStart = 0 | 1
 export type TimezoneLayout = 'planner' | 'gutter'
-/** Whole hours of a day; the end is later than the start and at most 24. */
+/** Whole hours of the day. The end is later than the start, and at most 24. */
 export type WorkHours = Readonly<{ start: number; end: number }>
 
 export type CalendarSettings = {
@@ -22,20 +23,23 @@ export type CalendarSettings = {
   daysShown: DaysShown
   weekStart: WeekStart
   hideWeekends: boolean
-  /** The zone in which the calendar shows days and times. */
+  /** The time zone in which the calendar shows days and times. */
   referenceTz: string
-  /** The computer's zone that the user has last been asked about, or that is the reference zone anyway. */
+  /** The computer's time zone when the user was last asked about it, or when it last equalled the reference zone. */
   acknowledgedSystemTz: string
-  /** In their order, the reference zone among them. */
+  /** In display order, including the reference zone. */
   pinnedTimezones: readonly string[]
   timezoneLayout: TimezoneLayout
   workHours: WorkHours
   collapseOffHours: boolean
-  /** How many hours the day grid fits into its height. */
+  /** How many hours fit into the visible height of the day grid. */
   hoursVisible: number
 }
 
-/** `read` answers undefined for a stored value that means nothing here. */
+/**
+ * How one setting is stored. `first` applies until the user changes it; `read` returns undefined for a stored value
+ * that is not valid.
+ */
 type Stored<Value> = Readonly<{ name: string; first: Value; read(stored: unknown): Value | undefined }>
 
 const choice = <Value>(name: string, first: Value, others: readonly Value[]): Stored<Value> => ({
@@ -64,7 +68,7 @@ export const isWorkDay = ({ start, end }: WorkHours): boolean =>
 
 const weekStart: Stored<WeekStart> = {
   name: 'weekStart',
-  /** As usual in the region of the system. Where weeks begin on a Saturday, Sunday comes nearest. */
+  /** The usual first day in the system's region. Where weeks begin on Saturday, Sunday comes nearest. */
   get first() {
     const { firstDay } = new Intl.Locale(resolveDateLocale('auto', uiLocale(), systemRegions())).getWeekInfo()
     return firstDay === 1 ? 1 : 0
@@ -101,11 +105,11 @@ const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettin
   hoursVisible: choice('hoursVisible', DEFAULT_HOURS_VISIBLE, HOURS_VISIBLE_CHOICES),
 }
 
-/** For a first value that the user wants to keep. Every change is stored by itself. */
+/** Stores a setting that the user keeps without changing it. Changes are stored automatically. */
 export const storeSetting = (settings: CalendarSettings, field: keyof CalendarSettings): void =>
   storeValue(STORED[field].name, settings[field])
 
-/** Called once, while the store is set up. */
+/** Reads the stored settings. Called once, while the store is set up. */
 export const openSettings = (): CalendarSettings => {
   const fields = Object.entries(STORED)
   const settings = shallowReactive(
@@ -120,16 +124,17 @@ export const openSettings = (): CalendarSettings => {
       { flush: 'sync' },
     )
   const { pinnedTimezones, acknowledgedSystemTz, referenceTz } = settings
-  // Unless the user has chosen a zone, the calendar has followed the computer here from the acknowledged one.
+  // Without a chosen zone, the calendar follows the computer; it has just moved from the acknowledged zone to the
+  // current one.
   const hasFollowed = !isZone(readStoredValue(CHOSEN_ZONE))
   const followed = hasFollowed ? acknowledgedSystemTz : referenceTz
   settings.pinnedTimezones = pinnedAfterSystemTzUpdate(pinnedTimezones, followed, referenceTz)
-  // The next journey begins here, also when the user never looks at the calendar before it.
+  // The next journey starts here, even if the user does not open the calendar before it.
   if (hasFollowed) settings.acknowledgedSystemTz = referenceTz
   return settings
 }
 
-/** The new zone takes the place of the one that it follows. */
+/** Returns the pinned zones with `target` in place of `reference`, or added at the end. */
 export const pinnedAfterSystemTzUpdate = (
   pinned: readonly string[],
   reference: string,

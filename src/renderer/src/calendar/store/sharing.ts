@@ -1,4 +1,4 @@
-// Who may see the calendar of one account. The list is that of the account for which it was loaded last.
+// Who may see the calendar of an account. The store holds the list of one account, the last one loaded.
 
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
 import { foldAddress, sameEmail } from '#shared/mail/addresses.ts'
@@ -27,8 +27,8 @@ export const sharing = ({ user, accounts, state }: CalendarContext) => {
     state.sharingAccountEmail === accountEmail || sameEmail(state.sharingAccountEmail, accountEmail)
 
   /**
-   * Answers null, or the code of the failure. Meanwhile the user may have turned to another account, whose list the
-   * change must not touch.
+   * Sends a change and applies it to the list. Returns null, or the code of the failure. Meanwhile the user may have
+   * opened another account, whose list must stay as it is.
    */
   const changeList = async <Data>(
     request: (account: SharingAccount) => MainCall<IpcResult<Data>>,
@@ -46,7 +46,7 @@ export const sharing = ({ user, accounts, state }: CalendarContext) => {
   return {
     inferSharingPlatform,
 
-    /** Without an address, that of the account that the server chooses. */
+    /** Loads who may see an account's calendar. Without an address, the server chooses the account. */
     async loadSharingPermissions(accountEmail?: string): Promise<void> {
       const isNewest = user.fenceLatest('sharing')
       state.sharingLoading = true
@@ -98,7 +98,7 @@ export const sharing = ({ user, accounts, state }: CalendarContext) => {
   }
 }
 
-/** The whole organisation comes first. */
+/** Puts the entry for the whole organisation first. */
 const applySharingPermissions = (permissions: Permissions, platform: SharingPlatform): Permissions => {
   const isEverybody = ({ isOrgDefault }: SharingPermission) => isOutlookOrgDefault(platform, isOrgDefault)
   return [...permissions.filter(isEverybody), ...permissions.filter(entry => !isEverybody(entry))]

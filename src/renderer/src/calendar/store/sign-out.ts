@@ -1,5 +1,5 @@
-// The states of the user empty themselves. This ends what outlives them: choices on the device that name the user's
-// calendars and colleagues, and the loaded days of the holidays.
+// Clears what would outlive a sign-out: stored choices that name the user's calendars and colleagues, and the loaded
+// holidays. The user's state empties itself.
 
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { endStoredUser } from '../stored-values.ts'

@@ -1,4 +1,4 @@
-// Feeds and CalDAV servers to which the user subscribes. The server keeps and reads them.
+// Subscriptions to calendar feeds and CalDAV servers. The backend keeps and reads them.
 
 import { callMain, IPC_UNAVAILABLE, type MainCall } from '#renderer/core/bridge.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -16,7 +16,7 @@ import type { roster } from './roster.ts'
 
 const POLL_PAUSE_MS = 60_000
 
-/** How the server says that there is no calendar behind an address. */
+/** End of the server's message when it finds no calendar at an address. */
 const NOTHING_FOUND = 'returned no usable endpoint'
 
 export const sources = ({
@@ -36,11 +36,11 @@ export const sources = ({
     state.calendarSources = answer.data
     state.calendarSourcesLoaded = true
     state.hasFetchedSubscriptions = true
-    // Without any, the accounts say whether there are calendars of another kind.
+    // Without subscriptions, `refreshCalendarAccounts` says whether there are other calendars of this kind.
     if (answer.data.length > 0) state.sourcesConnected = true
   }
 
-  /** A sign-out ends it. */
+  /** Loads the lists and then the events again, unless the user has signed out. */
   const reloadEvents = async (
     isSameUser: () => boolean,
     lists: readonly (() => Promise<unknown>)[],
@@ -59,11 +59,11 @@ export const sources = ({
 
   const setSources = (sources: readonly CalendarSubscription[]): void => {
     state.calendarSources = sources
-    // A list that is on its way can be older than this change, and would undo it.
+    // A list that is being loaded can be older than this change and would undo it.
     if (state.calendarSourcesLoading) void refreshCalendarSources()
   }
 
-  /** The calendars of a source that the server answers anew. */
+  /** Sends a change of a subscription, and then shows the subscription that the server returns. */
   const changeSource = async (
     request: MainCall<IpcResult<CalendarSubscription>>,
     fallback: string,
@@ -79,7 +79,7 @@ export const sources = ({
   return {
     refreshCalendarSources,
 
-    /** All of these but the poll throw an error for the user, with the server's own words if it has any. */
+    /** All actions but the poll throw an `Error` for the user, with the server's own message if there is one. */
     async connectCalendarSource(request: SourceConnectParams): Promise<CalendarSubscription> {
       const isSameUser = user.fence()
       const source = await demand(
@@ -101,7 +101,7 @@ export const sources = ({
         await demand(main => main.calendar?.refreshSource(sourceId), 'Could not refresh that calendar')
         await reloadEvents(isSameUser, [refreshCalendarSources])
       } catch (error) {
-        // The server may have learned just now that the password no longer holds.
+        // The server may just have found out that the password is no longer valid.
         if (isSameUser()) void refreshCalendarSources()
         throw error
       } finally {
@@ -121,7 +121,7 @@ export const sources = ({
       }
     },
 
-    /** Whether a calendar of a subscription shows. Throws when the server refuses. */
+    /** Shows or hides a calendar of a subscription. Throws when the server refuses. */
     async setCalendarSourceEnabled(sourceId: string, calendarId: string, isEnabled: boolean): Promise<void> {
       const changes = { calendarEnabled: { [calendarId]: isEnabled } }
       await changeSource(
@@ -139,7 +139,7 @@ export const sources = ({
         'Could not reconnect that calendar',
       ),
 
-    /** Null when the address leads to no calendar. */
+    /** Returns null when there is no calendar at the address. */
     async discoverCalendarSource(address: string): Promise<CalendarSourceDiscovery | null> {
       const answer = await callMain(main => main.calendar?.discoverSource(address))
       if (answer.success) return answer.data
@@ -150,12 +150,15 @@ export const sources = ({
     listCalendarSourceProviders: (): Promise<readonly CalendarSourceProvider[]> =>
       demand(main => main.calendar?.listSourceProviders(), 'Could not list the calendar providers'),
 
-    /** Servers are read anew while the calendar is in view. Feeds change rarely, and only the server polls them. */
+    /**
+     * Asks for new events of subscribed CalDAV servers while the calendar is in view. Feeds change rarely; the server
+     * alone polls them.
+     */
     async pollCalendarSources(): Promise<void> {
       const now = Date.now()
       const isDue = ({ sourceId, kind, status, calendars, lastSuccessAt }: CalendarSubscription): boolean => {
         const succeededAt = (lastSuccessAt ?? 0) * 1000
-        // By the server's clock, behind which this one may be.
+        // This is the server's time, and the clock of this computer may be behind it.
         const readAt = Math.max(
           internal.sourcePolledAt.get(sourceId) ?? 0,
           succeededAt > now ? 0 : succeededAt,
@@ -194,6 +197,6 @@ const demand = async <Data>(request: MainCall<IpcResult<Data>>, fallback: string
   return answer.data
 }
 
-/** The dialog that subscribes looks for certain words of the server, so they stay as they are. */
+/** The server's message stays unchanged, because the subscribe dialog looks for certain words in it. */
 const ipcErrorMessage = ({ message, code }: IpcError, fallback: string): string =>
   code === IPC_UNAVAILABLE ? fallback : textOf(message) || textOf(code) || fallback

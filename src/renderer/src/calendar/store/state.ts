@@ -1,6 +1,6 @@
-// All that the calendar store holds of a user, with its first values; `settings.ts` has what the device keeps. Each
-// field is a shallow ref: a list, map or set is replaced, never changed in place. A day is a text such as "2024-09-08",
-// so that the same day again wakes no watcher.
+// Everything the calendar store holds about a user, with its initial values; `settings.ts` has what the device keeps.
+// Each field is a shallow ref: a list, map or set is replaced, never changed in place. A day is a text such as
+// "2024-09-08", so that setting the same day again triggers no watcher.
 
 import type { EventFocus } from '#renderer/core/ports/calendar-entry-port.ts'
 import type {
@@ -20,18 +20,21 @@ import type {
 
 type Roster = {
   calendarAccounts: readonly CalendarAccount[]
-  /** Secondary and shared calendars included. */
+  /** Includes secondary and shared calendars. */
   providerCalendars: readonly CalendarEntry[]
   sourcesConnected: boolean
-  /** The server has said once whether there are subscriptions. */
+  /** The server has answered whether there are subscriptions. */
   hasFetchedSubscriptions: boolean
   /** Accounts that the user has switched off in the calendar. The device keeps them for the next sign-in. */
   disabledAccountIds: ReadonlySet<string>
-  /** What the user has shown or hidden, by `calendarPrefKey`. Every other calendar follows its provider. */
+  /** Calendars that the user has shown or hidden, by `calendarPrefKey`. All others follow their provider. */
   calendarVisibility: ReadonlyMap<string, boolean>
-  /** What the others did when their list was last read. Events come before that list, and hidden ones must not flash up. */
+  /**
+   * Whether each calendar showed when the list was last read. Events load before the list, and those of hidden
+   * calendars must not flash up.
+   */
   defaultVisibility: ReadonlyMap<string, boolean>
-  /** By the address of the mailbox, as it was asked for. */
+  /** Keyed by the mailbox address with which they were requested. */
   outlookCategories: Readonly<Record<string, readonly OutlookCategory[]>>
   connection: CalendarConnectionStatus
   hasFetchedConnection: boolean
@@ -52,15 +55,15 @@ const createRoster = (): Roster => ({
   hasFetchedConnection: false,
 })
 
-/** Of one window of time: what the current view shows. */
+/** The events of the dates that the current view shows. */
 type Events = {
-  /** With the user's pending changes. */
+  /** The server's events with the user's pending changes applied. */
   events: readonly CalendarEvent[]
-  /** Rises with each change of an event, on screen or not, that the window hears of. */
+  /** Rises with each change of an event that the window hears of, on screen or not. */
   eventChanges: number
-  /** Nothing of the window is on screen yet. */
+  /** Events are loading, and none of these dates are on screen yet. */
   isLoading: boolean
-  /** The window is on screen, and the user waits for a fresh answer. */
+  /** Events are on screen, and the user waits for fresh ones. */
   isRefreshing: boolean
   errorMessage: string | null
 }
@@ -73,27 +76,27 @@ const createEvents = (): Events => ({
   errorMessage: null,
 })
 
-/** In half hours of one day column, from 0 to 48. The end is exclusive. */
+/** Half hours of one day column, from 0 to 48. The end is exclusive. */
 export type PlannerSelection = Readonly<{ start: number; end: number; day: number; sourceEventId?: string }>
 
-/** A new nonce is a new attempt, also for the same event. */
+/** The nonce rises with each request, so that the same event can be requested again. */
 export type EventFocusRequest = EventFocus & Readonly<{ title: string; nonce: number }>
 
 export const AGENDA_PAGE_DAYS = 30
 
-/** Where the three views begin. */
+/** The first days of the three views, and the planner's day. */
 export type Anchors = {
   rangeFirstDay: string
-  /** The column of the range on which the time-zone planner sits. */
+  /** The column of the day that the time-zone planner shows. */
   plannerDateOffset: number
-  /** The first of the month in view. */
+  /** The first day of the month in view. */
   monthFirstDay: string
   agendaFirstDay: string
 }
 
 type Navigation = {
   agendaDaysLoaded: number
-  /** Rises whenever the agenda is to show its first day, also when it begins with that day already. */
+  /** Rises whenever the agenda should scroll to its first day, even if that day stays the same. */
   agendaStarts: number
   plannerSelection: PlannerSelection | null
   focusRequest: EventFocusRequest | null
@@ -121,18 +124,18 @@ const createSources = (): Sources => ({
   calendarSourcesLoading: false,
 })
 
-/** Another person's calendar, laid over the user's own. */
+/** Another person's calendar, shown over the user's own events. */
 export type ColleagueOverlay = Readonly<{
-  /** Trimmed and in lower case. No two have the same. */
+  /** Unique; trimmed and in lower case. */
   email: string
   visible: boolean
-  /** What the last answer held; null before the first and after a failure. */
+  /** How much the person shares, as in the last answer. Null before the first answer and after a failure. */
   viewType: 'free_busy' | 'full' | null
   events: readonly CalendarEvent[]
   isLoading: boolean
   errorCode: string | null
   color: string
-  /** On trial: never stored. */
+  /** Shown as a preview only, and never stored. */
   preview: boolean
   name: string | null
 }>
@@ -155,19 +158,19 @@ const createSharing = (): Sharing => ({
   sharingError: null,
 })
 
-/** What the last reads of an account could not read. */
+/** What could not be read of an account. */
 export type AccountReadFailure = Readonly<{
   /** The user has to sign in to the account again. */
   reauth: boolean
-  /** Nothing of it was read, or not its primary calendar. */
+  /** Nothing could be read, or not the primary calendar. */
   accountWide: boolean
   calendarIds: readonly string[]
 }>
 
 type Health = {
-  /** By account id. */
+  /** Keyed by account id. */
   calendarAccountReadFailures: ReadonlyMap<string, AccountReadFailure>
-  /** Warnings that the user has dismissed, by the key that the banner gives them. */
+  /** Row keys of the warnings that the user has dismissed; `calendar-health` builds them. */
   dismissedCalendarHealthRows: ReadonlySet<string>
 }
 
@@ -176,7 +179,7 @@ const createHealth = (): Health => ({
   dismissedCalendarHealthRows: new Set(),
 })
 
-/** What screens read. */
+/** The part of the state that screens read. */
 export const createSessionState = (anchors: Anchors) => ({
   ...createRoster(),
   ...createEvents(),
@@ -190,10 +193,13 @@ export const createSessionState = (anchors: Anchors) => ({
 
 export type SessionState = ReturnType<typeof createSessionState>
 
-/** Without a colour, the event goes back to that of its calendar. */
+/** Without a colour, the event returns to the colour of its calendar. */
 export type PendingColour = Readonly<{ hex?: string; colorId?: string }>
 
-/** Recolours only the occurrences that have one of the `priors`, where "" stands for no colour of their own. */
+/**
+ * A new colour for a series. It applies to the occurrences whose colour is among the `priors`, where "" means no
+ * colour of their own.
+ */
 export type PendingSeriesColour = PendingColour & Readonly<{ priors: ReadonlySet<string> }>
 
 export type PendingTimes = Readonly<{ startTime: string; endTime: string; isAccepted: boolean }>
@@ -202,15 +208,18 @@ export type PendingReminder = Readonly<{ reminder: EventReminder; reminderSource
 export type PendingAnswer = Readonly<{
   status: AttendeeResponse
   expiresAt: number
-  /** Of two answers the later one has the higher number. */
+  /** The later of two answers has the higher number. */
   seq: number
 }>
 
 export type PendingSeriesAnswer = PendingAnswer &
   Readonly<{
-    /** Occurrences with one of these answers take the new one too. */
+    /** Occurrences with one of these answers take the new answer too. */
     follows: ReadonlySet<AttendeeResponse>
-    /** Ids of occurrences that have the answer, that keep their own, and that are to show it once the server does. */
+    /**
+     * Ids of occurrences: `forced` have the new answer, `excluded` keep their own, and `moved` should show it once the
+     * server's list does.
+     */
     forced: ReadonlySet<string>
     excluded: ReadonlySet<string>
     moved: ReadonlySet<string>
@@ -219,17 +228,17 @@ export type PendingSeriesAnswer = PendingAnswer &
 export type ConfirmedEvent = Readonly<{ event: CalendarEvent; storedAt: number }>
 
 /**
- * What the user has changed and the lists of the server do not show yet. Since maps are replaced, a kept reference is
- * the state of its moment. "Event" keys are those of `calendarEventKey`, "series" keys name source, account and series.
+ * Changes of the user that the server's lists do not show yet. Maps are replaced and never changed, so a kept
+ * reference is a snapshot. "By event" means by `calendarEventKey`, "by series" by `seriesKeyOf`.
  */
 export type PendingChanges = {
-  /** By event; the oldest first. */
+  /** By event, the oldest first. */
   confirmedEvents: ReadonlyMap<string, ConfirmedEvent>
-  /** By the bare id of the event. */
+  /** By the event's id alone. */
   eventColours: ReadonlyMap<string, PendingColour>
   /** By series. */
   seriesColours: ReadonlyMap<string, PendingSeriesColour>
-  /** These three by event. */
+  /** Times, reminders and answers are kept by event. */
   times: ReadonlyMap<string, PendingTimes>
   reminders: ReadonlyMap<string, PendingReminder>
   answers: ReadonlyMap<string, PendingAnswer>
@@ -250,25 +259,25 @@ export const createPendingChanges = (): PendingChanges => ({
   deletions: new Map(),
 })
 
-/** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
+/** State that several files of the store share and no screen reads. What only one file needs stays in that file. */
 export type InternalState = {
-  /** A screen has asked for events since the sign-in. Until then nothing is loaded. */
+  /** A screen has asked for events since the sign-in. Nothing loads before. */
   isStarted: boolean
-  /** Names the window that `events` holds, with the calendars that were asked for. */
+  /** Names the dates and calendars that `events` belongs to. */
   eventsWindowKey: string | null
-  /** What was just made, until the lists of the server have it. */
+  /** Events that were just created, until the server's lists have them. */
   newEvents: readonly CalendarEvent[]
-  /** By the bare id of what any window has made, in epoch milliseconds. */
+  /** When an event was created in any window, in epoch milliseconds, by the event's id alone. */
   createdAt: ReadonlyMap<string, number>
-  /** Of the last answer of the server, in epoch milliseconds. */
+  /** When the server last answered, in epoch milliseconds. */
   lastFetchEndedAt: number
   lastFetchDurationMs: number
   colleaguesReadAt: number
-  /** Subscribed sources, by id, and their list: when they were last polled. */
+  /** When subscriptions were last polled, by their id, and when their list was. */
   sourcePolledAt: ReadonlyMap<string, number>
   sourceRosterPolledAt: number
   sourcePollBusy: boolean
-  /** Health warnings that were reported as seen. */
+  /** Warnings already reported to telemetry as seen. */
   shownCalendarHealthRows: ReadonlySet<string>
 }
 
@@ -288,7 +297,7 @@ export const createInternalState = (): InternalState => ({
 
 /** The public holidays of one country. */
 export type HolidayOverlay = Readonly<{
-  /** Two capital letters. No two have the same. */
+  /** Two capital letters; unique. */
   countryCode: string
   visible: boolean
   events: readonly CalendarEvent[]
@@ -296,18 +305,18 @@ export type HolidayOverlay = Readonly<{
   color: string
 }>
 
-/** What belongs to no user and lives as long as the window. */
+/** State that belongs to no user and lives as long as the window. */
 export type WindowState = {
-  /** The computer's new zone that the banner offers. */
+  /** The computer's new time zone, which the banner offers. */
   systemTzBannerZone: string | null
-  /** Epoch milliseconds, renewed at every full minute. */
+  /** The current time in epoch milliseconds, updated every full minute. */
   now: number
-  /** At a sign-out they keep their countries and lose their events. */
+  /** A sign-out keeps the countries and removes their events. */
   holidayOverlays: readonly HolidayOverlay[]
   holidayCountries: readonly Readonly<{ countryCode: string; name: string }>[]
-  /** By source id. */
+  /** Subscriptions that are being refreshed or deleted, by their id. */
   calendarSourceBusy: ReadonlyMap<string, 'refreshing' | 'deleting'>
-  /** These only rise, and no sign-out starts them over. */
+  /** The three counters only ever rise; a sign-out does not reset them. */
   providerCalendarsLastAppliedFetchId: number
   focusNonce: number
   answerSeq: number
@@ -325,11 +334,11 @@ export const createWindowState = (): WindowState => ({
 })
 
 export type EventLoad = Readonly<{
-  /** Shows no sign of it while the window is on screen. */
+  /** Shows no loading indicator while events are on screen. */
   quiet?: boolean
-  /** Does nothing while the same question is on its way. */
+  /** Does nothing while the same request is running. */
   poll?: boolean
 }>
 
-/** How far the pending changes had come when the server was asked for events. */
+/** The pending changes at the moment when the server was asked for events. */
 export type AskedAt = Readonly<{ pending: Readonly<PendingChanges>; time: number }>

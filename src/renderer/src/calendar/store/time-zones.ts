@@ -1,5 +1,5 @@
-// The zone in which the calendar shows days and times, those that stand beside it, and the offer to follow the computer
-// into another one. The views begin on days, not on instants, so a change of zone leaves them where they are.
+// The time zone in which the calendar shows days and times, the further zones beside it, and the offer to follow the
+// computer into a new zone. The views start on days, not on instants, so a change of zone does not move them.
 
 import { watch } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -16,7 +16,7 @@ export const timeZones = ({
   Readonly<{ state: Pick<SessionState, 'plannerSelection'> }>) => {
   const acknowledge = (zone: string): void => {
     settings.acknowledgedSystemTz = zone
-    // Also the first one, which is no change: the computer may have travelled by the next start.
+    // Stored even if it did not change: the computer may have travelled by the next start.
     storeSetting(settings, 'acknowledgedSystemTz')
     window.systemTzBannerZone = null
   }
@@ -31,7 +31,7 @@ export const timeZones = ({
   }
 
   let isPaneActive = false
-  // A laptop travels asleep, with the calendar on screen.
+  // A laptop can travel asleep, with the calendar on screen.
   watch(
     () => window.now,
     () => {
@@ -47,7 +47,7 @@ export const timeZones = ({
   const setReferenceTz = (zone: string): void => {
     if (zone === settings.referenceTz) return
     settings.referenceTz = zone
-    // Its hours would be other ones now.
+    // The selected hours would mean other times in the new zone.
     state.plannerSelection = null
     addTimezone(zone)
     checkSystemZone()
@@ -57,7 +57,7 @@ export const timeZones = ({
     setReferenceTz,
     addTimezone,
 
-    /** The reference zone stays. */
+    /** Removes a pinned zone, but never the reference zone. */
     removeTimezone(zone: string): void {
       if (zone !== settings.referenceTz)
         settings.pinnedTimezones = settings.pinnedTimezones.filter(pinned => pinned !== zone)
@@ -67,7 +67,7 @@ export const timeZones = ({
       settings.timezoneLayout = layout
     },
 
-    /** For each pane that comes on screen or leaves it: the computer may have travelled meanwhile. */
+    /** Called when a pane appears or disappears. The computer may have travelled meanwhile. */
     setCalendarPaneActive(active: boolean): void {
       isPaneActive = active
       if (active) checkSystemZone()
@@ -75,7 +75,7 @@ export const timeZones = ({
 
     acceptSystemTzUpdate(): void {
       if (!window.systemTzBannerZone) return
-      // The computer may have gone on since the banner was shown.
+      // The computer may have travelled on since the banner was shown.
       const zone = systemZone()
       settings.pinnedTimezones = pinnedAfterSystemTzUpdate(
         settings.pinnedTimezones,

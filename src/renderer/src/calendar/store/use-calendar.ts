@@ -1,5 +1,5 @@
-// The one model of the calendar in a window. `state.ts` and `settings.ts` say what it holds, and each of the other files
-// adds its actions.
+// The calendar store: one for each window. `state.ts` and `settings.ts` describe its state, and each of the other
+// files adds actions.
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
@@ -39,18 +39,18 @@ import { workingDay } from './working-day.ts'
 export const useCalendar = defineStore('calendar', () => {
   const store = createCalendarContext()
   const actions = joinActions(store, [
-    // The days that show.
+    // The visible days.
     range,
     visibleWindow,
     navigation,
     agendaPaging,
 
-    // What the user has changed, and the lists of the server do not show yet.
+    // The user's changes that the server's lists do not show yet.
     pendingChanges,
     confirmedEvents,
     pendingAnswers,
 
-    // The calendars: the user's own, and what lies over them.
+    // The calendars: the user's own, and those shown over them.
     roster,
     calendarColours,
     searchCalendars,
@@ -68,7 +68,7 @@ export const useCalendar = defineStore('calendar', () => {
     gridMembers,
     plannerFocus,
 
-    // The servers.
+    // Connections to providers and servers.
     connection,
     sources,
     revealCalendar,

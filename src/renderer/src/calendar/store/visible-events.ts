@@ -1,4 +1,5 @@
-// Which calendars are shown, what that asks of the server, and which of the loaded events the views may draw.
+// Decides which calendars are shown, which of them to request from the server, and which of the loaded events the
+// views draw.
 
 import { isSubscribedCalendarSource } from '#shared/calendar/constants.ts'
 import {
@@ -10,22 +11,26 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, CalendarEventListParams } from '#shared/types/calendar-event.ts'
 
-/** The user's choices by `calendarPrefKey`. */
+/** Whether the user has shown or hidden a calendar, by `calendarPrefKey`. */
 type Choices = ReadonlyMap<string, boolean>
 
 export const isCalendarShown = (calendar: CalendarEntry, choices: Choices): boolean => {
   const choice = choices.get(calendarPrefKey(calendar.accountId, calendar.id))
-  // The server keeps that of a subscription. One that an earlier version left on the device could not be undone.
+  // For a subscription the server keeps the choice. One that an earlier version left on the device could never be
+  // undone.
   return choice === undefined || isOfSubscription(calendar) ? isShownAtFirst(calendar) : choice
 }
 
-/** A colleague's calendar that the provider shows stays hidden until the user wants it here too. */
+/**
+ * Whether a calendar shows without a choice of the user. A colleague's calendar stays hidden even if the provider
+ * shows it.
+ */
 const isShownAtFirst = ({ isPrimary, isSelected, isActuallyOwned, platform }: CalendarEntry): boolean =>
   isPrimary || (isSelected === true && (isActuallyOwned === true || isSubscribedCalendarSource(platform)))
 
 /**
- * Empty when the calendars cannot be named: then the server answers with those of all accounts. Both forms are needed,
- * because only the ids narrow the calendars of IMAP mailboxes.
+ * The calendars to request events for. Empty when they cannot be named; the server then answers for all accounts. Both
+ * fields are needed, because only the ids restrict the calendars of IMAP mailboxes.
  */
 export const selectFetchCalendars = (
   roster: readonly CalendarEntry[],
@@ -44,14 +49,17 @@ export const selectFetchCalendars = (
   }
 }
 
-/** An IMAP mailbox has its calendar with the account, and is none. */
+/** Whether a calendar belongs to a subscription. The calendar of an IMAP mailbox belongs to its account instead. */
 export const isOfSubscription = ({
   platform,
   accountId,
 }: Pick<CalendarEntry, 'platform' | 'accountId'>): boolean =>
   isSubscribedCalendarSource(platform) && !isImapAccountId(accountId)
 
-/** It shows its events although the account through which it is read is switched off. */
+/**
+ * Whether a calendar belongs to somebody else. It then shows even while the account through which it is read is
+ * switched off.
+ */
 export const isOfSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean => isActuallyOwned === false
 
 export type EventFilter = Readonly<{
@@ -65,7 +73,7 @@ export const selectVisibleEvents = (
   events: readonly CalendarEvent[],
   { roster, choices, enabledAccountIds }: EventFilter,
 ): readonly CalendarEvent[] => {
-  // A choice counts also before the list of calendars is there, or when it cannot be loaded.
+  // The user's choices apply even before the list of calendars is loaded, or when it cannot be loaded.
   const isShown = new Map([
     ...choices,
     ...roster.map(
@@ -97,12 +105,12 @@ export const selectVisibleEvents = (
     return isShown.get(calendarPrefKey(accountId, rosterId)) === false
   }
 
-  // A meeting comes with its copies in all calendars, since only here is known which of them show.
+  // A meeting arrives with its copies in all calendars, since only the client knows which of them are shown.
   const shown = events.filter(
     event => event.myResponseStatus !== 'declined' && isAccountShown(event) && !isHidden(event),
   )
-  // That of a colleague's calendar has neither the user's answer nor their rights. Whoever invites another mailbox of
-  // their own can change the meeting only where they host it.
+  // The copy in a colleague's calendar has neither the user's answer nor the user's rights. And a user who has invited
+  // another of their own mailboxes can change the meeting only in the one that hosts it.
   const own = shown.filter(isInMainCalendar)
   const hosted = own.filter(({ isOrganizer }) => isOrganizer)
   const chosen = new Set(dedupeEventsBySourceId([...hosted, ...own, ...shown]))

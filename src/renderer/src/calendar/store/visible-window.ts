@@ -2,7 +2,7 @@ import type { CalendarWindow } from '#shared/types/calendar-event.ts'
 import { dayStart, firstDayOfWeek, type Span, spanOfDays } from '../days.ts'
 import type { CalendarContext } from './context.ts'
 
-/** Six rows of a week. The hours cover a change to winter time among them. */
+/** Six weeks. The two extra hours cover a change to winter time. */
 const MONTH_VIEW_MS = (42 * 24 + 2) * 60 * 60 * 1000
 
 export const visibleWindow = ({ settings, state }: CalendarContext) => {
@@ -15,7 +15,7 @@ export const visibleWindow = ({ settings, state }: CalendarContext) => {
   }
 
   return {
-    /** What the current view shows. */
+    /** The dates that the current view shows, as the server wants them. */
     visibleWindow(): CalendarWindow {
       const { start, end } = visibleSpan()
       return { start: start.toISOString(), end: end.toISOString(), timezone: settings.referenceTz }

@@ -1,5 +1,5 @@
-// Moving through time loads what is now in view. A sign-out moves to today too, but loads nothing: `fetchEvents` waits
-// for the next user.
+// Loads events whenever other dates come into view. A sign-out also moves the views to today, but loads nothing:
+// `fetchEvents` waits for the next user.
 
 import { watch } from 'vue'
 import { isCalendarCollabVisible } from '../collaboration-gate.ts'

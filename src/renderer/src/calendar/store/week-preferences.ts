@@ -1,4 +1,4 @@
-// How the user wants weeks shown, for the settings and for views that need nothing else of the calendar.
+// The settings for how weeks are shown, for screens that need nothing else of the calendar.
 
 import { computed } from 'vue'
 import { useCalendar } from './use-calendar.ts'

@@ -3,12 +3,12 @@ import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { CalendarContext } from './context.ts'
 import { isWorkDay } from './settings.ts'
 
-/** The hours that the grid and the planner show as those of work, and may show alone. */
+/** The working hours, which the grid and the planner highlight and can show alone. */
 export const workingDay = ({ settings }: Pick<CalendarContext, 'settings'>) => ({
   workHoursStart: computed(() => settings.workHours.start),
   workHoursEnd: computed(() => settings.workHours.end),
 
-  /** Ignores hours that are no working day. */
+  /** Sets the working hours. Ignores values that make no working day. */
   setWorkHours(start: number, end: number): void {
     const { workHours } = settings
     if (!isWorkDay({ start, end }) || (start === workHours.start && end === workHours.end)) return

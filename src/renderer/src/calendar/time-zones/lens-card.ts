@@ -1,5 +1,5 @@
-// The card that tells the time in every pinned zone: how large it is, and where it stands beside its column. All
-// lengths are pixels, from the left and the top of the grid.
+// Size and position of the card that shows the time in every pinned zone. It stands beside its day column. Lengths are
+// in pixels from the left and the top of the grid.
 
 export const CARD_WIDTH = 208
 export const RANGE_CARD_WIDTH = 288
@@ -7,7 +7,7 @@ export const CARD_ROW_H = 24
 const CARD_CHROME_H = 14
 const CARD_MARGIN = 8
 const CARD_GAP = 8
-/** So that the reference row of a few zones is about level with the pointer. */
+/** Raises the card, so that with a few zones the row of the reference zone is about level with the pointer. */
 const CARD_LIFT = 30
 
 export const lensCardHeight = (zones: number): number => zones * CARD_ROW_H + CARD_CHROME_H
@@ -22,7 +22,7 @@ type CardGeometry = Readonly<{
   cardHeight: number
 }>
 
-/** `right` is counted from the right edge of the grid. One of `left` and `right` is null. */
+/** `right` is the distance from the right edge of the grid. Either `left` or `right` is null. */
 export type CardPosition = Readonly<{ left: number | null; right: number | null; top: number }>
 
 export const lensCardPosition = ({
@@ -39,7 +39,7 @@ export const lensCardPosition = ({
   const left = Math.max(CARD_MARGIN, colRight + CARD_GAP)
   if (left + cardWidth <= gridWidth - CARD_MARGIN) return { left, right: null, top }
   const isRoomBefore = colLeft - CARD_GAP - cardWidth >= 0
-  // A single day leaves no room beside it.
+  // A single day fills the grid and leaves no room beside it, so the card lies over it.
   const right = isRoomBefore ? gridWidth - (colLeft - CARD_GAP) : gridWidth - colRight + CARD_MARGIN
   return { left: null, right, top }
 }

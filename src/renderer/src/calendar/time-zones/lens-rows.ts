@@ -1,4 +1,4 @@
-// What every pinned zone's clock shows at a time of the grid, or during a range of it.
+// The local time of every pinned zone at a point of the grid, or for a range.
 
 import { type ZonedParts, zonedParts, zonedWallClockToUtc } from '#shared/calendar/zoned-time.ts'
 
@@ -29,7 +29,7 @@ type LensRangeRowSpec = Readonly<{
   endWeekday: number
 }>
 
-/** `minutes` are those of the reference zone's clock; 1440 is the next midnight. */
+/** `minutes` are minutes of the day in the reference zone; 1440 is the next midnight. */
 export const buildLensRowSpecs = (
   dayStart: Date,
   minutes: number,
@@ -61,7 +61,7 @@ export const buildLensRangeRowSpecs = (
   const reference = zonedParts(start, referenceTz)
   return zones.map(tz => {
     const [first, last] = [zonedParts(start, tz), zonedParts(end, tz)]
-    // What ends at midnight belongs to the day before.
+    // A range that ends at midnight ends on the day before.
     const lastDay = zonedParts(new Date(end.getTime() - MINUTE_MS), tz)
     return {
       tz,

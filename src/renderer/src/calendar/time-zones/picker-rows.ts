@@ -1,4 +1,4 @@
-// What the pickers of time zones list.
+// The rows of the time zone pickers.
 
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
 import { holdsTyped } from '#shared/text/plain-letters.ts'
@@ -16,18 +16,18 @@ export type TimezonePickerRow = Readonly<{
   id: string
   label: string
   offsetLabel: string
-  /** East of Greenwich is positive. */
+  /** Positive east of Greenwich. */
   offsetMinutes: number
   selected: boolean
-  /** Such as "CT"; empty for most zones. */
+  /** An abbreviation such as "CT". Empty for most zones. */
   abbr: string
-  /** One of those that are listed without a search. */
+  /** The zone is listed even without a search. */
   curated: boolean
 }>
 
 /**
- * For the zone of a form: without a search those of the catalogue, with one every zone there is. The chosen one comes
- * first, then from west to east. Offsets are those of the instant `at`.
+ * Rows to choose the time zone of a form. Without a search, the zones of the catalogue are listed; a search covers all
+ * zones. The selected zone comes first, the others follow from west to east. Offsets apply at the instant `at`.
  */
 export const buildTimezonePickerRows = (
   query: string,
@@ -74,7 +74,10 @@ export const buildTimezonePickerRows = (
 
 type CatalogZone = (typeof TIMEZONE_CATALOG)[number]
 
-/** For another one beside the hours: those whose city or id holds the text, in the order of the catalogue. Pinned ones stay in the list. */
+/**
+ * Rows to add a time zone beside the hours: the catalogue's zones whose city or id contains the query. Pinned zones
+ * stay in the list.
+ */
 export const buildAddTimezoneRows = (
   pinnedIds: readonly string[],
   query: string,
@@ -82,7 +85,7 @@ export const buildAddTimezoneRows = (
 ): readonly (CatalogZone & Readonly<{ pinned: boolean }>)[] => {
   const wanted = query.trim().toLowerCase()
   return TIMEZONE_CATALOG.filter(zone =>
-    // An id has no blanks: the city of "America/Sao_Paulo" is also found without its accent.
+    // Ids are also searched with blanks, so that the city of "America/Sao_Paulo" is found without its accent.
     [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text => holdsTyped(text, wanted)),
   ).map(zone => ({ ...zone, pinned: pinnedIds.includes(zone.id) }))
 }

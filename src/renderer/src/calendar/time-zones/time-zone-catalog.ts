@@ -1,4 +1,4 @@
-// The time zones that pickers offer first, and how the calendar names any zone.
+// The time zones that the pickers list first, and the names of all zones.
 
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
@@ -8,14 +8,14 @@ const HALF_DAY_MS = 12 * 60 * 60_000
 
 type CatalogZone = Readonly<{
   id: string
-  /** Of the message with the city's name. */
+  /** Key of the message with the city's name. */
   cityKey: string
   country: string
-  /** Only one that holds in summer and in winter. */
+  /** Only an abbreviation that is valid in both summer and winter. */
   abbreviation?: string
 }>
 
-/** From west to east. */
+/** Sorted from west to east. */
 export const TIMEZONE_CATALOG: readonly CatalogZone[] = [
   { id: 'Pacific/Honolulu', cityKey: 'calendar.city.honolulu', country: 'US', abbreviation: 'HST' },
   { id: 'America/Anchorage', cityKey: 'calendar.city.anchorage', country: 'US', abbreviation: 'AKT' },
@@ -86,19 +86,24 @@ const byId: ReadonlyMap<string, CatalogZone> = new Map(TIMEZONE_CATALOG.map(zone
 
 export const catalogEntry = (id: string): CatalogZone | undefined => byId.get(canonicalTimeZoneId(id))
 
-/** Under their present names. */
+/** All zones of the system, under their present names. */
 export const allZoneIds = (): readonly string[] => [
   ...new Set(Intl.supportedValuesOf('timeZone').map(canonicalTimeZoneId)),
 ]
 
-/** "Buenos Aires" for "America/Argentina/Buenos_Aires". A zone that is no place is named by its offset. */
+/**
+ * The city in a zone's id, such as "Buenos Aires" for "America/Argentina/Buenos_Aires". A zone without a place is
+ * named by its offset.
+ */
 export const cityFromIana = (id: string): string =>
   placeIn(canonicalTimeZoneId(id)) || timeZoneOffsetLabel(id) || id || 'UTC'
 
 const placeIn = (id: string): string =>
   /^(?!Etc\/).*\//.test(id) ? id.slice(id.lastIndexOf('/') + 1).replaceAll('_', ' ') : ''
 
-/** "UTC+08:00" for a zone that is no place. Empty for no zone. */
+/**
+ * The label of a zone: its city, or an offset such as "UTC+08:00" for a zone without a place. Empty without a zone.
+ */
 export const displayTimeZoneLabel = (id: string, cityLabel: (id: string) => string, at: Date): string =>
   placeIn(id) ? cityLabel(id) : timeZoneOffsetLabel(id, at)
 
@@ -114,7 +119,7 @@ export const flagFor = (id: string): string => {
 
 export const abbrFor = (id: string): string => catalogEntry(id)?.abbreviation ?? ''
 
-/** At noon: the clocks change in the night, and the rest of the day has the new offset. */
+/** The abbreviation at noon: clocks change at night, and most of the day then has the new offset. */
 export const abbrOnDay = (id: string, dayStart: Date): string =>
   abbrFor(id) || shortZoneAbbr(new Date(dayStart.getTime() + HALF_DAY_MS), id)
 
@@ -126,7 +131,10 @@ const countryIn = (language: string, country: string): string | undefined => {
   return names.of(country)
 }
 
-/** What a search looks through, in lower case: people know the country better than the city that names the zone. */
+/**
+ * The text that a search looks through, in lower case. It includes the country, which people often know better than
+ * the city that names the zone.
+ */
 export const idHaystack = (id: string, locale = uiLocale()): string => {
   const country = catalogEntry(id)?.country
   const names = country ? ['en', locale].map(language => countryIn(language, country)) : []
@@ -134,6 +142,6 @@ export const idHaystack = (id: string, locale = uiLocale()): string => {
   return words.filter(Boolean).join(' ').toLowerCase()
 }
 
-/** East of Greenwich is positive. */
+/** Positive east of Greenwich. */
 export const offsetMinutesAt = (id: string, at: Date): number =>
   Temporal.Instant.fromEpochMilliseconds(at.getTime()).toZonedDateTimeISO(id).offsetNanoseconds / 60e9

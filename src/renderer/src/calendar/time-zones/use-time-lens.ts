@@ -1,4 +1,4 @@
-// Tells the time in every pinned zone: at the pointer, or of the range that is being dragged.
+// The "time lens" shows the time in every pinned zone: at the pointer, or for the range that is being dragged.
 
 import { clamp } from '@vueuse/core'
 import { computed, shallowRef, watch } from 'vue'
@@ -31,28 +31,28 @@ export type LensRow = Readonly<{
   minute: number
   dayDelta: number
   weekdayKey: string
-  /** Only of a range. */
+  /** Set only for a range. */
   end?: Readonly<{ hour: number; minute: number; dayDelta: number; weekdayKey: string }>
 }>
 
 export type LensDisplay = Readonly<{
   lineTop: number
-  /** From that edge of the grid. One of them is null. */
+  /** Distances from the left and the right edge of the grid. One of them is null. */
   cardLeft: number | null
   cardRight: number | null
   cardTop: number
   range: boolean
-  /** Somewhere it is another day. */
+  /** In at least one zone it is another day. */
   dayBadges: boolean
   rows: readonly LensRow[]
 }>
 
-/** In a grid with hours of this height. */
+/** The position of the lens, and the height of an hour for which it was calculated. */
 type Place = Readonly<{ lineTop: number; card: CardPosition; hourHeight: number }>
 type Point = Place & Readonly<{ day: GridDay; minute: number }>
 type Range = Place & Readonly<{ start: Date; end: Date }>
 
-/** Nothing shows while a single zone is pinned. */
+/** The lens shows nothing while only one zone is pinned. */
 export const useTimeLens = (hourHeight: () => number) => {
   const calendar = useCalendar()
   const point = shallowRef<Point | null>(null)
@@ -72,7 +72,7 @@ export const useTimeLens = (hourHeight: () => number) => {
     },
   )
 
-  /** Beside a column with this left edge. */
+  /** Places the card beside the column with this left edge. */
   const placeCard = (
     grid: Element,
     colLeft: number,
@@ -81,7 +81,7 @@ export const useTimeLens = (hourHeight: () => number) => {
     cardWidth: number,
   ) => {
     const box = grid.getBoundingClientRect()
-    // The grid is taller than what shows of it.
+    // The grid is taller than its visible part.
     const view = grid.parentElement?.getBoundingClientRect() ?? box
     const hiddenAbove = Math.max(0, view.top - box.top)
     const card = lensCardPosition({
@@ -122,7 +122,7 @@ export const useTimeLens = (hourHeight: () => number) => {
 
   const display = computed((): LensDisplay | null => {
     const shown = range.value ?? point.value
-    // With other hours, it would stand beside another time.
+    // After the height of the hours has changed, the card would stand beside another time.
     if (!isActive.value || !shown || shown.hourHeight !== hourHeight()) return null
     const rows = 'end' in shown ? rangeRows(shown) : pointRows(shown)
     return {
@@ -139,14 +139,14 @@ export const useTimeLens = (hourHeight: () => number) => {
   return {
     display,
 
-    /** Heard by a day's column, whose parent is the grid. */
+    /** `currentTarget` must be a day's column, whose parent is the grid. */
     onPointerMove({ currentTarget: column, clientY }: PointerEvent, day: GridDay): void {
       const grid = column instanceof Element && column.parentElement
       if (!isActive.value || range.value || !grid) return
       const hours = calendar.gridHourRange
       const columnBox = column.getBoundingClientRect()
       const pointed = pxToMinutes(clientY - columnBox.top, hours, hourHeight())
-      // Downwards, as a click there selects.
+      // Rounded down, like a click there.
       const minute = Math.floor(pointed / SNAP_MIN) * SNAP_MIN
       if (display.value && point.value?.day.index === day.index && point.value.minute === minute) return
       const colLeft = columnBox.left - grid.getBoundingClientRect().left

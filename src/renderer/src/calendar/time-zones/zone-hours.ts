@@ -1,5 +1,5 @@
-// The hours of a day in the calendar's own zone, and what the clocks of the other zones show then. An hour is one of the
-// wall clock: on the day of a clock change it is not the time that has passed since midnight.
+// The hours of a day in the reference zone, and the local time of other zones at each of them. Hours are clock hours:
+// on the day of a clock change, they differ from the time since midnight.
 
 import { type ZonedParts, zonedParts, zonedWallClockToUtc } from '#shared/calendar/zoned-time.ts'
 
@@ -13,7 +13,7 @@ type WorkHours = Readonly<{ start: number; end: number }>
 
 export type PlannerCell = Clock &
   Readonly<{
-    /** Its clock shows the first hour of a day. */
+    /** The first hour of a day in this zone. */
     isDivider: boolean
     weekdayKey: string
     dayNum: number
@@ -26,7 +26,7 @@ export type PlannerRow = Readonly<{ tz: string; isRef: boolean; cells: readonly 
 export type GutterColumn = Readonly<{
   tz: string
   cells: readonly (Clock & Readonly<{ offHours: boolean }>)[]
-  /** From the top of the column to where the zone's day begins. Null when none does. */
+  /** Distance in minutes from the top of the column to the zone's midnight. Null when no midnight is shown. */
   midnightMinutes: number | null
 }>
 
@@ -91,7 +91,7 @@ const isOffHours = (hour: number, { start, end }: WorkHours): boolean => hour < 
 
 const minuteOfDay = ({ hour, minute }: Clock): number => hour * 60 + minute
 
-/** When the zone's clock reads 0:00, by the clock of the reference zone. Null when both days begin together. */
+/** When it is midnight in the zone, in minutes of the reference zone's day. Null when both days begin together. */
 const _zoneMidnightMinutes = (
   { year, month, day }: Pick<ZonedParts, 'year' | 'month' | 'day'>,
   dayStart: Date,
@@ -101,7 +101,7 @@ const _zoneMidnightMinutes = (
   const expected = (DAY_MIN - minuteOfDay(zonedParts(dayStart, zone))) % DAY_MIN
   if (expected === 0) return null
   const instant = zonedWallClockToUtc(year, month, day, 0, expected, referenceTz)
-  // One of the two clocks can have been changed since the day began.
+  // One of the two clocks may have changed since the day began.
   const residue = minuteOfDay(zonedParts(instant, zone))
   const correction = residue > DAY_MIN / 2 ? DAY_MIN - residue : -residue
   return (expected + correction + DAY_MIN) % DAY_MIN || null

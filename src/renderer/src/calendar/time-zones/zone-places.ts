@@ -1,5 +1,4 @@
-// Where the pinned time zones show beside the calendar's own one: in a planner above the days, or as further columns of
-// hours.
+// Decides where the other pinned time zones are shown: in the planner above the days, or as columns beside the hours.
 
 import { clamp } from '@vueuse/core'
 import type { GridDay } from '../grid/segments.ts'
@@ -13,7 +12,7 @@ const hasSeveral = ({ pinnedTimezones }: Pick<Calendar, 'pinnedTimezones'>): boo
 export const isPlannerShown = (calendar: Pick<Calendar, 'pinnedTimezones' | 'timezoneLayout'>): boolean =>
   calendar.timezoneLayout === 'planner' && hasSeveral(calendar)
 
-/** Those with hours of their own beside the grid, from the outside in. The zone of the calendar is none of them. */
+/** The zones with their own column beside the grid, from the outside in, without the reference zone. */
 export const gutterZones = ({
   pinnedTimezones,
   referenceTz,
@@ -21,7 +20,7 @@ export const gutterZones = ({
 }: Pick<Calendar, 'pinnedTimezones' | 'referenceTz' | 'timezoneLayout'>): readonly string[] =>
   timezoneLayout === 'gutter' ? pinnedTimezones.filter(zone => zone !== referenceTz) : []
 
-/** The day whose hours the planner and the columns show: the chosen one, or the nearest that is on screen. */
+/** The day that the planner and the columns show: the selected one, or the nearest visible one. */
 export const plannerDay = ({
   visibleWeekDays,
   visibleDayOffset,

@@ -5,13 +5,16 @@ import type { GridDay } from '../grid/segments.ts'
 type Day = Pick<GridDay, 'year' | 'month' | 'dayNum'>
 type Translate = (key: string, values?: Record<string, unknown>) => string
 
-/** `month` is 1 to 12. Its name is not the one of `calendar.monthLong`: "January" is январь alone, января after a day. */
+/**
+ * `month` is 1 to 12. The name can differ from `calendar.monthLong`: in Russian, "January" is январь alone, but января
+ * after a day.
+ */
 export const monthTitle = ({ year, month }: Pick<Day, 'year' | 'month'>): string =>
   getDateTimeFormat(uiLocale(), { month: 'long', year: 'numeric', timeZone: 'UTC' }).format(
     Date.UTC(year, month - 1),
   )
 
-/** As every date has it: Thailand counts 2569 where others have 2026. */
+/** The year as the user's language counts it: in Thailand, 2026 is 2569. */
 const countedYear = (year: number): string => {
   const parts = getDateTimeFormat(uiLocale(), { year: 'numeric', timeZone: 'UTC' }).formatToParts(
     Date.UTC(year, 6),
@@ -19,7 +22,7 @@ const countedYear = (year: number): string => {
   return parts.find(({ type }) => type === 'year')?.value ?? inDigits(year)
 }
 
-/** "March 9 – 15, 2026": only as much of both ends as it takes. Empty without days. */
+/** A title such as "March 9 – 15, 2026", without repeating what both ends share. Empty without days. */
 export const rangeTitle = (days: readonly Day[], t: Translate): string => {
   const [first, last] = [days.at(0), days.at(-1)]
   if (!first || !last) return ''

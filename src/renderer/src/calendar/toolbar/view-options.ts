@@ -1,4 +1,4 @@
-// The views that the user chooses from. One, three or seven days are all the same grid.
+// The views that the user can choose. One day, three days and a week are all the same grid.
 
 import type { CalendarSettings, CalendarViewMode, DaysShown } from '../store/settings.ts'
 
@@ -9,7 +9,7 @@ type ViewOption = Readonly<{
   labelKey: string
   viewMode: CalendarViewMode
   daysShown?: DaysShown
-  /** Absent where the choice stays as it is. */
+  /** Absent where the user's setting stays as it is. */
   hideWeekends?: boolean
 }>
 

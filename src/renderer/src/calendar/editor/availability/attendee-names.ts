@@ -1,4 +1,4 @@
-// What the people of a meeting are called beside their times.
+// Looks up the names of a meeting's people.
 
 import { computed, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -7,7 +7,7 @@ import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
 import { attendeeDisplayName } from './availability.ts'
 
-/** `user` is the address of whoever looks at them. */
+/** `user` is the address of the user, who is shown as "you". */
 export const useAttendeeNames = (
   addresses: () => readonly string[],
   user: () => string,

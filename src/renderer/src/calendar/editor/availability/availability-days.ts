@@ -1,5 +1,5 @@
-// The free and busy times of a window's meetings, a day at a time. What was read is kept for some minutes, so that
-// stepping through the days asks for each of them once.
+// Loads free and busy times one day at a time. Answers are kept for some minutes, so that stepping through the days
+// requests each of them once.
 
 import { defineStore } from 'pinia'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
@@ -14,29 +14,29 @@ export type DayQuestion = Readonly<{
   platform: string
   attendees: readonly string[]
   timezone: string
-  /** Empty leaves the account to the server. */
+  /** Empty to let the server choose the account. */
   accountEmail: string
   date: string
-  /** Of the free slots that the server suggests. */
+  /** Length of the free slots that the server should suggest. */
   durationMinutes: number
 }>
 
 export type CachedDay = Readonly<{
-  /** Null for a question that has failed. */
+  /** Resolves to null when the request fails. */
   answer: Promise<AttendeeFreeBusyResult | null>
   data: AttendeeFreeBusyResult | null
-  /** 0 until the answer is there. */
+  /** 0 until the answer has arrived. */
   loadedAt: number
 }>
 
 export const requestKeyFor = (question: DayQuestion): string =>
   JSON.stringify([throttleKeyFor(question), question.durationMinutes])
 
-/** The people are taken at the same times, however long the meeting will be. */
+/** The length of the meeting is left out, since people are busy at the same times whatever it is. */
 export const throttleKeyFor = ({ platform, accountEmail, timezone, date, attendees }: DayQuestion): string =>
   JSON.stringify([platform, accountEmail, timezone, date, attendees.toSorted()])
 
-/** Its free slots may be for a meeting of another length. */
+/** Removes the suggested slots, which may be for a meeting of another length. */
 const degradeThrottledReuse = (answer: AttendeeFreeBusyResult): AttendeeFreeBusyResult => ({
   ...answer,
   suggestions: [],
@@ -65,7 +65,7 @@ export const useAvailabilityDays = defineStore('availabilityDays', () => {
     return running
   }
 
-  /** Whoever was invited since has less time, and the old time of a moved meeting is free again. */
+  /** Invitations sent since make people busier, and a moved meeting frees its old time. */
   const forgetDays = (): void => days.clear()
   listenToMain(main => main.calendar?.onEventsChanged(forgetDays))
 
@@ -76,7 +76,7 @@ export const useAvailabilityDays = defineStore('availabilityDays', () => {
   return {
     forgetDays,
 
-    /** Asks the server only if it has to. A day that could not be read is asked for again. */
+    /** Returns a day from the cache if possible. A day that could not be read is requested again. */
     fetchDay(question: DayQuestion): CachedDay {
       const now = Date.now()
       forgetOldDays(now)

@@ -1,17 +1,18 @@
-// When the people of a meeting have time on one day. A person whose calendar could not be read is unknown, never free.
+// When the people of a meeting have time on one day. A person whose calendar could not be read counts as unknown,
+// never as free.
 
 import { clamp } from '@vueuse/core'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import type { FreeBusyBlock, FreeBusySchedule, FreeBusySuggestion } from '#shared/types/calendar-accounts.ts'
 
-/** By the clock, a day always has as many, also when the clocks change. */
+/** In clock time, every day has this length, even when the clocks change. */
 export const DAY_MINUTES = 24 * 60
 
 const MINUTE_MS = 60_000
 const NANOSECONDS_PER_MS = 1_000_000
 
-/** Minutes are those of the day's clock, between 0 and `DAY_MINUTES`. */
+/** Minutes of the day by the clock, from 0 to `DAY_MINUTES`. */
 export type MinuteSpan = Readonly<{ startMin: number; endMin: number }>
 export type DayBlock = MinuteSpan & Readonly<{ status: FreeBusyBlock['status'] }>
 export type BusySegment = MinuteSpan & Readonly<{ count: number }>
@@ -20,7 +21,7 @@ export type SlotStatus = 'unknown' | 'busy' | 'tentative' | 'free'
 
 export type AvailabilityVerdict = Readonly<{
   kind: 'conflict' | 'tentative' | 'noData' | 'free'
-  /** Of those who cause it. */
+  /** The people who cause this verdict. */
   names: readonly string[]
   unknownCount: number
 }>
@@ -32,12 +33,12 @@ export type SlotChip = Readonly<{
   outsideUsualHours: boolean
 }>
 
-/** `name` is the one under which the user's contacts know the person. */
+/** `name` is the person's name in the user's contacts. */
 export const attendeeDisplayName = (email: string, name = ''): string => name || email.replace(/@[^@]*$/, '')
 
 type InstantSpan = Readonly<{ startMs: number; endMs: number }>
 
-/** Null for what cannot be read or does not last. */
+/** Null for times that cannot be read, or that have no length. */
 export const spanOf = (
   { start, end }: Pick<FreeBusyBlock, 'start' | 'end'>,
   zone: string,
@@ -46,7 +47,7 @@ export const spanOf = (
   return startMs !== null && endMs !== null && endMs > startMs ? { startMs, endMs } : null
 }
 
-/** Each block lies where the clock of the zone shows it, so that it can be compared with a time in that zone. */
+/** Converts blocks to minutes of the day in this zone, so that they can be compared with a local time. */
 export const blocksToDayBlocks = (
   blocks: readonly FreeBusyBlock[],
   day: string,
@@ -62,7 +63,7 @@ export const blocksToDayBlocks = (
   })
 }
 
-/** What the clock shows at both ends, as if it were that of UTC. */
+/** The local times of both ends, as if they were UTC. */
 const clockTimesOf = ({ startMs, endMs }: InstantSpan, zone: string): readonly [number, number] => {
   const start = Temporal.Instant.fromEpochMilliseconds(startMs).toZonedDateTimeISO(zone)
   const end = Temporal.Instant.fromEpochMilliseconds(endMs).toZonedDateTimeISO(zone)
@@ -72,7 +73,7 @@ const clockTimesOf = ({ startMs, endMs }: InstantSpan, zone: string): readonly [
   const [startClock, endClock] = [startMs + offsetBefore, endMs + offsetAfter]
   const change = offsetAfter < offsetBefore ? start.getTimeZoneTransition('next') : null
   if (!change) return [startClock, endClock]
-  // The clocks are put back meanwhile: the hour that comes twice is taken as a whole.
+  // The clocks are put back during this span, so the hour that occurs twice is included as a whole.
   const changeMs = change.epochMilliseconds
   return [Math.min(startClock, changeMs + offsetAfter), Math.max(endClock, changeMs + offsetBefore)]
 }
@@ -122,7 +123,7 @@ export const instantToZoneParts = (instant: Date, zone: string): ZoneParts | nul
   }
 }
 
-/** Null for what cannot be offered. */
+/** Null for a suggestion that cannot be offered. */
 export const suggestionToChip = (suggestion: FreeBusySuggestion, zone: string): SlotChip | null => {
   const span = spanOf(suggestion, zone)
   const start = span && instantToZoneParts(new Date(span.startMs), zone)
@@ -135,7 +136,7 @@ export const suggestionToChip = (suggestion: FreeBusySuggestion, zone: string): 
   }
 }
 
-/** How many people are taken at a time: each once, however many of their events overlap. */
+/** Counts how many people are busy at each time. Overlapping events of one person count once. */
 export const aggregateBusyCounts = (people: readonly (readonly DayBlock[])[]): readonly BusySegment[] => {
   const spans = people.flatMap(mergeBusyBlocks)
   const edges = new Set(spans.flatMap(({ startMin, endMin }) => [startMin, endMin]))

@@ -1,4 +1,4 @@
-// Whether the user may look up when other people have time. The backend says so; until it has, nobody may.
+// Whether the user may see when other people have time. The backend decides; until it has answered, they may not.
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'

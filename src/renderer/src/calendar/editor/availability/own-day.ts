@@ -1,5 +1,5 @@
-// When the user is busy on the day that the panel shows. The server knows that only of the mailbox that sends the
-// invitation; the calendar has the events of all of them.
+// When the user is busy on the day that the panel shows. The server only knows the mailbox that sends the invitation;
+// the calendar has the events of all mailboxes.
 
 import { computed, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -15,7 +15,9 @@ import { blocksToDayBlocks, type DayBlock } from './availability.ts'
 
 type Day = Readonly<{ date: string; zone: string }>
 
-/** Null until the day was read. `eventId` is the event that the form changes: it keeps nobody from itself. */
+/**
+ * Null until the day has been read. `eventId` is the event that is being edited, which does not make the user busy.
+ */
 export const useOwnDay = (day: () => Day, eventId: () => string | undefined) => {
   const calendar = useCalendar()
   const read = shallowRef<(Day & Readonly<{ events: readonly CalendarEvent[] }>) | null>(null)
@@ -59,7 +61,10 @@ export const useOwnDay = (day: () => Day, eventId: () => string | undefined) => 
   })
 }
 
-/** In a second mailbox it can have another id there. All events of a series share the `icalUid`. */
+/**
+ * Removes the meeting that is being edited. Its copy in a second mailbox can have another id, and all events of a
+ * series share the `icalUid`.
+ */
 const withoutMeeting = (
   events: readonly CalendarEvent[],
   id: string | undefined,

@@ -14,7 +14,7 @@ export type PersonRow = Readonly<{
   status: SlotStatus
 }>
 
-/** The time at which the meeting stands in these people's calendars already. */
+/** The current time of the meeting, and the people who already have it in their calendars. */
 export type BookedSlot = Readonly<{ startMs: number; endMs: number; people: ReadonlySet<string> }>
 
 type Day = Readonly<{
@@ -31,11 +31,14 @@ export const dayOfPerson = (email: string, { date, zone, answer, booked }: Day):
   return { email, status: 'known', blocks: blocksToDayBlocks(others, date, zone) }
 }
 
-/** With what the user's own calendars say. They also tell of a user whom the server cannot see. */
+/**
+ * Adds the busy times from the user's own calendars. With these, the user's times are known even if the server cannot
+ * read them.
+ */
 export const withOwnBlocks = (user: PersonDay, blocks: readonly DayBlock[]): PersonDay =>
   blocks.length === 0 ? user : { ...user, status: 'known', blocks: [...user.blocks, ...blocks] }
 
-/** Nobody is kept from a meeting by that meeting. Another one at the same time has a block of its own. */
+/** Removes the meeting itself from the busy times. Another event at the same time has its own block, which stays. */
 const withoutMeeting = (
   blocks: readonly FreeBusyBlock[],
   { startMs, endMs }: BookedSlot,

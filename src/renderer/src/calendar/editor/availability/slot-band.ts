@@ -1,10 +1,10 @@
-// The time of an event as a band over one day: where it lies, and what becomes of it when the user moves or resizes it.
+// The time of an event as a band over one day: its position, and how it changes when the user moves or resizes it.
 
 import { clamp } from '@vueuse/core'
 import { addMinutes, minutesBetween, type TimeRange } from '../time-range.ts'
 import { DAY_MINUTES, type MinuteSpan } from './availability.ts'
 
-/** The part of the day that is shown. */
+/** The part of the day that is shown by default. */
 export const WORK_HOURS: MinuteSpan = { startMin: 8 * 60, endMin: 19 * 60 }
 export const FULL_DAY: MinuteSpan = { startMin: 0, endMin: DAY_MINUTES }
 
@@ -17,11 +17,11 @@ const LAST_MINUTE = '23:59'
 const minuteOf = (clockTime: string): number =>
   Number(clockTime.slice(11, 13)) * 60 + Number(clockTime.slice(14, 16))
 
-/** An event cannot end with the last midnight of its day, so its last minute stands for that. */
+/** An event in this form cannot end at midnight, so 23:59 stands for it. */
 export const slotMinutes = ({ startLocal, endLocal }: TimeRange): number =>
   Math.max(1, minutesBetween(startLocal, endLocal) + (endLocal.endsWith(LAST_MINUTE) ? 1 : 0))
 
-/** Null on a day on which the event does not begin. */
+/** Null on days on which the event does not begin. */
 export const slotOn = (day: string, range: TimeRange): MinuteSpan | null => {
   if (range.allDay || !range.startLocal.startsWith(day)) return null
   const startMin = minuteOf(range.startLocal)
@@ -49,11 +49,11 @@ export const placeSlot = (
 
 const snapMinutes = (minute: number): number => Math.round(minute / SNAP_MINUTES) * SNAP_MINUTES
 
-/** What is longer than the window begins with it. */
+/** An event that is longer than the visible part starts with it. */
 export const clampStartToWindow = (startMin: number, durationMinutes: number, shown: MinuteSpan): number =>
   Math.max(shown.startMin, Math.min(startMin, shown.endMin - durationMinutes))
 
-/** How far right of the shown part's left end, in percent. */
+/** Distance from the left end of the visible part, in percent. */
 export const shareOf = (minute: number, shown: MinuteSpan): number =>
   clamp(((minute - shown.startMin) / (shown.endMin - shown.startMin)) * 100, 0, 100)
 
@@ -67,7 +67,7 @@ export const placeInWindow = (
 
 type Extent = Readonly<Pick<DOMRect, 'left' | 'right' | 'width'>>
 
-/** Null left of the times, and while they are not laid out. */
+/** Null to the left of the times, and before the layout is known. */
 export const minutesAtClientX = (
   clientX: number,
   { left, width }: Extent,
@@ -86,7 +86,7 @@ export const bandZoneAt = (clientX: number, { left, right, width }: Extent): Ban
 
 type Slot = Readonly<{ startMin: number; durationMinutes: number }>
 
-/** `minute` is the one under the pointer; `grabOffset` is how far into the slot it was pressed. */
+/** `minute` is the time under the pointer; `grabOffset` is how far into the slot it was pressed. */
 export const dragSlot = (
   zone: BandZone,
   minute: number,

@@ -1,5 +1,5 @@
-// A provider that wants fewer questions is left alone for a while. Questions belong to a group; what was answered last
-// stands for the whole group until its window ends.
+// Pauses requests to a provider that has asked for fewer. Requests belong to groups; the last answer stands for the
+// whole group until the pause ends.
 
 import type { AttendeeFreeBusyResult } from '#shared/types/calendar-accounts.ts'
 
@@ -7,18 +7,18 @@ type ThrottleWindow = Readonly<{ until: number; data: AttendeeFreeBusyResult }>
 
 export class AvailabilityThrottleWindows {
   readonly #open = new Map<string, ThrottleWindow>()
-  /** Questions are numbered, so that an answer that comes late changes nothing. */
+  /** Requests are numbered, so that a late answer changes nothing. */
   readonly #launched = new Map<string, number>()
   readonly #applied = new Map<string, number>()
 
-  /** Answers the number of the question. */
+  /** Returns the number of the request. */
   begin(group: string): number {
     const token = (this.#launched.get(group) ?? 0) + 1
     this.#launched.set(group, token)
     return token
   }
 
-  /** A question that has failed, with null for an answer, tells nothing. */
+  /** Records an answer. A null answer means that the request failed, and changes nothing. */
   settle(group: string, token: number, answer: AttendeeFreeBusyResult | null, until: number): void {
     if (!answer || token <= (this.#applied.get(group) ?? 0)) return
     this.#applied.set(group, token)
@@ -26,7 +26,7 @@ export class AvailabilityThrottleWindows {
     else this.#open.delete(group)
   }
 
-  /** The throttled answer, while the group is to be left alone. */
+  /** The last answer of the group while its requests are paused, else null. */
   lookup(group: string, now: number): AttendeeFreeBusyResult | null {
     const window = this.#open.get(group)
     if (window && window.until > now) return window.data

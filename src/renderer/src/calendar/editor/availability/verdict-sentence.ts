@@ -1,11 +1,11 @@
-// Says whether the people of a meeting have time for it.
+// Says in a sentence whether the people of a meeting have time for it.
 
 import type { Translate } from '#renderer/core/i18n/translate.ts'
 import type { AvailabilityVerdict, SlotStatus } from './availability.ts'
 
 const MAX_NAMES = 2
 
-/** With `people`, who are then too many for their names, it says how many of them are free. */
+/** With `people`, the sentence gives the number of free people instead of names. */
 export const sayVerdict = (
   { kind, names, unknownCount: count }: AvailabilityVerdict,
   {

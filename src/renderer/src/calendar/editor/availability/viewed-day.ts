@@ -1,4 +1,5 @@
-// The day that the panel shows, and what is known of it. An answer counts only while its question is still the one.
+// The day that the panel shows, and its free and busy times. An answer is ignored if another request has replaced its
+// own.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, ref, shallowRef, watch } from 'vue'
@@ -9,7 +10,7 @@ import { type DayQuestion, requestKeyFor, throttleKeyFor, useAvailabilityDays } 
 
 type Loaded = Readonly<{ question: DayQuestion; answer: AttendeeFreeBusyResult }>
 
-/** `ask` answers null when nothing is to be asked. */
+/** `ask` returns null when there is nothing to request. */
 export const useViewedDay = (firstDate: string, ask: (date: string) => DayQuestion | null) => {
   const days = useAvailabilityDays()
   const date = ref(firstDate)
@@ -31,12 +32,12 @@ export const useViewedDay = (firstDate: string, ask: (date: string) => DayQuesti
     }
     const day = days.fetchDay(asked)
     isLoading.value = day.data === null
-    // What is there already shows at once.
+    // A cached answer shows at once.
     const answer = day.data ?? (await day.answer)
     if (hasEnded || questionKey.value !== requestKeyFor(asked)) return
     isLoading.value = false
     loaded.value = answer && { question: asked, answer }
-    // A provider that wants fewer questions gets none that nobody has asked.
+    // The neighbouring days are loaded in advance, unless the provider has asked for fewer requests.
     if (answer?.throttled !== false) return
     for (const step of [-1, 1]) days.fetchDay({ ...asked, date: addDaysToDate(asked.date, step) })
   }
@@ -51,7 +52,9 @@ export const useViewedDay = (firstDate: string, ask: (date: string) => DayQuesti
   return {
     date,
     isLoading,
-    /** Null for a day that could not be read. Stays while the free slots for another length of the meeting are on their way. */
+    /**
+     * Null for a day that could not be read. It stays while suggestions for another length of the meeting are loading.
+     */
     answer: computed(() => answerFor(throttleKeyFor)),
     suggestions: computed(() => answerFor(requestKeyFor)?.suggestions ?? []),
   }

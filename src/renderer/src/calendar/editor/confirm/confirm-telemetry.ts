@@ -1,4 +1,4 @@
-// What is counted when a card is confirmed. No title, address or time is among it.
+// Usage events for a confirmed card. They contain no titles, addresses or times.
 
 import { calendarTelemetry } from '#renderer/core/telemetry/calendar-telemetry.ts'
 import type { GuestPermissions } from '#shared/calendar/guest-permissions.ts'

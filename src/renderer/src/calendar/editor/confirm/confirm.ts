@@ -1,4 +1,5 @@
-// Sends what stands in the card. Only the request itself can fail a confirm: the calendar has the change after that.
+// Carries out the card's action. Only a failure of the request itself counts as a failed confirmation: after that, the
+// calendar has the change.
 
 import { nextTick } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -27,10 +28,10 @@ import { isReminderChanged, sendReminderOnly } from './reminder-save.ts'
 
 export type ForwardToast = Readonly<{ key: string; params: Readonly<Record<string, string | number>> }>
 
-/** What the host of the card learns of an action that was carried out. */
+/** What the card's host learns about the action that was carried out. */
 export type CardSuccess = Readonly<{
   eventId: string
-  /** The provider's page of the event; empty when there is none. */
+  /** The provider's page for the event. Empty when there is none. */
   htmlLink: string
   action: QorcalActionName
   agentDraftConfirmed: boolean
@@ -39,7 +40,7 @@ export type CardSuccess = Readonly<{
   forwardToast?: ForwardToast
 }>
 
-/** The field for guests, which can hold a half-typed one. */
+/** The guest field, which can hold an unfinished entry. */
 export type GuestInput = Readonly<{ flush: () => void; hasPendingUnlockedEmail: boolean }>
 
 const log = getLogger('QorcalCard')
@@ -56,7 +57,7 @@ export const canConfirm = (card: Card, guestInput: GuestInput | null): boolean =
   const hasBadGuest = !isOutOfOffice(card) && hasUnreachableGuest(state)
   if (hasBadGuest || recurrenceProblem(card)) return false
   if (verb === 'create') return Boolean(edited.startLocal && edited.endLocal && (account || targetCalendarId))
-  // Sent to nobody, a forward would count as done.
+  // A forward to nobody would otherwise count as done.
   return verb !== 'forward' || recipientsOf(card).length > 0 || guestInput?.hasPendingUnlockedEmail === true
 }
 
@@ -70,7 +71,7 @@ const isScopeSettled = (card: Card): boolean => {
   return !asksScope(card) || offeredScopes(card).includes(chosenScope(card))
 }
 
-/** Taking the meeting from a whole series breaks the link that everybody has. */
+/** Whether to ask before removing the online meeting of a whole series, which breaks the link that everybody has. */
 const asksMeetingRemoval = (card: Card): boolean => {
   const { state } = card
   const { edited, baseline, seriesMeeting, isMeetingRemovalApproved } = state
@@ -86,10 +87,10 @@ const asksDecline = (card: Card): boolean => {
 
 type Outcome = Pick<CalendarConfirmResult, 'eventId' | 'htmlLink' | 'forwardEffect'>
 
-/** Which question has to be answered first. */
+/** The question that the user has to answer first. */
 export type ConfirmQuestion = 'meeting-removal' | 'decline'
 
-/** Answers a question that stands in the way, what was done, or nothing when it was not. */
+/** Returns a question for the user, the result of the action, or null when nothing was done. */
 export const confirmCard = async (
   card: Card,
   guestInput: GuestInput | null,
@@ -133,7 +134,7 @@ const send = async (card: Card, request: QorcalConfirmPayload): Promise<CardSucc
   const { error } = answer
   forward.failed(error.code ?? 'unknown')
   log.warn(`[QorcalCard] qorcal confirm failed code:${error.code ?? 'unknown'} reason:${error.message}`)
-  // The calendar may know more than the card: a newer version, or the change itself when only its answer was lost.
+  // The calendar may know more than the card: a newer version, or even this change if only the answer was lost.
   void calendar.fetchEvents({ quiet: true })
   return fail(card, selectConfirmFailureMessage(error, i18n.global.t))
 }
@@ -144,7 +145,7 @@ const findRow = (
 ): CalendarEvent | undefined =>
   findLoadedEvent(calendar.events, { id, source, accountEmail: account ?? undefined, calendarId })
 
-/** The lists of the provider can take a while. */
+/** Shows the change at once, since the provider's lists can take a while. */
 const showInViews = (card: Card, request: QorcalConfirmPayload): void => {
   const { calendar } = card
   const { action, response, scope = 'single' } = request
@@ -154,7 +155,7 @@ const showInViews = (card: Card, request: QorcalConfirmPayload): void => {
   if (action === 'respond' && response) calendar.patchEventResponseStatus(row.id, response, row)
 }
 
-/** The event may just have been moved, and the server not have answered that yet. */
+/** Waits for earlier changes of the event, such as a move that the server has not answered yet. */
 const requestInOrder = (
   card: Card,
   request: QorcalConfirmPayload,

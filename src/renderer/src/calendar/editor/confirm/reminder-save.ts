@@ -1,4 +1,4 @@
-// A reminder belongs to the user alone and not to the event, so it is saved by itself.
+// Saves the reminder of an event. It belongs to the user alone, so it is saved separately from the event.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { isCalendarWriteSource } from '#shared/calendar/constants.ts'
@@ -15,7 +15,7 @@ export const showsReminder = (card: Card): boolean =>
   isCalendarWriteSource(platformOf(card)) &&
   !isOutOfOffice(card)
 
-/** For the whole series, or this event alone. */
+/** Whether the reminder applies to the whole series or to this event alone. */
 export const levelOf = (card: Card): 'series' | 'event' => (scopeOf(card) === 'all' ? 'series' : 'event')
 
 export const isReminderChanged = (card: Card): boolean => {
@@ -31,7 +31,7 @@ export const isReminderChanged = (card: Card): boolean => {
   return choice !== 'default' && stored.level !== undefined && stored.level !== levelOf(card)
 }
 
-/** Answers whether it was saved. */
+/** Returns whether the reminder was saved. */
 export const sendReminderOnly = async (card: Card): Promise<boolean> => {
   const { state, calendar } = card
   const { eventId, calendarId } = actionOf(card) ?? {}
@@ -47,7 +47,8 @@ export const sendReminderOnly = async (card: Card): Promise<boolean> => {
     )
   const event = { id: eventId, source: platform, accountEmail, calendarId }
   const row = findLoadedEvent(calendar.events, event)
-  // As it is listed, and not with the card's `etag`: what somebody else has written since, the rest of the form must meet.
+  // Uses the listed version, not the card's `etag`: if somebody else has changed the event since, saving the rest of
+  // the form must notice that.
   const answer = await (row ? calendar.changeInOrder(row, {}, ({ id }) => save(id)) : save(eventId))
   if (!answer.success) return false
   state.reminder.saved = { choice, level }

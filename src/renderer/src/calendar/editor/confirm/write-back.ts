@@ -1,4 +1,4 @@
-// Once the user has confirmed an action of the assistant, its file says what has really become of it.
+// Writes the result of a confirmed action back into the assistant's file.
 
 import { nextTick } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -13,17 +13,17 @@ import { effectiveLocation } from '../rules/location-field.ts'
 
 const log = getLogger('QorcalCard')
 
-/** Only logs a failure: the calendar has the change. */
+/** A failure is only logged, since the calendar already has the change. */
 export const writeBackFile = async (
   card: Card,
   file: CalendarDraft,
   agent: Pick<QorcalAgentPort, 'keepText'>,
 ): Promise<void> => {
-  // The file is written with what the user saw.
+  // The file must contain what the user saw.
   await nextTick()
   const content = describeOutcome(card)
   if (!content) return
-  // Read again as it was, the file would offer the action a second time.
+  // If the old text were read again, the file would offer the action a second time.
   agent.keepText(file, content)
   const { projectId, path } = file
   const answer = await callMain(main => main.nativeAgent?.projectFileSave({ projectId, path, content }))
@@ -61,7 +61,7 @@ const actionAsDone = (card: Card, action: QorcalAction): QorcalAction => {
   const calDav = targetCalDavCalendar(card)
   return {
     ...action,
-    // The editor has made HTML of a plain text, which does not always show.
+    // The editor has turned a plain text into HTML, which does not always show.
     descriptionFormat: action.descriptionFormat ?? 'html',
     provider: platformOf(card),
     calendarId: isCreate(card) ? targetCalendarId || null : action.calendarId,

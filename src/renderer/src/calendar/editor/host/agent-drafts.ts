@@ -1,10 +1,11 @@
-// Once the open event has been handed to the assistant, its proposals show on the card instead of in the file viewer.
+// Shows the assistant's proposals for the open event on its card instead of in the file viewer, once the event has
+// been handed to the assistant.
 
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
 import { type CalendarDraft, useQorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 
 type Card = Readonly<{
-  /** False when it cannot take the proposal now. */
+  /** Returns false when the card cannot take the proposal now. */
   previewAgentDraft(draft: CalendarDraft): boolean
 }>
 
@@ -17,7 +18,7 @@ type Place = Readonly<{
 export const useAgentDrafts = ({ card, isBusy, isAgentOpen }: Place) => {
   const agent = useQorcalAgentPort()
   const isAttached = ref(false)
-  /** Waits until the card can take it. */
+  /** A proposal that waits until the card can take it. */
   const queued = shallowRef<CalendarDraft | null>(null)
   let removePreview = (): void => {}
 

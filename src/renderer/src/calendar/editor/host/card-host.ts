@@ -3,17 +3,17 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 /** Shows the action card over a pane. */
 export type ActionCardHost = Readonly<{
-  /** For an event that is in the calendar. */
+  /** Opens the card for an event of the calendar. */
   open(
     event: CalendarEvent,
     action: QorcalActionName,
     options?: Readonly<{
       forwardRoute?: ForwardRoute | undefined
-      /** The user wants to add some, and begins to type their names. */
+      /** Focuses the guest field, because the user wants to add guests. */
       startsWithGuests?: boolean
     }>,
   ): void
-  /** For anything else, such as a new event. */
+  /** Opens the card for anything else, such as a new event. */
   openSeed(seed: QorcalAction): void
   close(): void
   isOpen: boolean

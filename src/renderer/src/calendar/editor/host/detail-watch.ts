@@ -1,5 +1,5 @@
-// Keeps an event up to date while its card is open: reads it at once, when something has changed, and by the clock. A
-// newer version waits while the user is at work on the card.
+// Keeps an event up to date while its card is open. It is read at once, after changes, and at intervals. A newer
+// version waits while the user is working on the card.
 
 import { shallowReactive } from 'vue'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -7,7 +7,7 @@ import type { CalendarEvent, GetEventParams } from '#shared/types/calendar-event
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 import { type EventVersion, trackNewestVersion } from './newest-version.ts'
 
-/** After so many failures in a row. */
+/** Pause between reads, by the number of failures in a row. */
 const POLL_MS = [5_000, 10_000, 30_000] as const
 const LONGEST_POLL_MS = 60_000
 
@@ -16,14 +16,14 @@ type HeldVersion = EventVersion & Readonly<{ isAfterSave: boolean }>
 type Surroundings = Readonly<{
   startTimer(delayMs: number, fire: () => void): () => void
   readEvent(request: GetEventParams): Promise<IpcResult<CalendarEvent | null>>
-  /** The event as the views have it, while they show it. */
+  /** The event as the views show it, if they do. */
   findRow(): CalendarEvent | undefined
   isCardBusy(): boolean
-  /** A newer version would take away what the user has begun. */
+  /** Whether the user has unsaved edits, which a newer version would replace. */
   holdsEdits(): boolean
-  /** The card starts afresh with it. */
+  /** Starts the card again with this version. */
   show(version: EventVersion): void
-  /** The card goes on with this one, which says the same: a guest has answered. */
+  /** The card continues with this version, whose content is the same: only a guest has answered. */
   takeEtag(etag: string): void
 }>
 
@@ -33,18 +33,18 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
   const { id: eventId, source: platform, accountEmail } = opened
   const versions = trackNewestVersion(opened)
   const state = shallowReactive({
-    /** As it was last read. */
+    /** The event as it was last read. */
     event: opened,
-    /** The server no longer has it. Only a change or the user lets it be read again. */
+    /** The server no longer has the event. It is then read again only after a change, or when the user asks for it. */
     isUnavailable: false,
     held: null as HeldVersion | null,
-    /** The card has saved the event, and shows next how it is now. */
+    /** The card has saved the event and waits for the saved version. */
     isAwaitingSaved: false,
   })
 
   let isStopped = false
   let isReading = false
-  /** Something has happened since the event was asked for, so that answer is too old. */
+  /** Something has changed since the last request, so its answer is outdated. */
   let mustReadAgain = false
   let failures = 0
   let canRefreshAttachments = platform === 'outlook'
@@ -84,7 +84,7 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     )
     if (isStopped || mustReadAgain) return
     if (!answer.success) return takeFailure(answer.error, refreshAttachments)
-    // Of an event in the calendar of an IMAP mailbox there is only the list.
+    // Events in the calendar of an IMAP mailbox cannot be read singly, only in the list.
     if (!answer.data) return
     failures = 0
     Object.assign(state, { isUnavailable: false, event: answer.data })
@@ -92,14 +92,14 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     const { isChanged, hasSameContent, ...version } = versions.takeReading(reading)
     const { etag } = version.event
     const isAtWork = around.isCardBusy() || around.holdsEdits()
-    // Otherwise the server would refuse what the user is writing.
+    // Otherwise the server would refuse the user's changes.
     if (isChanged && hasSameContent && etag && isAtWork && !state.held && !isAfterSave) around.takeEtag(etag)
     else if (isChanged || state.held) offer({ ...version, isAfterSave })
   }
 
   const takeFailure = ({ status, code }: IpcError, refreshAttachments: boolean): void => {
     if (status === 404 && refreshAttachments) {
-      // The event may well be there: the server answers so when it cannot fetch its attachments.
+      // The event may still exist: the server also answers 404 when it cannot fetch the attachments.
       canRefreshAttachments = false
       mustReadAgain = true
       return
@@ -119,7 +119,7 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     around.show({ event, skipDetailEnrichment })
   }
 
-  /** At the user's wish, also over what they have begun. */
+  /** Shows the newer version because the user wants it, even if that replaces their edits. */
   const showHeld = (): void => {
     const { held, isAwaitingSaved } = state
     if (held && !around.isCardBusy() && (held.isAfterSave || !isAwaitingSaved)) show(held)
@@ -128,20 +128,23 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
   void read()
   return {
     state,
-    /** Something may have changed. */
+    /** To be called when the event may have changed. */
     read,
-    /** The card has saved the event and stays open. */
+    /** To be called when the card has saved the event and stays open. */
     readSaved(): void {
       Object.assign(state, { isAwaitingSaved: true, held: null })
       void read()
     },
-    /** The card has changed the event's files and has this version of it. What is being read may be older. */
+    /**
+     * To be called when the card has changed the event's files and received this version. An answer that is still on
+     * its way may be older.
+     */
     noteFileChange(changed: CalendarEvent): void {
       versions.noteFileChange(changed)
       void read()
     },
     showHeld,
-    /** The card is no longer busy. */
+    /** To be called when the card is no longer busy. */
     settle(): void {
       if (!around.holdsEdits()) showHeld()
     },

@@ -1,8 +1,8 @@
-// By these texts the card notices that an event has changed, and in what it was read from.
+// Texts that summarise an event, so that the card can compare versions and tell what has changed.
 
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
-/** Of what the lists of events tell. */
+/** Summarises what lists of events contain. */
 export const listFingerprint = (event: CalendarEvent): string => {
   const { title, startTime, endTime, location, description, etag, attendees = [], allDay, recurring } = event
   const guests = attendees.map(({ email, optional }) => JSON.stringify([email.toLowerCase(), optional]))
@@ -14,7 +14,10 @@ export const listFingerprint = (event: CalendarEvent): string => {
   ])
 }
 
-/** With what only the event itself tells. The reminder is ours and has no part in the provider's `etag`. */
+/**
+ * Also includes what only the single event contains. The reminder is stored by our backend and does not affect the
+ * provider's `etag`.
+ */
 export const detailFingerprint = (event: CalendarEvent): string => {
   const { descriptionHtml, descriptionContentType, recurrenceRule, reminder, reminderSource } = event
   return JSON.stringify([
@@ -23,11 +26,14 @@ export const detailFingerprint = (event: CalendarEvent): string => {
   ])
 }
 
-/** Without what changes with the event's files. */
+/** Leaves out everything that changes with the event's attachments. */
 export const contentFingerprint = ({ etag: _, attachments: __, ...event }: CalendarEvent): string =>
   detailFingerprint(event)
 
-/** Whatever their `etag`: each answer of a guest makes a new one. Their descriptions are compared on their own. */
+/**
+ * Whether both versions have the same content, apart from the description. The `etag` is ignored, since it changes
+ * with every guest's answer.
+ */
 export const saysTheSame = (one: CalendarEvent, other: CalendarEvent): boolean => {
   const [first, second] = [one, other].map(({ etag: _, description: __, ...event }) => listFingerprint(event))
   return first === second
@@ -35,7 +41,10 @@ export const saysTheSame = (one: CalendarEvent, other: CalendarEvent): boolean =
 
 type Described = Readonly<{ description?: string | null | undefined }>
 
-/** Lists and details break the same text into lines differently. */
+/**
+ * Whether the descriptions are equal apart from white space: lists and single events break the same text into lines
+ * differently.
+ */
 export const hasSameDescription = (one: Described, other: Described): boolean =>
   plainForm(one.description) === plainForm(other.description)
 

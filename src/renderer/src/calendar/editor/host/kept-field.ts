@@ -1,8 +1,8 @@
-// A newer version of an event gets a new card. Whoever is about to write in the old one goes on in the same place.
+// Keeps the focus and the caret in the same field when a newer version of an event replaces the card.
 
 const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]'
 
-/** Answers what gives the focus to the same field of the card that `content` holds by then. */
+/** Remembers the focused field. The returned function focuses the same field in the card that `content` then holds. */
 export const rememberField = (content: Element | null): (() => void) => {
   const listFields = () => [...(content?.querySelectorAll<HTMLElement>(TEXT_FIELDS) ?? [])]
   const field = listFields().find(candidate => candidate === document.activeElement)
@@ -26,7 +26,7 @@ const rememberCaret = (field: HTMLElement): ((next: HTMLElement) => void) => {
   if (isPlainField(field)) {
     const { selectionStart, selectionEnd } = field
     return next => {
-      // Fields for other things than text have none.
+      // Only text fields have a selection.
       if (isPlainField(next) && selectionStart !== null) next.setSelectionRange(selectionStart, selectionEnd)
     }
   }
@@ -39,7 +39,7 @@ const rememberCaret = (field: HTMLElement): ((next: HTMLElement) => void) => {
   }
 }
 
-/** Which child to take at each level, from the field down. */
+/** The child indices that lead from the field down to the node. */
 const pathTo = (node: Node | null, field: Node): readonly number[] => {
   const parent = node?.parentNode
   if (!node || !parent || node === field) return []

@@ -1,5 +1,5 @@
-// The lists of a provider and the event itself can each be ahead of the other. Which one is newer shows in what has
-// changed since both were read last.
+// Decides whether the list or the single event is newer, since either can be ahead of the other. The one that has
+// changed since both were last read is the newer one.
 
 import { omitUndefined } from '#shared/read-fields.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -13,35 +13,35 @@ import {
 
 export type EventVersion = Readonly<{
   event: CalendarEvent
-  /** It comes from the list, and what the card would read of the event is older. */
+  /** The event comes from the list; the version that the card would read singly is older. */
   skipDetailEnrichment: boolean
 }>
 
 type Reading = Readonly<{
-  /** The event in the list, while that is loaded. */
+  /** The event in the list, if that is loaded. */
   row: CalendarEvent | undefined
   detail: CalendarEvent
-  /** The server has asked the provider for it. */
+  /** The server has asked the provider for this version. */
   isFromProvider: boolean
-  /** It was read because the card has saved it. */
+  /** The event was read because the card has saved it. */
   isAfterSave: boolean
 }>
 
 export const trackNewestVersion = (opened: CalendarEvent) => {
-  /** Fingerprints of what was read last. */
+  /** Fingerprints of the versions that were read last. */
   let rowBefore: string | null = listFingerprint(opened)
   let detailBefore: string | null = null
   let shownBefore: string | null = null
   let contentBefore: string | null = null
-  /** Of the version that the card itself has made by changing files. */
+  /** The `etag` of the version that the card itself created by changing attachments. */
   let ownEtag: string | undefined
-  /** Of the row for which the provider has been asked already. */
+  /** Fingerprint of the row for which the provider has already been asked. */
   let refreshedRow: string | null = null
-  /** Of the row as it was before the card saved the event, until the list has caught up. */
+  /** Fingerprint of the row from before the card saved the event, until the list has caught up. */
   let staleRow: string | null = null
   let isListAhead = false
 
-  /** Whichever has changed is the newer one. */
+  /** Whether the list is newer than the single event. */
   const isRowNewer = (rowNow: string | null, detailNow: string): boolean => {
     if (rowNow === detailNow) return false
     if (rowNow !== null && rowNow !== rowBefore) return true
@@ -50,7 +50,7 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
   }
 
   return {
-    /** The server's own copy is as old as the row may have been. */
+    /** Whether to ask the provider, because the server's copy can be as old as the list. */
     needsProvider: (row: CalendarEvent | undefined): boolean =>
       row !== undefined && listFingerprint(row) !== refreshedRow,
 
@@ -78,7 +78,7 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
 
       const shownNow = `${skipDetailEnrichment ? 'list' : 'detail'}:${detailFingerprint(event)}`
       const contentNow = contentFingerprint(event)
-      // At first the card shows what a list has told.
+      // At first, the card shows the event from a list.
       const hasSameContent = contentBefore
         ? contentNow === contentBefore
         : saysTheSame(event, opened) && hasSameDescription(event, opened)
@@ -100,7 +100,10 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
   }
 }
 
-/** The event alone has the formatting and the attachments, and often how it repeats. */
+/**
+ * Combines the list's newer event with the details that only the single event has: formatting, attachments, and often
+ * the recurrence.
+ */
 const mergeDetail = (row: CalendarEvent, detail: CalendarEvent, hasSameText: boolean): CalendarEvent => {
   const { description, descriptionHtml, descriptionContentType, attachments } = detail
   return omitUndefined({
@@ -111,7 +114,7 @@ const mergeDetail = (row: CalendarEvent, detail: CalendarEvent, hasSameText: boo
       descriptionContentType,
       recurrenceRule: row.recurrenceRule ?? detail.recurrenceRule,
     }),
-    // A guest may have answered since the list was read, and only the event itself has the `etag` of that.
+    // A guest may have answered since the list was read, and only the single event has the new `etag`.
     ...(hasSameText && saysTheSame(row, detail) && { etag: detail.etag ?? row.etag }),
     attachments,
   })

@@ -1,4 +1,4 @@
-// What each field of the editor makes of a rule by which an event repeats.
+// Changes a recurrence rule when the user edits one of its fields.
 
 import { MAX_INTERVAL, ruleDateOnly, weekdayCodeForDate } from '#shared/calendar/recurrence.ts'
 import type {
@@ -9,12 +9,12 @@ import type {
 } from '#shared/types/calendar-event.ts'
 import { addDays, addMonths } from '../../days.ts'
 
-/** Of a series that shall end after some dates, until the user says after how many. */
+/** The number of occurrences until the user enters one. */
 const DEFAULT_COUNT = 10
 
 type RuleEnd = 'never' | 'on' | 'after'
 
-/** `weekdaysBefore` are those on which the event was last said to repeat. */
+/** `weekdaysBefore` are the weekdays of the last weekly rule. */
 export const changeFrequency = (
   rule: RecurrenceRule,
   frequency: RecurrenceFrequency,
@@ -30,7 +30,7 @@ export const changeFrequency = (
 export const shownWeekday = ({ weekdays }: RecurrenceRule, startLocal: string): WeekdayCode =>
   weekdays?.[0] ?? weekdayCodeForDate(startLocal)
 
-/** Without an index, the event stays on its day of the month. */
+/** Without an index, the event repeats on its day of the month. */
 export const changeIndex = (
   rule: RecurrenceRule,
   index: WeekdayIndex | null,
@@ -54,21 +54,21 @@ export const changeEnd = (rule: RecurrenceRule, end: RuleEnd, startLocal: string
     : { ...endless, count: DEFAULT_COUNT }
 }
 
-/** The 1st of March for a leap day. */
+/** The day one year later. For a leap day, this is 1 March. */
 const yearAfter = (startLocal: string): string => {
   const day = ruleDateOnly(startLocal)
   const later = addMonths(day, 12)
   return later.slice(-2) === day.slice(-2) ? later : addDays(later, 1)
 }
 
-/** Whoever means "weekly on the day of the event" still does when that moves to another day. */
+/** Moves a weekly rule along with the event, if the event repeated on its own weekday only. */
 export const moveWithStart = (rule: RecurrenceRule, before: string, startLocal: string): RecurrenceRule => {
   const [weekday, another] = rule.weekdays ?? []
   const isOnStart = rule.frequency === 'weekly' && !another && weekday === weekdayCodeForDate(before)
   return isOnStart ? { ...rule, weekdays: [weekdayCodeForDate(startLocal)] } : rule
 }
 
-/** Of an interval or a count that is being typed. */
+/** Removes everything but digits from an interval or count that is being typed. */
 export const keepDigits = (text: string): string => text.replace(/\D/g, '').slice(0, 3)
 
 export const clampNumber = (number: number): number => Math.min(Math.max(number, 1), MAX_INTERVAL)

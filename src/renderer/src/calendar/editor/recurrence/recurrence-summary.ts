@@ -1,4 +1,4 @@
-// How often an event repeats, in one line: "Every 2 weeks · Monday and Wednesday · 5 times".
+// Summarises a recurrence rule in one line, such as "Every 2 weeks · Monday and Wednesday · 5 times".
 
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import {
@@ -69,7 +69,7 @@ const describeRule = (rule: RecurrenceRule): readonly string[] => {
 }
 
 export const weekdayName = (code: WeekdayCode, weekday: 'long' | 'narrow' = 'long'): string => {
-  // The 7th was a Sunday.
+  // 7 January 2024 was a Sunday.
   const day = Date.UTC(2024, 0, 7 + WEEKDAY_CHIP_ORDER.indexOf(code))
   return getDateTimeFormat(uiLocale(), { weekday, timeZone: 'UTC' }).format(day)
 }

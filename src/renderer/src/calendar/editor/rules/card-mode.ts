@@ -1,4 +1,4 @@
-// What kind of card it is, which follows from its action and the calendar that it concerns.
+// Determines the kind of card from its action and its calendar.
 
 import type { QorcalAction, QorcalActionName } from '#shared/agent/calendar-action-file.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
@@ -13,11 +13,11 @@ import { seriesTimeZoneOf } from '../seeds.ts'
 export type Card = Readonly<{
   state: CardState
   calendar: ReturnType<typeof useCalendar>
-  /** The backend knows how events repeat. */
+  /** The backend supports recurrence rules. */
   hasNewerFeatures: () => boolean
 }>
 
-/** A file does not know whether its event repeats; the calendar does. */
+/** The card's action, completed with what the calendar knows: a file does not say whether its event repeats. */
 export const actionOf = ({ state }: Pick<Card, 'state'>): QorcalAction | null => {
   const { action, isForm, agentScopeDetail: detail } = state
   if (isForm || !action || !detail || detail.id !== action.eventId) return action
@@ -33,7 +33,7 @@ export const actionOf = ({ state }: Pick<Card, 'state'>): QorcalAction | null =>
 
 export const isCreate = ({ state }: Pick<Card, 'state'>): boolean => state.action?.action === 'create'
 
-/** Guests are added by editing the event, or by inviting them to it. */
+/** Includes forwarding, which adds guests by editing the event or by inviting them to it. */
 export const isModify = ({ state }: Pick<Card, 'state'>): boolean =>
   state.action?.action === 'modify' || state.action?.action === 'forward'
 
@@ -42,7 +42,9 @@ export const verbOf = ({ state: { action } }: Pick<Card, 'state'>): QorcalAction
 
 const CALENDAR_PLATFORMS = { gmail: 'google', outlook: 'outlook', imap: 'caldav' } as const
 
-/** Files of the assistant, too, can name the provider as mailboxes do. */
+/**
+ * The provider of a calendar by its usual name. Files of the assistant can also use the names of mailbox providers.
+ */
 export const calendarPlatformOf = (provider: string | null | undefined): string => {
   const kind = canonicalPlatform(provider)
   return kind ? CALENDAR_PLATFORMS[kind] : (provider?.toLowerCase() ?? '')
@@ -51,7 +53,7 @@ export const calendarPlatformOf = (provider: string | null | undefined): string 
 const platformOfAccount = ({ calendar }: Card, { id, platform }: Account): string =>
   calendar.calendarAccountFor(id)?.platform ?? calendarPlatformOf(platform)
 
-/** The calendar of a subscription in which the event will be created. */
+/** The subscribed calendar in which the event will be created, if one was chosen. */
 export const targetCalDavCalendar = (card: Card): WritableCalDavCalendar | undefined =>
   isCreate(card) && card.state.targetCalendarId
     ? writableCalDavCalendars(card.calendar.calendarSources).find(

@@ -3,7 +3,7 @@ import { isCancelForAll } from './delete-choices.ts'
 import { isOutOfOffice } from './out-of-office.ts'
 import { scopeOf } from './scopes.ts'
 
-/** The message on the button that carries out the action. */
+/** Key of the label on the button that carries out the action. */
 export const confirmLabelKey = (card: Card): string => {
   const { phase, action } = card.state
   const verb = verbOf(card)

@@ -1,4 +1,4 @@
-// What the request of a card depends on besides its fields.
+// Decides what the card offers and what its request may contain.
 
 import type { ConfirmRules } from '../confirm-request.ts'
 import { isEditForm } from '../confirm-request.ts'
@@ -9,25 +9,25 @@ import { effectiveLocation } from './location-field.ts'
 import { canDecline, isOutOfOffice } from './out-of-office.ts'
 import { scopeOf } from './scopes.ts'
 
-/** Only these two calendars come with online meetings. */
+/** Only the calendars of Google and Outlook support online meetings. */
 export const canAddMeeting = (card: Card): boolean =>
   ['google', 'outlook'].includes(platformOf(card)) && !isOutOfOffice(card)
 
-/** A proposal of the assistant does not know whether the event has one. */
+/** Hidden for a proposal of the assistant, which does not know whether the event has a meeting. */
 export const showsMeetingSwitch = (card: Card): boolean =>
   canAddMeeting(card) && (isCreate(card) || isEditForm(card.state))
 
 export const offersViriroroCall = (card: Card): boolean =>
   isCreate(card) && canAddMeeting(card) && card.state.isViriroroCallEnabled
 
-/** Only events of Gmail and Outlook have colours of their own. */
+/** Only events of Google and Outlook have colours of their own. */
 export const showsColors = (card: Card): boolean => {
   const { account, action } = card.state
   const accountId = account?.id ?? action?.account ?? ''
   return showsMeetingSwitch(card) && card.calendar.eventColorCapability(accountId) === 'ok'
 }
 
-/** Null for a card that cannot be confirmed. */
+/** The rules for the card's request. Null for a card that cannot be confirmed. */
 export const confirmRulesOf = (card: Card): ConfirmRules | null => {
   const { state } = card
   const [verb, action] = [verbOf(card), actionOf(card)]

@@ -1,4 +1,4 @@
-// In which calendar a new event will be.
+// The calendars in which a new event can be created, and the choice among them.
 
 import { watch } from 'vue'
 import { accountDisplayEmail } from '#shared/mail/account-ids.ts'
@@ -14,7 +14,7 @@ import { isOutOfOffice } from './out-of-office.ts'
 export type TargetOption = Readonly<{
   key: string
   label: string
-  /** While the menu is closed. */
+  /** The label on the closed menu. */
   closedLabel: string
   disabled?: boolean
 }>
@@ -27,7 +27,7 @@ const accountKey = (accountId: string, calendarId = ''): string =>
   `${ACCOUNT_PREFIX}${accountId}|${calendarId}`
 const withOwner = (name: string, owner: string): string => `${name} (${owner})`
 
-/** Also tells whether the calendars of the accounts could be listed. */
+/** Reloads the calendars, and records whether those of the accounts could be listed. */
 export const refreshCreationTargets = async ({ state, calendar }: Card): Promise<void> => {
   void calendar.refreshCalendarSources()
   const appliedBefore = calendar.providerCalendarsLastAppliedFetchId
@@ -108,7 +108,7 @@ export const chosenTargetKey = (card: Card): string => {
   return account ? accountKey(account.id, targetCalendarId) : ''
 }
 
-/** Also for a calendar that is in no list, such as before they are there. */
+/** The label of the chosen calendar, even if it is in no list, for example because the lists are still loading. */
 export const chosenTargetLabel = (card: Card): string => {
   const { account, targetCalendarId, isAccountLookupDone } = card.state
   const { calendarSourcesLoading, calendarSourcesLoaded } = card.calendar
@@ -117,14 +117,14 @@ export const chosenTargetLabel = (card: Card): string => {
   if (chosen) return chosen.closedLabel
   if (!account) {
     const isNameAwaited = !isAccountLookupDone || (calendarSourcesLoading && !calendarSourcesLoaded)
-    // It may be gone from its server. Without a label, the user could choose no other.
+    // The calendar may have been deleted on its server. Without a label, the user could choose no other.
     return !isNameAwaited && options.length > 0 ? targetCalendarId : ''
   }
   const { name = targetCalendarId } = card.calendar.calendarEntryFor(account.id, targetCalendarId) ?? {}
   return defaultTargetLabel(accountDisplayEmail(account), { name })
 }
 
-/** Whoever has no account with a calendar can still have one on a server of its own. */
+/** Chooses the first subscribed calendar if the user has no account with a calendar. */
 export const useFirstCalDavTarget = (card: Card): void => {
   const { state, calendar } = card
   const findCalendar = (): string | undefined => {
@@ -137,7 +137,10 @@ export const useFirstCalDavTarget = (card: Card): void => {
   })
 }
 
-/** No CalDAV server adds online meetings, and the card has no switch to take back one that was proposed. */
+/**
+ * Switches off a proposed online meeting for CalDAV calendars: their servers cannot add one, and the card has no
+ * switch there.
+ */
 export const useNoMeetingOnCalDav = (card: Card): void => {
   const { state } = card
   const isImpossible = () => state.edited.addOnlineMeeting && targetCalDavCalendar(card) !== undefined
@@ -149,13 +152,13 @@ export const useNoMeetingOnCalDav = (card: Card): void => {
   watch(isImpossible, withdraw, { immediate: true })
 }
 
-/** A calendar can go away while the card is open. */
+/** Whether the chosen calendar still exists. It can disappear while the card is open. */
 export const isTargetAvailable = (card: Card): boolean => {
   const { calendarRoster, targetCalendarId, account } = card.state
   if (!isCreate(card) || !targetCalendarId || targetCalDavCalendar(card)) return true
   if (calendarRoster !== 'ready') return true
   const listed = card.calendar.providerCalendars.filter(({ accountId }) => accountId === account?.id)
-  // Without any of an account, its provider could not be asked.
+  // An empty list means that the account's provider could not be asked.
   return listed.length > 0 ? listed.some(({ id }) => id === targetCalendarId) : Boolean(account)
 }
 
@@ -178,7 +181,7 @@ export const pickTarget = (card: Card, key: string): void => {
   if (isCalDav || state.account?.id !== accountBefore) {
     edited.onlineMeetingProvider = ''
     if (!canAddMeeting(card)) edited.addOnlineMeeting = false
-    // Their numbers mean other colours there.
+    // The same colour number means another colour in another account.
     edited.eventColorId = null
     useSavedPermissions(card)
   }

@@ -1,4 +1,4 @@
-// What the user can still say when an event is deleted.
+// The choices that the user has when deleting an event.
 
 import { actionOf, type Card, platformOf } from './card-mode.ts'
 
@@ -17,7 +17,7 @@ export const deleteWarningKey = (card: Card): string => {
 export const asksToNotify = (card: Card): boolean =>
   isCancelForAll(card) && actionOf(card)?.canNotifyAttendees === true
 
-/** Only Outlook sends one along. */
+/** Only Outlook sends a note with the cancellation. */
 export const offersCancelNote = (card: Card): boolean =>
   isCancelForAll(card) &&
   platformOf(card) === 'outlook' &&

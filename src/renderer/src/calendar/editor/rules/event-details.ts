@@ -1,5 +1,5 @@
-// What the card reads in the background while the user types already. An answer counts only for what the user has not
-// changed in the meantime, and a failure leaves the card as it is.
+// Loads further details in the background while the user can already edit the card. An answer is applied only to
+// fields that the user has not changed meanwhile, and a failure leaves the card as it is.
 
 import { promiseTimeout, whenever } from '@vueuse/core'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -35,7 +35,7 @@ const SECOND_TRY_MS = 1000
 
 const log = getLogger('QorcalCard')
 
-/** Belongs into the setup of a component. */
+/** Must be called in the setup of a component. */
 export const readBackground = async (card: Card): Promise<void> => {
   const { state, calendar } = card
   const platform = platformOf(card)
@@ -48,7 +48,7 @@ export const readBackground = async (card: Card): Promise<void> => {
   void calendar.refreshCalendarAccounts()
   if (!isCreate(card) && isOAuthCalendarSource(platform) && calendar.providerCalendars.length === 0)
     void calendar.refreshProviderCalendars()
-  // The calendar that is chosen first may have no reminders.
+  // The calendar that is chosen at first may not support reminders.
   whenever(
     () => showsReminder(card),
     () => void readReminderDefault(card),
@@ -71,21 +71,21 @@ export const readBackground = async (card: Card): Promise<void> => {
   })
   if (!state.action?.skipDetailEnrichment) {
     void readDetails(card, accountLookup)
-    // The backend may say only later that it knows how events repeat.
+    // The backend may report only later that it supports recurrence rules.
     whenever(card.hasNewerFeatures, () => void readRecurrence(card, accountLookup), {
       immediate: true,
       once: true,
     })
   }
   await accountLookup
-  // Only Google names the main calendar by the address of its mailbox; the assistant may do so for any.
+  // Only Google names the main calendar by its mailbox's address, but the assistant may do so for any calendar.
   if (isCreate(card) && isSameMailbox(state.targetCalendarId, state.account?.email))
     state.targetCalendarId = ''
   state.isAccountLookupDone = true
   useSavedPermissions(card)
 }
 
-/** Soon: what the user types before the formatted description is there takes its place. */
+/** Loads the formatted description early, because it is not applied once the user has started to type. */
 const readDetails = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   if (!card.state.action?.accountEmail) await accountLookup
   void readDescription(card)
@@ -108,9 +108,9 @@ const resolveAccount = async (card: Card): Promise<void> => {
   const withCalendar = answer.data.filter(({ hasCalendarScope }) => hasCalendarScope)
   state.accounts =
     withCalendar.length > 0 ? withCalendar : answer.data.filter(({ id }) => !isImapAccountId(id))
-  // Only the user puts the new event elsewhere, such as when the proposed calendar is gone.
+  // The proposed calendar may be gone, but only the user can choose another one.
   if (isForOwnServer) return
-  // The user may have chosen one by now.
+  // The user may already have chosen an account.
   state.account ??= (await findAccount(state.accounts, action)) ?? fallbackAccount(card)
 }
 
@@ -120,7 +120,7 @@ const findAccount = async (
 ): Promise<Account | null> => {
   const name = account?.toLowerCase()
   if (!name) return null
-  // An event that was made from a message can be in the calendar of another mailbox than that message.
+  // An event created from a message can be in the calendar of another mailbox than the message.
   const holder = accounts.find(
     ({ email, platform }) =>
       isSameMailbox(email, accountEmail) && canonicalPlatform(platform) === canonicalPlatform(provider),
@@ -130,7 +130,7 @@ const findAccount = async (
   const reference = { accounts, surface: 'qorcal-card', email: name, platform: provider }
   const resolution = await resolveEmailAccount(reference)
   if (resolution.status === 'resolved') return resolution.account
-  // Two providers can have a calendar of one address. A new event belongs into one of these.
+  // Two providers can have a calendar for the same address. A new event uses the first of them.
   const isNew = action === 'create' && resolution.status === 'ambiguous'
   return (isNew && resolution.candidates[0]) || null
 }
@@ -151,11 +151,14 @@ const askForEvent = async (card: Card, request: EventRequest): Promise<EventAnsw
 
 const eventIn = (answer: EventAnswer): CalendarEvent | null => (answer.success ? answer.data : null)
 
-/** Null also when it could not be read. */
+/** Returns null if the event does not exist or could not be read. */
 export const readEvent = async (card: Card, request: EventRequest): Promise<CalendarEvent | null> =>
   eventIn(await askForEvent(card, request))
 
-/** Without it the card can do nothing, and says that the event may be deleted: one failed answer is not enough for that. */
+/**
+ * Reads an event without which the card cannot work. It tries twice, because the card then says that the event may
+ * have been deleted.
+ */
 const askForNeededEvent: typeof askForEvent = async (card, request) => {
   const answer = await askForEvent(card, request)
   if (eventIn(answer)) return answer
@@ -163,13 +166,13 @@ const askForNeededEvent: typeof askForEvent = async (card, request) => {
   return askForEvent(card, request)
 }
 
-/** Without a network, nobody knows whether it was deleted. */
+/** The message for a missing event. Without a network, it does not claim that the event was deleted. */
 const explainMissingEvent = (answer: EventAnswer | null): string => {
   const text = i18n.global.t('agent.qorcal.confirmError.eventUnavailable')
   return answer?.success === false ? localizedFailure(answer.error, text, '[QorcalCard]', 'event') : text
 }
 
-/** The lists hold no formatting. */
+/** Loads the formatted description, which lists of events do not contain. */
 const readDescription = async (card: Card): Promise<void> => {
   const { state } = card
   const { action, baseline } = state
@@ -236,14 +239,20 @@ const readReminderDefault = async (card: Card): Promise<void> => {
   if (isCreate(card) && !reminder.isTouched) reminder.choice = reminder.serverDefault
 }
 
-/** A file can call its event by another name, and leave out one of its times. So no change goes out before it was read. */
+/**
+ * Whether the event named by a file still has to be read. The file can use another title and omit one of the times, so
+ * no change may be sent before.
+ */
 export const lacksNamedEvent = ({ state }: Card): boolean => {
   const { action, eventId, confirmedAt } = state.action ?? {}
   const isChange = action === 'modify' || action === 'forward' || action === 'delete'
   return isChange && !state.isForm && Boolean(eventId) && !confirmedAt && !state.namedEvent
 }
 
-/** The card shows which event it concerns. Afterwards it says when that is. */
+/**
+ * Reads the event that a file names, so that the card can show which event it concerns and, after confirming, when
+ * that is.
+ */
 const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise<void> => {
   const { state } = card
   const { eventId, calendarId, confirmedAt, startTime } = state.action ?? {}
@@ -266,7 +275,10 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
   state.isNamedEventLoading = false
 }
 
-/** A file does not know whose event it is. The guests of the user's own meeting have to hear that it is off. */
+/**
+ * A file does not know who organises the event. The guests of the user's own meeting must be told that it is
+ * cancelled.
+ */
 const completeDeletion = ({ state }: Card, event: CalendarEvent): void => {
   const { action } = state
   const { mode, canNotifyAttendees } = resolveDeleteMode(event)
@@ -275,19 +287,19 @@ const completeDeletion = ({ state }: Card, event: CalendarEvent): void => {
 }
 
 /**
- * A proposal can lie for days, and each answer of a guest makes a new version of its event. It is saved for the version
- * that the card shows. Whoever was invited since must not lose the invitation to a list that lacks them, so they join it.
+ * Applies a proposal to the newest version of the event. A proposal can wait for days, and each guest's answer creates
+ * a new version. Guests who were invited since are added to the proposal's list, so that saving does not remove them.
  */
 const takeNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
   const { action, edited, baseline, etag } = state
   if (!event.etag || event.etag === etag) return
   state.etag = event.etag
-  // Without a version, the proposal does not tell who was invited when it was made.
+  // Without an `etag`, it is unknown who was invited when the proposal was made.
   if (!etag || action?.action !== 'modify' || action.attendees.length === 0) return
   const listed = [edited, baseline].flatMap(({ attendees }) => splitGuests(attendees))
   const known = new Set([...listed, event.organizerEmail ?? ''].map(normalizeAttendeeEmail))
   const others = (event.attendees ?? []).filter(guest => !known.has(normalizeAttendeeEmail(guest)))
-  // The proposal may have left them out to take them off the list. The user sees that they are still on it.
+  // The proposal may have omitted them in order to remove them, so the user is told that they are still on the list.
   if (others.length > 0) state.errorText = i18n.global.t('agent.qorcal.newerVersion')
   const addresses = others.map(({ email }) => email)
   const optional = new Set(others.filter(guest => guest.optional).map(normalizeAttendeeEmail))
@@ -301,7 +313,7 @@ const takeNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
   }
 }
 
-/** Only the calendar knows which dates of a subscribed series can be changed. */
+/** Only the calendar knows which occurrences of a subscribed series can be changed. */
 export const needsAgentScopeDetail = (card: Card): boolean =>
   !card.state.isForm && !isCreate(card) && platformOf(card) === 'caldav'
 

@@ -1,4 +1,4 @@
-// Who is invited, and what the guests may do.
+// Rules for guests: who is invited, who is optional, and what guests may do.
 
 import { setCalendarGuestPermissionDefaults } from '#renderer/core/preferences/preference-setters.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -20,7 +20,10 @@ import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { isOutOfOffice } from './out-of-office.ts'
 
-/** Guests that the calendar would not reach. Rooms and groups that an event has already may have no address of mail. */
+/**
+ * Whether the calendar could not invite one of the guests. Rooms and groups that are already invited may lack an
+ * e-mail address.
+ */
 export const hasUnreachableGuest = ({ edited, action, isForm }: CardState): boolean => {
   const invited = new Set(isForm && action?.action !== 'create' ? action?.attendees : [])
   return splitGuests(edited.attendees).some(
@@ -28,14 +31,14 @@ export const hasUnreachableGuest = ({ edited, action, isForm }: CardState): bool
   )
 }
 
-/** Those that the event does not have yet. */
+/** The guests that the event does not have yet. */
 export const newGuestsOf = (card: Card): readonly string[] => {
   const keyOf = (entry: string): string => normalizeAttendeeEmail(entry) || entry
   const invited = new Set(actionOf(card)?.attendees.map(keyOf))
   return splitGuests(card.state.edited.attendees).filter(entry => !invited.has(keyOf(entry)))
 }
 
-/** Of a forward: those who hear of the event now. */
+/** The people to whom a forward goes. */
 export const recipientsOf = (card: Card): readonly string[] =>
   actionOf(card)?.attendeeForward || actionOf(card)?.action === 'modify'
     ? newGuestsOf(card)
@@ -74,7 +77,7 @@ const defaultsKeyOf = (card: Card): string =>
     card.state.account?.email ?? actionOf(card)?.accountEmail ?? '',
   )
 
-/** With these a new event starts, once it is known whose it will be. */
+/** Applies the user's saved default permissions to a new event, once its account is known. */
 export const useSavedPermissions = (card: Card): void => {
   const { state } = card
   if (!isCreate(card) || state.areGuestPermissionsTouched) return
@@ -82,7 +85,7 @@ export const useSavedPermissions = (card: Card): void => {
   state.guestPermissions = effectiveGuestPermissionDefaults(saved)
 }
 
-/** Whether the present choice can be kept for new events, or the kept one be forgotten. */
+/** Whether the current permissions can be saved as default ("set"), or the saved ones be removed ("clear"). */
 export const permissionDefaultAction = (card: Card): 'none' | 'set' | 'clear' => {
   const key = defaultsKeyOf(card)
   if (!key) return 'none'

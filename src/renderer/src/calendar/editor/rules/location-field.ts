@@ -1,11 +1,12 @@
-// An event has one text for its place. The card shows the address and the link of a meeting apart.
+// Splits an event's location into an address and a meeting link, which the card shows separately, and joins them
+// again.
 
 import { detectMeetingUrl } from '#shared/calendar/meeting-links.ts'
 import type { CardState, EditedEvent } from '../card-state.ts'
 
 const SEPARATOR = ', '
 
-/** As the field can show it: without line breaks, the words on both sides of one would become one word. */
+/** Joins the lines of a location. The text field would drop the line breaks, and join the words around them. */
 export const inOneLine = (location: string): string => {
   const lines = location.split(/[\r\n]+/)
   if (lines.length === 1) return location
@@ -27,10 +28,10 @@ export const splitLocation = (whole: string): Pick<EditedEvent, 'location' | 'me
   return { location: [before, after].map(inOneLine).filter(Boolean).join(SEPARATOR), meetingLink: link.url }
 }
 
-/** As the event gets it. An untouched one stays as it came. */
+/** The location to save. If the user has not changed it, it stays exactly as it was. */
 export const effectiveLocation = ({ edited, baseline }: CardState): string => {
   const { location, addOnlineMeeting } = edited
-  // A new meeting takes the place of a link.
+  // A new online meeting replaces a link.
   if (addOnlineMeeting && !baseline.addOnlineMeeting) return location
   const meetingLink = edited.meetingLink.trim()
   const isUntouched = location === baseline.location && meetingLink === baseline.meetingLink

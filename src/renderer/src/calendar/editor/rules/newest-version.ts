@@ -1,5 +1,5 @@
-// Each answer of a guest makes a new version of the event. What the user has asked for then holds for that one too, as long
-// as the event still says what they have seen.
+// Repeats a change that was refused only because the event has a newer version. Every guest's answer creates one, so
+// the change still applies if the event's content is what the user has seen.
 
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -15,7 +15,7 @@ import { readEvent } from './event-details.ts'
 
 type VersionedRequest = Readonly<{ eventId?: string | null | undefined; etag?: string | null | undefined }>
 
-/** `send` is called again when only the version was out of date. */
+/** Calls `send` again with the newest `etag` if the first request was refused for an outdated one. */
 export const sendForNewest = async <Data, Sent extends VersionedRequest>(
   card: Card,
   request: Sent,
@@ -33,7 +33,7 @@ export const sendForNewest = async <Data, Sent extends VersionedRequest>(
 
 const saysWhatWasSeen = ({ state }: Card, now: CalendarEvent): boolean => {
   const { action, namedEvent } = state
-  // Another rule may have come with the new version, and lists of events tell none.
+  // The newest version may have another recurrence rule, which lists of events do not contain.
   if (!action || isRecurrenceChanged(state)) return false
   const zone = action.timeZone ?? undefined
   const seen = namedEvent ? calendarEventToQorcal(namedEvent, action.action, zone) : action

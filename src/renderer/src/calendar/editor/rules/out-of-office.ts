@@ -1,4 +1,4 @@
-// When the card is about a time in which the user is away.
+// Rules for a card that creates or edits an out-of-office block.
 
 import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
@@ -20,7 +20,7 @@ const capabilityOfTarget = (card: Card): CalendarAccount['outOfOffice'] => {
   return card.calendar.outOfOfficeCapability(source ?? account?.id ?? action?.account ?? '')
 }
 
-/** Where such blocks can be made. */
+/** The accounts and calendars in which out-of-office blocks can be created. */
 const awayTargets = ({ state, calendar }: Card) => {
   const isCapable = (id: string) => calendar.outOfOfficeCapability(id) !== null
   return {
@@ -31,7 +31,7 @@ const awayTargets = ({ state, calendar }: Card) => {
   }
 }
 
-/** Whether the user can make such a block in place of an event. */
+/** Whether the user can choose between an event and an out-of-office block. */
 export const offersEventTypes = (card: Card): boolean => {
   const { action } = card.state
   if (!isCreate(card) || !action?.typeMenu || action.attendeeForward) return false
@@ -49,7 +49,7 @@ export const isOutOfOffice = (card: Card): boolean => {
 
 export const canDecline = (card: Card): boolean => capabilityOfTarget(card) === 'full'
 
-/** The title came with the choice of the type. */
+/** Whether the title is the default one for an absence, not typed by the user. */
 export const hasTitleOfItsType = ({ eventType, summary }: EditedEvent): boolean =>
   eventType === 'out_of_office' && summary === defaultTitle()
 
@@ -68,7 +68,7 @@ export const selectEventType = (card: Card, eventType: 'default' | 'out_of_offic
   if (!edited.allDay) edited.endLocal = endWithinStartDay(edited.startLocal, edited.endLocal)
 }
 
-/** Such as "Mon, Jun 3, 9:00 AM – 5:00 PM". */
+/** A time such as "Mon, Jun 3, 9:00 AM – 5:00 PM". */
 export const describeAwayTime = ({ startLocal, endLocal, allDay }: EditedEvent, locale: string): string => {
   const format = (clockTime: string, options: Intl.DateTimeFormatOptions): string =>
     getDateTimeFormat(locale, { ...options, timeZone: 'UTC' }).format(new Date(`${clockTime}Z`))
@@ -84,7 +84,7 @@ const moveToAwayTarget = (card: Card): void => {
   const chosen = targetCalDavCalendar(card)
   if (chosen && calendars.some(({ calendarId }) => calendarId === chosen.calendarId)) return
   const account = accounts.find(({ id }) => id === state.account?.id) ?? accounts[0]
-  // Their numbers mean other colours there.
+  // The same colour number means another colour in another account.
   if (chosen || account?.id !== state.account?.id) state.edited.eventColorId = null
   const { account: accountBefore, targetCalendarId } = state
   state.targetBeforeAway = { targetCalendarId, ...(accountBefore && { account: accountBefore }) }

@@ -1,4 +1,4 @@
-// How the card treats the repetition of its event.
+// Rules for how the event of a card repeats.
 
 import { type RuleProblem, ruleProblem, weekdayCodeForDate } from '#shared/calendar/recurrence.ts'
 import type { RecurrenceRule } from '#shared/types/calendar-event.ts'
@@ -7,15 +7,15 @@ import { isEditForm, isRecurrenceChanged } from '../confirm-request.ts'
 import { moveWithStart } from '../recurrence/recurrence-builder.ts'
 import { type Card, isCreate } from './card-mode.ts'
 
-/** A proposal of the assistant does not know whether the event repeats. */
+/** False for a proposal of the assistant, which does not know whether the event repeats. */
 export const offersRecurrence = (card: Card): boolean =>
   (isCreate(card) || isEditForm(card.state)) && card.state.edited.startLocal !== ''
 
-/** Absent while it is not known how a series repeats. */
+/** The rule to show in the editor. Undefined while the rule of a series is not known. */
 export const shownRecurrence = ({ state }: Card): EditedEvent['recurrence'] => {
   const { recurrence, startLocal } = state.edited
   if (recurrence === undefined) return isKnownSingle(state) ? null : undefined
-  // Some providers name no weekday where it is that of the first date.
+  // Some providers omit the weekday when it is that of the first occurrence.
   return recurrence?.frequency === 'weekly' && !recurrence.weekdays?.length
     ? { ...recurrence, weekdays: [weekdayCodeForDate(startLocal)] }
     : recurrence
@@ -23,17 +23,20 @@ export const shownRecurrence = ({ state }: Card): EditedEvent['recurrence'] => {
 
 const isKnownSingle = ({ action }: Card['state']): boolean => action?.recurring === false
 
-/** "Does not repeat" takes nothing from an event that never did, so it is not sent. */
+/** Sets the rule. "Does not repeat" is not sent for an event that never did. */
 export const setRecurrence = ({ state }: Card, rule: RecurrenceRule | null): void =>
   void Object.assign(state.edited, { recurrence: rule ?? (isKnownSingle(state) ? undefined : null) })
 
-/** Of a rule that the user has chosen. What the calendar has stays as it is when one date is moved. */
+/**
+ * Adapts a rule that the user has chosen when the event moves. The calendar's own rule stays, since only one
+ * occurrence is moved.
+ */
 export const moveRecurrence = ({ state }: Card, startBefore: string): void => {
   const { recurrence, startLocal } = state.edited
   if (recurrence && startLocal && isRecurrenceChanged(state))
     state.edited.recurrence = moveWithStart(recurrence, startBefore, startLocal)
 }
 
-/** A rule that the provider has made can look unusual, and is none of the user's business. */
+/** The problem with the user's rule, if any. The provider's own rule is never reported, even if it looks unusual. */
 export const recurrenceProblem = ({ state }: Card): RuleProblem | null =>
   isRecurrenceChanged(state) ? ruleProblem(state.edited.recurrence, state.edited.startLocal) : null

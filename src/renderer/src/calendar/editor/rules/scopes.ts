@@ -1,4 +1,4 @@
-// How much of a series an action reaches, and what the user can choose there.
+// Rules for the scope of an action: which part of a series it applies to.
 
 import { isCalendarWriteSource, RECURRING_SCOPES } from '#shared/calendar/constants.ts'
 import type { CalendarSource, RecurringScope } from '#shared/types/calendar-event.ts'
@@ -17,7 +17,7 @@ export const asksScope = (card: Card): boolean => {
     isModify(card) ||
     (name === 'delete' && deleteMode !== 'remove-from-mine') ||
     (isOwnPart && platformOf(card) === 'caldav')
-  // A proposal does not know whether its event repeats. The event itself tells, once it is read.
+  // A proposal does not know whether its event repeats; this is known once the event has been read.
   const { namedEvent, isNamedEventLoading } = card.state
   const mayRepeat = recurring ?? namedEvent?.recurring ?? !isNamedEventLoading
   return reachesOthers && mayRepeat
@@ -54,7 +54,10 @@ const statedScopes = (card: Card): readonly RecurringScope[] => {
 
 type ScopeChange = Readonly<{ keepsMeeting?: boolean }>
 
-/** One date can have a meeting where its series has none. The switch shows that, unless somebody has set it. */
+/**
+ * Sets the scope. An occurrence can have an online meeting while its series has none, so the switch follows the scope
+ * unless somebody has set it.
+ */
 export const setScope = (
   state: CardState,
   scope: RecurringScope,
@@ -76,13 +79,16 @@ export const setScope = (
   if (!isSwitchSet) edited.addOnlineMeeting = addOnlineMeeting
 }
 
-/** A new rule is not for one date alone, so the choice then falls on the least that it can be for. */
+/**
+ * The scope to use. A new recurrence rule cannot apply to one occurrence only, so the smallest possible scope is used
+ * then.
+ */
 export const chosenScope = (card: Card): RecurringScope => {
   const { scope } = card.state
   const offered = offeredScopes(card)
   return isRecurrenceChanged(card.state) && !offered.includes(scope) ? (offered[0] ?? scope) : scope
 }
 
-/** Undefined where it is not asked. */
+/** Undefined where no scope is asked for. */
 export const scopeOf = (card: Card): RecurringScope | undefined =>
   asksScope(card) ? chosenScope(card) : undefined

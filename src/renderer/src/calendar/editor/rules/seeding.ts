@@ -1,4 +1,5 @@
-// Fills the card with what its action says, and notes that as the state from which the user's changes are told.
+// Fills the card with the values of its action. They also become the baseline with which the user's changes are
+// compared.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { QorcalAction } from '#shared/agent/calendar-action-file.ts'
@@ -48,7 +49,7 @@ export const seedCard = (card: Card): void => {
   if (isCreate(card) && calendarId && !isPrimaryCalendarAlias(calendarId)) state.targetCalendarId = calendarId
 }
 
-/** For when it turns out only later that the backend knows how events repeat. */
+/** Fills in the recurrence if the backend reports only later that it supports it. */
 export const seedRecurrence = (card: Card): void => {
   const { state } = card
   if (!state.action || state.edited.recurrence !== undefined) return
@@ -57,7 +58,9 @@ export const seedRecurrence = (card: Card): void => {
   state.edited.recurrence = recurrence
 }
 
-/** A proposal can name the new start alone, or the new end. Otherwise the event stays as it is and as long as it is. */
+/**
+ * Completes the times of a proposal that names only a new start or a new end. Whatever it omits stays as in the event.
+ */
 export const completeTimes = (card: Card, event: CalendarEvent): void => {
   const { state } = card
   const { action, edited } = state
@@ -75,7 +78,10 @@ export const completeTimes = (card: Card, event: CalendarEvent): void => {
   state.baseline = { ...state.baseline, startLocal, endLocal }
 }
 
-/** A proposal need not repeat that the event lasts whole days. With a time of day, it no longer does. */
+/**
+ * Completes the dates of an all-day event. A proposal need not repeat that the event is all-day; a time of day means
+ * that it no longer is.
+ */
 const completeDays = (card: Card, action: QorcalAction, event: CalendarEvent): void => {
   const { state } = card
   const { startTime, endTime } = action
@@ -87,11 +93,11 @@ const completeDays = (card: Card, action: QorcalAction, event: CalendarEvent): v
     if (startTime) state.action = { ...action, allDay }
     return
   }
-  // Midnight here can be the evening before in the zone in which it is written.
+  // Midnight in this zone can be the previous evening in the zone of the proposal.
   const dayOf = (time: string) => (action.allDay ? time : toClockTime(time, timeZone)).slice(0, 10)
   const firstDay = startTime ? dayOf(startTime) : event.startTime.slice(0, 10)
   const dayCount = daysBetween(event.startTime.slice(0, 10), event.endTime.slice(0, 10))
-  // Without a word about whole days, midnight is where the event ends, and not one more day.
+  // If the proposal does not say "all-day", an end at midnight belongs to the day before.
   const endsAtMidnight = !action.allDay && endTime?.length !== 10
   const statedDay = endTime && endsAtMidnight ? addDays(dayOf(endTime), -1) : endTime
   const lastDay = statedDay ?? addDays(firstDay, dayCount - 1)
@@ -102,7 +108,10 @@ const completeDays = (card: Card, action: QorcalAction, event: CalendarEvent): v
   state.baseline = { ...state.baseline, ...days }
 }
 
-/** What a proposal leaves out shows as the event has it. In an empty field, a note would replace all that is there. */
+/**
+ * Fills in the texts that a proposal omits. If the field stayed empty, a note typed there would replace the event's
+ * whole text.
+ */
 export const completeTexts = ({ state }: Card, event: CalendarEvent): void => {
   const { action, edited, baseline } = state
   if (action?.action !== 'modify') return
@@ -121,7 +130,7 @@ export const completeTexts = ({ state }: Card, event: CalendarEvent): void => {
   }
 }
 
-/** The description of an event as the card of the action edits it: some calendars keep no formatting. */
+/** The event's description in the form that the card edits: some calendars store no formatting. */
 export const editorTextOf = (
   { description = '', descriptionHtml, descriptionContentType }: CalendarEvent,
   { descriptionFormat }: QorcalAction,
@@ -130,7 +139,7 @@ export const editorTextOf = (
     ? description
     : calendarDescriptionEditorHtml(description, descriptionHtml, descriptionContentType)
 
-/** The card as it was before the user changed anything, with what was read since. */
+/** The card's state without the user's changes, but with everything that was loaded since. */
 export const untouchedState = (state: CardState): CardState => {
   const { wholeLocation: _, optionalAttendees, guestPermissions, ...edited } = state.baseline
   const scope = state.action?.scope ?? 'single'
@@ -165,19 +174,20 @@ const seededFields = (card: Card, action: QorcalAction, timeZone: string): Parti
   }
 }
 
-/** An unknown rule must not read as "does not repeat": saving that would end the series. */
+/** Undefined for an unknown rule: null would mean "does not repeat", and saving that would end the series. */
 const recurrenceOf = (card: Card, action: QorcalAction): EditedEvent['recurrence'] => {
   if (isCreate(card)) return null
   const { recurrenceRule } = action
   return card.hasNewerFeatures() && recurrenceRule ? toShownDays(recurrenceRule, action) : undefined
 }
 
-/** Declining answers every organiser in the user's name, so it begins switched off. */
+/** Automatic declining is off by default, since it answers all organisers in the user's name. */
 const outOfOfficeFields = ({
   outOfOffice,
 }: QorcalAction): Pick<EditedEvent, 'oooDeclineOn' | 'oooMode' | 'oooDeclineMessage'> => {
   const oooDeclineOn = outOfOffice?.autoDecline === 'new' || outOfOffice?.autoDecline === 'all'
-  // Who declines without a message has taken it out: it would look as if the organisers got this one.
+  // An absence that declines without a message keeps none: showing the default would suggest that organisers receive
+  // it.
   const usualMessage = oooDeclineOn ? '' : i18n.global.t('agent.qorcal.ooo.defaultMessage')
   return {
     oooDeclineOn,
@@ -191,7 +201,7 @@ const timesOf = (
   action: QorcalAction,
   zone: string,
 ): Pick<EditedEvent, 'startLocal' | 'endLocal' | 'allDay'> => {
-  // A proposal that names no start leaves the event where it is.
+  // A proposal without a start leaves the event where it is.
   if (!isCreate(card) && !action.startTime)
     return { startLocal: '', endLocal: '', allDay: action.allDay === true }
   const { isForm } = card.state
@@ -208,7 +218,7 @@ const timesOf = (
 
   const firstDay = (action.allDay && action.startTime ? action.startTime : start).slice(0, 10)
   const endDay = (action.allDay && action.endTime ? action.endTime : end).slice(0, 10) || firstDay
-  // A calendar names the day after the last one, a file the last day itself.
+  // The calendar gives the day after the last one as the end, a file the last day itself.
   const endsAtMidnight = action.allDay || end.endsWith('T00:00')
   const lastDay = isForm && endsAtMidnight && endDay > firstDay ? addDays(endDay, -1) : endDay
   return {
@@ -218,7 +228,7 @@ const timesOf = (
   }
 }
 
-/** Empty for what is no time. */
+/** Empty when the text is no time. */
 export const toClockTime = (time: string | null, zone: string): string => {
   const clockTime = time?.length === 10 ? `${time}T00:00` : qorcalWallClockInput(time ?? '', zone)
   return calendarTimeMs(clockTime, 'UTC') === null ? '' : clockTime

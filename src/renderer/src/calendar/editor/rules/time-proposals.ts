@@ -1,4 +1,4 @@
-// Other times that guests have asked for. Accepting one moves the event at once, whatever else stands in the card.
+// Other times that guests have proposed. Accepting one moves the event at once, whatever else the card contains.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -50,11 +50,11 @@ export const acceptProposal = async (card: Card, proposal: AttendeeProposal): Pr
     return
   }
   const { event } = answer.data
-  // With the old one, the next save would run into a conflict with this.
+  // With the old `etag`, the next save would conflict with this change.
   state.etag = event?.etag ?? state.etag
   if (event) {
     calendar.mergeMutationEvent(event)
-    // What stands in the card stays. Its next save has to know this time as the event's own.
+    // The form keeps its values, but the next save must treat the new time as the event's own.
     const { startTime, endTime, allDay } = calendarEventToQorcal(event, 'modify', timeZone ?? undefined)
     state.action = state.action && { ...state.action, startTime, endTime, allDay }
   }

@@ -8,7 +8,7 @@ import { confirmRulesOf } from './confirm-rules.ts'
 import { hasTitleOfItsType } from './out-of-office.ts'
 import { untouchedState } from './seeding.ts'
 
-/** What a confirm sends. Null when nothing has changed. */
+/** The request that a confirmation would send. Null when nothing has changed. */
 export const createRequest = (card: Card): QorcalConfirmPayload | null => {
   const { state } = card
   const rules = confirmRulesOf(card)
@@ -23,7 +23,7 @@ export const createRequest = (card: Card): QorcalConfirmPayload | null => {
   return hasCalendarChanges(intent) ? intent : null
 }
 
-/** Only an event that is being edited can lose something when a newer version takes its place. */
+/** Whether a newer version would replace unsaved changes. That can only happen while an event is being edited. */
 export const hasUnsavedChanges = (card: Card, isHalfTyped: boolean): boolean => {
   const { state } = card
   if (state.phase === 'done' || !isEditForm(state)) return false
@@ -36,7 +36,10 @@ export const hasUnsavedChanges = (card: Card, isHalfTyped: boolean): boolean => 
   )
 }
 
-/** What closing the form would lose. The time of an event that does not exist yet is soon chosen again. */
+/**
+ * Whether closing the form would lose the user's input. The time of a new event does not count, since it is quickly
+ * chosen again.
+ */
 export const hasWritten = (card: Card, hasHalfTypedGuest: boolean): boolean => {
   const { state } = card
   if (isEditForm(state)) return hasUnsavedChanges(card, hasHalfTypedGuest)

@@ -1,4 +1,5 @@
-// The user's answer to an invitation, with a note to its organiser. It shows in the calendar once the server has taken it.
+// The user's answer to an invitation, with an optional note to the organiser. The calendar shows it once the server
+// has accepted it.
 
 import { computed } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -43,7 +44,7 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
   const canAnswer = computed(
     () => isCalendarWriteSource(event().source) && resolveEventPermissions(event()).canRsvp,
   )
-  /** A CalDAV server takes an answer to the whole series only. */
+  /** The parts of a series that can be answered. A CalDAV server accepts an answer to the whole series only. */
   const scopes = computed((): readonly AnswerScope[] => {
     const { recurring, source } = event()
     if (!recurring) return []
@@ -67,7 +68,7 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
     (source: string) =>
     ({ id, start }: RsvpExceptionRef): string => {
       const row = calendar.events.find(loaded => loaded.id === id && loaded.source === source)
-      // Whole days are the same everywhere.
+      // All-day events have the same date in every zone.
       const [time, timeZone] = row?.allDay
         ? [row.startTime.slice(0, 10), 'UTC']
         : [row?.startTime ?? start, calendar.referenceTz]
@@ -120,7 +121,7 @@ export const useEventAnswer = (event: () => CalendarEvent) => {
       })
       calendar.patchEventResponseStatus(eventId, response, answered, overlay)
       const hasNoteArrived = comment === '' || result.data.providerUpdated
-      // The user may have gone on writing.
+      // The user may have continued to write.
       const isNoteSame = (answerNotes.get(eventKey)?.text.trim() ?? '') === comment
       if (hasNoteArrived && isNoteSame) answerNotes.delete(eventKey)
       const text = t(toast.key, { ...toast.params }, toast.params?.count ?? 1)

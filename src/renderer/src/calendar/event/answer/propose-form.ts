@@ -1,4 +1,5 @@
-// The form in which a guest proposes another time. Its times are those of the calendar's clock, whatever the computer's is.
+// The form in which a guest proposes another time. Its times are in the calendar's zone, which can differ from the
+// computer's.
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -26,7 +27,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
 
   const eventKey = computed(() => calendarEventKey(event()))
   const opened = shallowRef<Readonly<{ key: string; form: ProposeForm }>>()
-  /** What the user has written there is kept until it is sent, also while the event is closed. */
+  /** The open form, if any. Its content is kept until it is sent, even while the event is closed. */
   const form = computed(() => {
     const own = opened.value?.key === eventKey.value ? opened.value.form : undefined
     const kept = proposeForms.get(eventKey.value) ?? own
@@ -45,7 +46,10 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
   const toWallClock = (instant: string): string =>
     zonedWallClockISO(new Date(instant), calendar.referenceTz).slice(0, WALL_CLOCK_LENGTH)
 
-  /** The calendar may have followed the computer into another zone since the user chose the times. */
+  /**
+   * Converts a kept form: the calendar may have followed the computer into another zone since the user chose the
+   * times.
+   */
   const toCalendarZone = (kept: ProposeForm): ProposeForm => {
     const zone = calendar.referenceTz
     if (kept.zone === zone) return kept
@@ -72,7 +76,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
   const change = (changes: Partial<ProposeForm>): void => {
     if (form.value) proposeForms.set(eventKey.value, { ...form.value, ...changes })
   }
-  /** Null while the form does not name another time than the present one. */
+  /** The proposed times. Null while they are invalid or equal the present ones. */
   const proposed = computed(() => {
     const [start, end] = [form.value?.startLocal ?? '', form.value?.endLocal ?? ''].map(_refWallToUtcIso)
     const { startTime, endTime } = event()
@@ -110,7 +114,7 @@ export const useProposeForm = (event: () => CalendarEvent, onSent: (proposal: Ca
         tellFailure('calendar.popover.proposeFailedToast')
         return
       }
-      // On its way, the proposal answers the invitation as well.
+      // A proposal that has been sent also answers the invitation.
       calendar.patchEventResponseStatus(eventId, 'tentative', moved)
       const isComment = result.data.delivery === 'comment'
       const text = t(`calendar.popover.${isComment ? 'proposeCommentSuccessToast' : 'proposeSuccessToast'}`)

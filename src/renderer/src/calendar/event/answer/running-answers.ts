@@ -4,7 +4,10 @@ import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
 
 export type RunningAnswer = InvitationAnswer | 'propose'
 
-/** What is on its way to the organiser, by `calendarEventKey`: one thing an event, in the card and the dialog together. */
+/**
+ * Answers and proposals that are being sent, by `calendarEventKey`. The card and the dialog share them, so that each
+ * event sends only one at a time.
+ */
 export const useRunningAnswers = defineStore('runningAnswers', () => {
   const user = useUserScope()
   const state = user.state(() => ({

@@ -1,4 +1,4 @@
-// Other times for a meeting: those that the user has proposed to its organiser, and those that guests have proposed.
+// Other times proposed for a meeting: by the user to its organiser, or by guests of the user's own meeting.
 
 import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -41,7 +41,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
 
   const ownProposals = shallowRef<readonly CalendarProposal[]>([])
   let latestRequest = 0
-  /** Without its answer the rest of the details shows all the same. */
+  /** Loads the user's proposals. If that fails, the rest of the details still shows. */
   const loadProposals = async ({ id: eventId, source: platform }: CalendarEvent): Promise<void> => {
     const request = ++latestRequest
     if (!isOAuthCalendarSource(platform)) return
@@ -57,9 +57,9 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     },
     { immediate: true },
   )
-  // One that seemed not to be sent can have arrived.
+  // A proposal whose sending seemed to fail may have arrived.
   whenServersAnswerAgain(() => void loadProposals(event()))
-  /** One that has just been sent, which a list that was asked for before does not have yet. */
+  /** Adds a proposal that was just sent. A list requested earlier would not have it yet, so its answer is ignored. */
   const addOwnProposal = (proposal: CalendarProposal): void => {
     latestRequest++
     ownProposals.value = [proposal, ...ownProposals.value]
@@ -71,7 +71,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     return !originals.includes(null) && originals.some((timeMs, index) => timeMs !== proposed[index])
   }
 
-  /** The key of the one that is being accepted. */
+  /** The key of the proposal that is being accepted. */
   const accepting = ref<string>()
   const appliedKeys = ref<ReadonlySet<string>>(new Set())
   const attendeeProposals = computed((): readonly AttendeeProposal[] => {
@@ -79,7 +79,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
     return attendees.flatMap(({ email, name, proposedStart, proposedEnd }) => {
       if (!proposedStart || !proposedEnd || isSameMailbox(email, accountEmail)) return []
       const key = JSON.stringify([calendarEventKey(event()), email, proposedStart, proposedEnd])
-      // The server lists a proposal also after the meeting has moved there.
+      // The server still lists a proposal after the meeting has moved to that time.
       const isMet = readMs(proposedStart) === readMs(startTime) && readMs(proposedEnd) === readMs(endTime)
       return appliedKeys.value.has(key) || (isMet && accepting.value !== key)
         ? []
@@ -88,7 +88,7 @@ export const useTimeProposals = (event: () => CalendarEvent) => {
   })
   const canAccept = computed(() => resolveEventPermissions(event()).canEdit)
 
-  /** For an event that no view shows at present. */
+  /** Moves an event that no view shows at present. */
   const moveEventOffGrid = async (moved: CalendarEvent, startTime: string, endTime: string) => {
     if (!isCalendarWriteSource(moved.source) || !resolveEventPermissions(moved).canEdit) return 'denied'
     const isSameUser = notices.fence()

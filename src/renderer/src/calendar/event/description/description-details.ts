@@ -1,4 +1,5 @@
-// The rich description of an event, which only the read of that single event brings.
+// Loads the formatted description of an event. Lists of events do not contain it; only a request for the single event
+// does.
 
 import { defineStore } from 'pinia'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -8,7 +9,10 @@ import { sameEmail } from '#shared/mail/addresses.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { useEventMemories } from '../event-memories.ts'
 
-/** An event from elsewhere knows no calendar, only whose it is. */
+/**
+ * Whether the loaded event is the expected one. An event from another screen can lack its calendar and name only its
+ * mailbox.
+ */
 export const descriptionDetailMatchesEvent = (
   candidate: CalendarEvent,
   expected: CalendarEvent,
@@ -46,7 +50,7 @@ export const useDescriptionDetails = defineStore('descriptionDetails', () => {
   }
 
   return {
-    /** The description then stands in `useEventMemories`. Each version of an event is asked for once at a time. */
+    /** Loads a description into `useEventMemories`. Only one request runs for each version of an event. */
     async fetchDescription(event: CalendarEvent, primaryCalendarId: string | undefined): Promise<void> {
       const version = JSON.stringify([calendarEventKey(event), event.etag])
       if (reads.has(version)) return

@@ -1,5 +1,6 @@
-// The description of an event is HTML from strangers that stands in the window's own page, whose policy lets pictures
-// and fonts come from anywhere. So nothing in it may load before the user agrees, or style what lies around it.
+// Makes the HTML description of an event safe to show. It comes from strangers but stands in the window's own page,
+// whose policy allows pictures and fonts from anywhere. So nothing in it may load before the user agrees, or style
+// anything around it.
 
 import DOMPurify, { type Config } from 'dompurify'
 import { getInlineStyle, parseInertBody, selectAll } from '#renderer/core/html/dom-access.ts'
@@ -11,18 +12,18 @@ import {
 } from '#renderer/core/html/scoped-styles.ts'
 
 export type HardenedDescription = Readonly<{
-  /** Empty when nothing in it can be seen. */
+  /** Empty when nothing in it would be visible. */
   html: string
-  /** Something was taken out because it would have loaded from outside. */
+  /** Something was removed because it would have loaded from outside. */
   blockedRemote: boolean
 }>
 
-/** `null` where it cannot be told what the text loads. */
+/** `css` is null when it is unclear what the text would load. */
 type HardenedCss = Readonly<{ css: string | null; blockedRemote: boolean }>
 
 const RULES: Config = {
   USE_PROFILES: { html: true },
-  // Else a sheet at the start is lost with the head.
+  // Otherwise a style sheet at the start is lost with the head.
   FORCE_BODY: true,
   RETURN_DOM: true,
   ALLOW_DATA_ATTR: false,
@@ -35,10 +36,14 @@ const RULES: Config = {
 
 const VISIBLE = 'img, hr'
 
-// A group that repeated for each character would fail at eight million of them, which a large picture can have. No two
-// parts take the same characters: a stranger's long row of blanks or brackets would hold up the window.
+// The loops are unrolled: a group repeated for each character fails at eight million of them, which a large picture
+// can have. No two parts match the same characters, or a stranger's long row of blanks or brackets would hold up the
+// window.
 const URL_VALUE = /url\s*\((\s*"[^"\\]*(?:\\.[^"\\]*)*"\s*|\s*'[^'\\]*(?:\\.[^'\\]*)*'\s*|[^'"()]*)\)/gis
-/** The end of a string may be missing: a name can hold a long row of escaped quotes. Its first backslash stays outside. */
+/**
+ * The end of a string may be missing, because a name can hold a long row of escaped quotes. The first backslash of
+ * that row is then not matched.
+ */
 const COMMENTS_AND_STRINGS = /\/\*.*?\*\/|"[^"\\\n]*(?:\\.[^"\\\n]*)*"?|'[^'\\\n]*(?:\\.[^'\\\n]*)*'?/gs
 
 export const _hardenRichDescription = (html: string, allowsRemote = false): HardenedDescription => {
@@ -62,13 +67,13 @@ export const _hardenRichDescription = (html: string, allowsRemote = false): Hard
 const sanitize = (html: string): string => {
   const body: unknown = DOMPurify.sanitize(html, RULES)
   if (!(body instanceof Element)) return ''
-  // Inside such a container a sheet would count as confined already.
+  // Inside an element with one of these classes, a style sheet would already count as confined.
   for (const element of selectAll(body, '[class]'))
     element.classList.remove(FOREIGN_STYLE_SCOPE_CLASS, REFERENCE_MESSAGE_CLASS)
   return body.innerHTML
 }
 
-/** A cell that holds nothing but one link was a button in the mail program that wrote it. */
+/** Marks a link that is alone in its cell: the mail program that wrote it showed it as a button. */
 const markLinkButtons = (body: Element): void => {
   for (const cell of selectAll(body, 'td[align="center" i]')) {
     const [link, ...others] = selectAll(cell, 'a')
@@ -101,7 +106,7 @@ const hardenSheets = (body: Element, allowsRemote: boolean): boolean => {
 const hardenAttributes = (body: Element, allowsRemote: boolean): boolean => {
   let blocked = false
   for (const element of selectAll(body, '[style]')) {
-    // As the browser has read it: without comments, and with its escapes resolved.
+    // The browser's own reading of the style has no comments, and all escapes are resolved.
     const { css, blockedRemote } = hardenCss(getInlineStyle(element).cssText, allowsRemote)
     if (css) element.setAttribute('style', css)
     else element.removeAttribute('style')
@@ -113,11 +118,11 @@ const hardenAttributes = (body: Element, allowsRemote: boolean): boolean => {
 const isLoadable = (address: string, allowsRemote: boolean): boolean =>
   /^data:image\//i.test(address) || (allowsRemote && /^https:\/\//i.test(address))
 
-/** Lets the style of strangers load nothing from outside. */
+/** Removes everything from a style that would load from outside. */
 const hardenCss = (text: string, allowsRemote: boolean): HardenedCss => {
   const values: string[] = []
   let blockedRemote = false
-  // Each value waits aside, so that a second look finds only forms that this one has missed.
+  // Checked values are set aside, so that the second check below sees only forms that this one has missed.
   const rest = text.replaceAll('\0', '').replace(URL_VALUE, (value, argument: string) => {
     const address = argument.trim().replace(/^["']|["']$/g, '')
     const isKept = isLoadable(address.trim(), allowsRemote)
@@ -136,7 +141,7 @@ const markSpacers = (body: Element): void => {
       cell.setAttribute('data-spacer', '')
 }
 
-/** What can be read, without the text of sheets. */
+/** The readable text of an element, without its style sheets. */
 const textOf = (element: Element): string => {
   const copy = element.cloneNode(true) as Element
   for (const sheet of selectAll(copy, 'style')) sheet.remove()

@@ -1,4 +1,4 @@
-// What the user does with the link of a meeting, and how often the server did not know it.
+// Reports to telemetry how meeting links are used, and where each link was found.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { sending } from '#renderer/core/telemetry/use-tracking.ts'

@@ -1,4 +1,4 @@
-// The menu in the head of an event's details: what its own controls there do not offer.
+// The menu in the head of an event's details. It offers what the buttons there do not.
 
 import { buildEventMenuItems, type EventMenuContext, type EventMenuItem } from '../event-menu.ts'
 import type { EventPermissions } from '../event-permissions.ts'
@@ -13,7 +13,7 @@ const CARD_ACTIONS: readonly string[] = [
 ]
 
 type Card = Readonly<{
-  /** The head has buttons for replies, and the guests one to add more. */
+  /** The head has buttons for replies, and the list of guests one to add more. */
   hasNewerFeatures: boolean
   hasReplyButton: boolean
   canDuplicate: boolean

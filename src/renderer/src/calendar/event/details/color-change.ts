@@ -1,4 +1,4 @@
-// Gives an event another colour, and tells when that has not worked, or not for the whole series.
+// Changes the colour of an event, and shows a notice when that failed or did not reach the whole series.
 
 import { ref } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -7,14 +7,14 @@ import { useCalendar } from '../../store/use-calendar.ts'
 import { useEventNotices } from '../event-notices.ts'
 import { detailsTelemetry } from './details-telemetry.ts'
 
-/** For one picker, which saves one colour at a time. */
+/** Each picker has its own instance, which saves one colour at a time. */
 export const useColorChange = () => {
   const { t } = useI18n()
   const calendar = useCalendar()
   const notices = useEventNotices()
   const isSaving = ref(false)
 
-  /** Answers whether the event has the colour now. */
+  /** Returns whether the event now has the colour. */
   const changeColor = async (change: EventColourChange): Promise<boolean> => {
     if (isSaving.value) return false
     const { source } = change.event

@@ -1,4 +1,4 @@
-// Which colours an event can have.
+// Which colours an event can have, and whether its colour can be changed.
 
 import type { ColorSwatch } from '#renderer/components/context-menu-item.ts'
 import { GOOGLE_EVENT_COLORS } from '#shared/calendar/constants.ts'
@@ -6,10 +6,10 @@ import type { ColorCapability } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, OutlookCategory } from '#shared/types/calendar-event.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
 
-/** "reauth": the user has to allow more for the account first. */
+/** "reauth": the user must first grant more permissions for the account. */
 export type EventColorMode = 'writable' | 'reauth' | 'readonly'
 
-/** `capability` is that of the event's account. */
+/** `capability` belongs to the event's account. */
 export const eventColorMode = (
   event: CalendarEvent,
   capability: ColorCapability['status'],
@@ -19,7 +19,7 @@ export const eventColorMode = (
   return capability === 'reconnect_required' ? 'reauth' : 'readonly'
 }
 
-/** Null when the answer comes too late. */
+/** Null when the categories are no longer wanted by the time they arrive. */
 export const loadEventSwatches = async (
   accountEmail: string,
   loadCategories: (accountEmail: string) => Promise<readonly OutlookCategory[]>,
@@ -29,7 +29,7 @@ export const loadEventSwatches = async (
   return isStillWanted() ? categories : null
 }
 
-/** Outlook colours an event by a category. */
+/** The colours to choose from: Google has a fixed set, while Outlook colours an event by its category. */
 export const eventSwatches = (
   { source }: Pick<CalendarEvent, 'source'>,
   categories: readonly OutlookCategory[],

@@ -1,4 +1,4 @@
-// The group chat of a meeting: found, opened, or made for the people of the meeting.
+// The group chat of a meeting: finds it, opens it, or creates it for the people of the meeting.
 
 import { type ComputedRef, computed, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -19,20 +19,20 @@ import { useEventNotices } from '../event-notices.ts'
 
 const { nativeAgent: teamChat } = calendarHostApi
 
-/** Long enough to reach the button: the pointer does not hold a toast. */
+/** Leaves time to reach the button: a toast does not stay while the pointer is over it. */
 const CREATED_TOAST_MS = 8000
-/** An error would otherwise stay until it is closed. */
+/** Closes by itself; an error toast would otherwise stay until the user closes it. */
 const INVITED_TOAST_MS = 10_000
 
 const isGone = ({ message }: IpcError): boolean => message === 'calendar_group_unavailable'
 
 type GroupChat = Readonly<{
-  /** For the menu; absent while there is nothing to offer. */
+  /** What the menu needs to know. Undefined while there is nothing to offer. */
   menuContext: ComputedRef<Readonly<{ hasGroup: boolean; busy: boolean }> | undefined>
   openOrCreate(): Promise<void>
-  /** Who could not be added to the group, and may be invited by e-mail. */
+  /** People who could not be added to the group and can be invited by e-mail. */
   pendingInvites: ComputedRef<readonly string[]>
-  /** Which takes a while for many guests. */
+  /** Sending can take a while for many guests. */
   isInviting: ComputedRef<boolean>
   sendInvites(): Promise<void>
   dropInvites(): void
@@ -53,13 +53,19 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   const state = shallowReactive(createState())
 
   const uid = computed(() => event().icalUid ?? '')
-  /** Taken before a wait; afterwards it tells whether the details still show the same meeting. */
+  /**
+   * Called before a wait. The returned function tells whether the details still show the same meeting to the same
+   * user.
+   */
   const fenceMeeting = (): (() => boolean) => {
     const [shown, isSameUser] = [uid.value, notices.fence()]
     return () => uid.value === shown && isSameUser()
   }
 
-  /** What the user does meanwhile is newer than the answer. */
+  /**
+   * Identifies the newest look-up. The user's own action replaces it, since that is newer than the answer of the
+   * look-up.
+   */
   let latestLookUp = Symbol()
   const lookUp = async (icalUid: string): Promise<void> => {
     const ownLookUp = Symbol()
@@ -82,12 +88,15 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   watch([uid, () => appPreferences.calendarDezarudGroupChatEffective], ([icalUid]) => lookUp(icalUid), {
     immediate: true,
   })
-  // Of a group that seemed not to start, only the answer may have been lost.
+  // A group that seemed not to be created may exist: perhaps only the answer was lost.
   whenServersAnswerAgain(() => {
     if (!state.group?.channelId && !state.isLoading && !state.isBusy) void lookUp(uid.value)
   })
 
-  /** False once the group is gone. Without a network nobody knows. The user hears of a failure while `isWanted`. */
+  /**
+   * Opens the group. Returns false only when the group no longer exists, which cannot be known without a network. A
+   * failure is shown to the user while `isWanted` holds.
+   */
   const open = async (serverId: string, icalUid: string, isWanted: () => boolean): Promise<boolean> => {
     const answer = await teamChat.dezarudCalendarGroupOpen({ serverId, icalUid })
     if (answer.success) return true
@@ -102,7 +111,7 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   const openKnown = async (group: MeetingGroup, serverId: string): Promise<void> => {
     const isShown = fenceMeeting()
     if ((await open(serverId, uid.value, isShown)) || !isShown()) return
-    // The next click makes a new one.
+    // Without its channel, the next click creates a new group.
     const { channelId: _gone, ...server } = group
     state.group = server
   }
@@ -210,7 +219,9 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
       )
       .join(' · ')
 
-  /** The server reads the meeting itself, and knows no other calendars. */
+  /**
+   * Whether a group can be created. The server reads the meeting itself, and can do that only for Google and Outlook.
+   */
   const canStart = (): boolean => {
     const { source, attendees = [] } = event()
     return (source === 'google' || source === 'outlook') && attendees.length <= MEETING_GROUP_GUESTS_MAX
@@ -232,6 +243,6 @@ export const useGroupChat = (event: () => CalendarEvent): GroupChat => {
   }
 }
 
-/** One line: a title can also hold tabs and line breaks. */
+/** Puts the title on one line: it can contain tabs and line breaks. */
 const channelNameOf = (title: string): string =>
   cutText(title.replace(/\p{Cc}+/gu, ' ').trim(), MEETING_GROUP_TITLE_MAX)

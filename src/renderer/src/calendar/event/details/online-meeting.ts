@@ -1,4 +1,4 @@
-// Adds the provider's own video meeting to an event, or takes it away again.
+// Adds the provider's video meeting to an event, or removes it.
 
 import { type ComputedRef, computed } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -16,7 +16,7 @@ type OnlineMeeting = Readonly<{
   hasMeeting: ComputedRef<boolean>
   canChange: ComputedRef<boolean>
   isRunning: ComputedRef<boolean>
-  /** Of a series; empty for a single event. */
+  /** The parts of a series that can be changed. Empty for a single event. */
   scopes: ComputedRef<readonly RecurringScope[]>
   apply(adds: boolean, scope?: RecurringScope): Promise<void>
 }>
@@ -30,13 +30,13 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
   const keyOf = (target: CalendarEvent): string => onlineMeetingKey(calendarEventKey(target), target.etag)
   const running = memories.onlineMeetingChanges
 
-  // The lists of the server may lag behind the change.
+  // The server's lists may lag behind the change.
   const applied = computed(() => memories.onlineMeetings.get(keyOf(event())))
   const hasMeeting = computed(() => applied.value ?? event().meetingInfo?.isOnlineMeeting === true)
   const canChange = computed(() => {
     const { source, eventType, meetingInfo } = event()
     if (!isOAuthCalendarSource(source) || eventType === 'out_of_office') return false
-    // A link in the text is no meeting that the provider could take away.
+    // A link in the event's text is not a meeting that the provider could remove.
     const isOfProvider = applied.value !== undefined || meetingInfo?.meetingInfoSource === 'structured'
     return resolveEventPermissions(event()).canEdit && (!hasMeeting.value || isOfProvider)
   })

@@ -4,7 +4,7 @@ import type { OutlookCategory } from '#shared/types/calendar-event.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { loadEventSwatches } from './event-color.ts'
 
-/** Of the mailbox with this address, while there is one. Empty until they are known. */
+/** The Outlook categories of the mailbox with this address. Empty until they are loaded, and without an address. */
 export const useOutlookCategories = (
   mailbox: () => string | null | undefined,
 ): Readonly<ShallowRef<readonly OutlookCategory[]>> => {
@@ -15,7 +15,7 @@ export const useOutlookCategories = (
     if (!address) return
     const isStillWanted = (): boolean => mailbox() === address
     const found = await loadEventSwatches(address, calendar.loadOutlookCategories, isStillWanted)
-    // A question from before the network was back can fail after the next one was answered.
+    // A request sent before the network returned can fail after a later one has succeeded.
     if (found?.length) categories.value = found
   }
   watch(

@@ -1,4 +1,4 @@
-// The menu of an event, and what its items do.
+// The context menu of an event, and what each of its items does.
 
 import { computed, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -17,12 +17,12 @@ import { collectEventReplyAllTo, collectEventReplyTo } from '../event-reply.ts'
 import { useCalendarForwardInPlace } from '../forward-in-place.ts'
 import type { EventActions } from './use-event-actions.ts'
 
-/** Where the pointer was. */
+/** The event, and where the pointer was when the menu opened. */
 type Opening = Readonly<{ eventKey: string; x: number; y: number }>
 
 export type EventContextMenu = ReturnType<typeof useEventContextMenu>
 
-/** `reportedAs` tells the menus of the panes apart in the usage events. */
+/** `reportedAs` distinguishes the panes' menus in usage events. */
 export const useEventContextMenu = (
   actions: EventActions,
   reportedAs: 'chip_menu' | 'agenda_menu' = 'chip_menu',
@@ -39,7 +39,7 @@ export const useEventContextMenu = (
   }
   watch(event, current => current || closeContextMenu())
 
-  /** The event for whose account the user has to allow more. */
+  /** The event whose account needs a further permission before its colour can change. */
   const uncolorable = shallowRef<CalendarEvent | null>(null)
   const colorModeOf = (of: CalendarEvent) =>
     eventColorMode(of, calendar.eventColorCapability(of.accountId ?? ''))
@@ -80,9 +80,9 @@ export const useEventContextMenu = (
       calendarTelemetry.eventForwardClicked(on.source, reportedAs, route ?? 'hidden')
       actions.forward(on)
     },
-    /** Chosen inside the item. */
+    /** The colours are chosen inside the item itself. */
     color() {},
-    /** Only the details offer it. */
+    /** Offered only in the event's details. */
     'dezarud-group'() {},
   }
 

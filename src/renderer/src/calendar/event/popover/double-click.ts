@@ -1,11 +1,14 @@
-// Two quick clicks on an event. The first opens its details, whose layer covers the event, so the second one arrives
-// there; and when a click there closes the details, the next one arrives at the event again.
+// Recognises two quick clicks on an event. The first click opens the event's details, whose layer covers the event, so
+// the second click arrives at that layer. Likewise, after a click on the layer has closed the details, the next click
+// arrives at the event.
 
 const DOUBLE_CLICK_MS = 400
 
 type Click = Readonly<{ eventKey: string; at: number }>
 
-/** `at` is when the user has clicked. A busy page learns of the second click later, and it is quick all the same. */
+/**
+ * `at` is the time when the user clicked. A busy page handles the second click late, but the two still count as quick.
+ */
 export const pairClicks = () => {
   let opening: Click | null = null
   let closing: Click | null = null
@@ -13,14 +16,14 @@ export const pairClicks = () => {
     click?.eventKey === eventKey && at - click.at <= DOUBLE_CLICK_MS
 
   return {
-    /** Answers whether it is the second one. */
+    /** Handles a click on the event itself. Returns whether it is the second of two. */
     clickEvent(click: Click): boolean {
       const isSecond = isFirstOfTwo(closing, click)
       closing = null
       opening = isSecond ? null : click
       return isSecond
     },
-    /** On the layer, where the event is. Answers the same. */
+    /** Handles a click on the layer, at the place of the event. Returns whether it is the second of two. */
     clickCoveredEvent(click: Click): boolean {
       const isSecond = isFirstOfTwo(opening, click)
       opening = null

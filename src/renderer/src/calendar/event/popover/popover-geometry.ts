@@ -1,4 +1,4 @@
-// Where a card stands beside the element that has opened it. All distances are pixels in the window.
+// Calculates where a card stands beside the element that opened it. All values are pixels in the window.
 
 type Edges = Readonly<{ top: number; left: number; right: number; bottom: number }>
 
@@ -11,7 +11,7 @@ type Card = Readonly<{
   viewportPadding: number
   viewportBottomPadding: number
   triggerOffset: number
-  /** The card stays in them where it fits. Null for the whole window. */
+  /** The area in which the card should stay. Null for the whole window. */
   bounds: Partial<Edges> | null
 }>
 
@@ -19,11 +19,11 @@ export type PopoverGeometry = Readonly<{ left: number; top: number; maxHeight: n
 
 const MIN_MAX_HEIGHT = 160
 
-/** Where `most` is below `least`, `least` counts. */
+/** Like `clamp`, but where `most` is below `least`, `least` wins. */
 const keepBetween = (least: number, value: number, most: number): number =>
   Math.max(least, Math.min(value, most))
 
-/** To the right of its trigger if there is room, else to the left. Both begin at the same height. */
+/** Places the card to the right of its trigger if there is room, else to the left, with their tops aligned. */
 export const computePopoverGeometry = (card: Card): PopoverGeometry => {
   const { trigger, viewportWidth, cardWidth, viewportPadding: margin, triggerOffset } = card
   const bounds = boundsInWindow(card)

@@ -1,5 +1,5 @@
-// What every pane of the calendar does with an event: a click opens its details, a double click the action card.
-// `EventLayers` shows both; the pane gives it these actions.
+// What every pane of the calendar does with an event: a click opens its details, a double click its action card.
+// `EventLayers` shows both; the pane passes it these actions.
 
 import { computed, nextTick, type ShallowRef, shallowRef, watch } from 'vue'
 import { keepFocus } from '#renderer/composables/kept-focus.ts'
@@ -22,22 +22,22 @@ import { useCalendarForwardInPlace } from '../forward-in-place.ts'
 import { pairClicks } from './double-click.ts'
 
 type Shown = Readonly<{
-  /** As it was then. */
+  /** The event as it was when the details opened. */
   event: CalendarEvent
-  /** The calendar does not show it, such as a declined meeting. */
+  /** The calendar does not show this event, for example because the meeting was declined. */
   isHidden: boolean
-  /** Of the element that has opened it, as it was then. */
+  /** Position of the opening element at that time. */
   triggerRect: DOMRectReadOnly
   /** Null while the pane has no size. */
   boundsRect: DOMRectReadOnly | null
 }>
 
-/** An element, or what is left of one that has gone. */
+/** An element, or the last position of one that has been removed. */
 type Trigger = Pick<Element, 'getBoundingClientRect'>
 
 export type EventActions = ReturnType<typeof useEventActions>
 
-/** The details stay inside `area`. */
+/** `area` is the element inside which the details stay. */
 export const useEventActions = (area: () => Element | null | undefined) => {
   const calendar = useCalendar()
   const intents = useShellIntents()
@@ -45,17 +45,17 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const createTarget = useCreateTarget()
   const clicks = pairClicks()
 
-  /** Both are there while `EventLayers` is mounted. */
+  /** Both components are set while `EventLayers` is mounted. */
   const details: ShallowRef<Readonly<{ expand(): void }> | null> = shallowRef(null)
   const card: ShallowRef<ActionCardHost | null> = shallowRef(null)
 
   const shown = shallowRef<Shown | null>(null)
   const findIn = (events: readonly CalendarEvent[], eventKey: string | undefined): CalendarEvent | null =>
     (eventKey && events.find(event => calendarEventKey(event) === eventKey)) || null
-  /** As the store has it now. Null when it does not show any more. */
+  /** The event in its current version. Null when the calendar no longer shows it. */
   const findEvent = (eventKey: string | undefined): CalendarEvent | null =>
     findIn(calendar.visibleEvents, eventKey)
-  /** The same meeting in another mailbox of the user, which a new list can show in its place. */
+  /** Finds the same meeting in another mailbox of the user, which a new list can show instead. */
   const findCopy = ({ id, source }: CalendarEvent): CalendarEvent | null => {
     const copy = calendar.visibleEvents.find(event => event.id === id && event.source === source)
     return copy && calendar.events.includes(copy) ? copy : null
@@ -76,14 +76,17 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   }
   watch(popoverEvent, event => event || closeEventPopover())
 
-  /** A meeting that was declined in its details has gone with them, and the keyboard goes on beside it. */
+  /**
+   * Moves the focus to another event when the shown one has disappeared, as a meeting does that was declined in its
+   * details.
+   */
   const keepPaneFocus = (): Promise<void> =>
     keepFocus(() => area()?.querySelector<HTMLElement>('[data-event-id][tabindex="0"]'), {
       preventScroll: true,
     })
 
   const openEventPopover = (event: CalendarEvent, trigger: Trigger): void => {
-    // The details give the focus back to it. The mouse need not have put it there.
+    // The details return the focus to the trigger when they close, and a mouse click need not have focused it.
     if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
     const bounds = area()?.getBoundingClientRect()
     shown.value = {
@@ -96,11 +99,14 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   }
   const isShown = (event: CalendarEvent): boolean => popoverKey.value === calendarEventKey(event)
 
-  /** The details first give the focus back to the event, so that it returns there from the card too. */
+  /**
+   * Opens the card after the details have closed and returned the focus to the event, so that the card later returns
+   * it there too.
+   */
   const openCard = async (open: (host: ActionCardHost) => void): Promise<void> => {
     closeEventPopover()
     await nextTick()
-    // What is written in an open card must not go for another one.
+    // An open card may hold unsaved text, so it is not replaced.
     if (card.value && !card.value.isOpen) open(card.value)
   }
   const openAction = (event: CalendarEvent, action: QorcalActionName): void => {
@@ -115,7 +121,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     }
   }
 
-  /** Shows all about an event that the user may not edit. */
+  /** Opens the editor, or expands the details of an event that the user may not edit. */
   const editOrExpand = (event: CalendarEvent, source: 'chip_dblclick' | 'summary_dblclick'): void => {
     if (!resolveEventPermissions(event).canEdit) {
       if (isShown(event)) details.value?.expand()
@@ -124,7 +130,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     openAction(event, 'modify')
     calendarTelemetry.eventEditOpened(event.source, source)
   }
-  /** The browser reports one also after its clicks have been paired here. */
+  /** Handles the browser's own double click, which also arrives when `pairClicks` has already recognised one. */
   const onEventDoubleClick = (event: CalendarEvent): void => {
     if (!card.value?.isOpen) editOrExpand(event, 'chip_dblclick')
   }
@@ -134,7 +140,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     card,
     shown,
     findEvent,
-    /** Null while no details show. */
+    /** The event whose details are shown, or null. */
     popoverEvent,
     isCardOpen: computed(() => card.value?.isOpen === true),
     isShown,
@@ -148,8 +154,8 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     },
 
     /**
-     * Also for Enter and Space. `at` is the `timeStamp` of the click. Answers whether it is a first one that has opened the
-     * details.
+     * Handles clicks, Enter and Space on an event. `at` is the click's `timeStamp`. Returns whether the click has
+     * opened the details and is no second click.
      */
     onEventClick(event: CalendarEvent, trigger: Trigger, at: number): boolean {
       const isSecond = clicks.clickEvent({ eventKey: calendarEventKey(event), at })
@@ -158,7 +164,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
         return false
       }
       openEventPopover(event, trigger)
-      // What cannot be edited is expanded, and has to be there for that.
+      // An event that cannot be edited expands in its details, which must be mounted first.
       if (isSecond) void nextTick().then(() => onEventDoubleClick(event))
       return !isSecond
     },

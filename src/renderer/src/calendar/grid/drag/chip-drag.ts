@@ -1,5 +1,5 @@
-// Moves an event by its chip in the day grid, or stretches it at one of its edges. Only the chip follows the pointer;
-// nothing else is drawn anew until the event has its new time.
+// Moves an event by dragging its chip in the day grid, or resizes it at one of its edges. Only the chip follows the
+// pointer; everything else is redrawn when the event has its new time.
 
 import { clamp } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, ref, shallowRef } from 'vue'
@@ -35,7 +35,7 @@ export type ChipDrag = ReturnType<typeof useChipDrag>
 
 type Drop = Readonly<{ event: CalendarEvent; mode: DragMode; times: DraggedTimes }>
 
-/** The chip waits where it was dropped until the user has said how much of the series is meant. */
+/** Asks which part of the series to move. Until the user answers, the chip stays where it was dropped. */
 type ScopePrompt = Readonly<{ drop: Drop; scopes: readonly RecurringScope[]; anchor: DOMRectReadOnly }>
 
 const scopesOf = ({ source, capabilities }: CalendarEvent): readonly RecurringScope[] =>
@@ -44,10 +44,10 @@ const scopesOf = ({ source, capabilities }: CalendarEvent): readonly RecurringSc
 export const canDragEvent = (event: CalendarEvent): boolean =>
   isCalendarWriteSource(event.source) &&
   resolveEventPermissions(event).canEdit &&
-  // Some servers let none of a series be changed.
+  // Some servers allow no change of a series at all.
   (!event.recurring || scopesOf(event).length > 0)
 
-/** An edge that midnight or the folded hours have cut off is dragged from where it shows. */
+/** The times to start from. An edge that midnight or folded hours have cut off is dragged from where it is visible. */
 const shownTimes = (
   { ev, segment, startHour, endHour, clippedStart, clippedEnd }: LaidOutSegment,
   mode: DragMode,
@@ -71,7 +71,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
 
   const isPressed = ref(false)
   const draggingKey = ref<string | null>(null)
-  /** The times with which the event would land. Empty while it would stay. */
+  /** The times that the event would get. Empty while it would not move. */
   const landingLabel = ref('')
   const scopePrompt = shallowRef<ScopePrompt | null>(null)
 
@@ -82,7 +82,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     frame = 0
   }
 
-  /** The chip goes to where the store has its event. */
+  /** Ends the drag, and returns the chip to the place that the store gives its event. */
   const releaseChip = (): void => {
     stopPainting()
     for (const property of ['translate', 'block-size']) draggedChip?.style.removeProperty(property)
@@ -100,19 +100,19 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     return t('calendar.dragRange', { start, end })
   }
 
-  /** As the store has it now: a refresh may have brought another version since the press. */
+  /** The current version of an event: it may have been refreshed since the press. */
   const findCurrent = (event: CalendarEvent): CalendarEvent | undefined => {
     const key = calendarEventKey(event)
     return calendar.events.find(row => calendarEventKey(row) === key)
   }
 
   const reschedule = async ({ event, mode, times }: Drop, editScope?: RecurringScope): Promise<void> => {
-    // Dragged on before the answer, the event does not go back.
+    // If the event is dragged again before the server answers, an earlier failure is not reported.
     const isLatest = notices.fenceLatest(`move ${calendarEventKey(event)}`)
     const move = { event: findCurrent(event) ?? event, ...times, ...(editScope && { editScope }) }
     const tellFailure = notices.prepareFailure()
     const moving = calendar.rescheduleEvent(move)
-    // The store has the new times already. Released before they are drawn, the chip would jump back for a moment.
+    // The store already has the new times. A chip released before they are drawn would jump back for a moment.
     await nextTick()
     releaseChip()
     const outcome = await moving
@@ -134,7 +134,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
     draggingKey,
     landingLabel,
     scopePrompt,
-    /** The hours must not move below the chip. */
+    /** While this is true, the hours must not move under the chip. */
     isRunning: computed(() => isPressed.value || draggingKey.value !== null),
 
     onChipPointerDown(press: PointerEvent, placed: LaidOutSegment): void {
@@ -148,7 +148,7 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
       const mode = dragModeAt(press.clientY - chipBox.top, chipBox.height)
       const pressed = shownTimes(placed, mode, calendar.weekDays[placed.segment.dayIndex])
 
-      /** With the way that the hours have been scrolled meanwhile. */
+      /** The distance dragged, including how far the hours have scrolled meanwhile. */
       const travelTo = ({ clientX, clientY }: PointerPlace) => ({
         deltaX: clientX - press.clientX,
         deltaY: clientY - press.clientY + columnBox.top - column.getBoundingClientRect().top,
@@ -214,7 +214,8 @@ export const useChipDrag = (lens: Pick<TimeLens, 'setRange' | 'clearRange'>) => 
         const { times, isClamped } = paint()
         lens.clearRange()
         if (release && (times || isClamped)) ignoreTrailingClicks()
-        // Without a release something has come between, and the event stays. Only its deletion is still reported.
+        // Without a release, something has interrupted the drag, and the event stays. Only if it has been deleted
+        // meanwhile is that still reported.
         if (times && (release || !findCurrent(event))) drop({ event, mode, times }, chip)
         else releaseChip()
       }

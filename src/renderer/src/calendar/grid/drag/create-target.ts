@@ -1,4 +1,4 @@
-// With what the card for a new event opens: in which account the event will be, and who is invited at first.
+// What the card for a new event starts with: its account, its first guests and its time.
 
 import { computed } from 'vue'
 import { accountNeedsAttention, mailProviderForAccount } from '#renderer/mail/account-rules.ts'
@@ -11,7 +11,7 @@ import { writableCalDavCalendars } from '../../editor/caldav-calendars.ts'
 import { checkedColleagueAttendees, createSeed, emptyQorcalEventForCreate } from '../../editor/seeds.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 
-/** The first that can take an event without the user's help. */
+/** The first account that can take an event without further action of the user. */
 export const createAccountIdOf = (
   accounts: readonly Account[],
   disabledIds: ReadonlySet<string>,
@@ -28,7 +28,7 @@ export const createAccountIdOf = (
 export const useCreateTarget = () => {
   const calendar = useCalendar()
   const accountId = computed(() => createAccountIdOf(calendar.knownAccounts, calendar.disabledAccountIds))
-  /** Nobody is invited whom the user does not see. */
+  /** Colleagues whose calendars are shown are invited, but only if the user can see colleagues at all. */
   const attendees = computed(() =>
     isCalendarCollabVisible()
       ? checkedColleagueAttendees(
@@ -38,12 +38,12 @@ export const useCreateTarget = () => {
       : [],
   )
 
-  /** An empty list means nothing before the server has been asked. */
+  /** Before the server has answered, an empty list of subscriptions does not mean that there are none. */
   const areSourcesKnown = computed(
     () => calendar.calendarSourcesLoaded || (calendar.hasFetchedSubscriptions && !calendar.sourcesConnected),
   )
 
-  /** The same for the user's mailboxes: without any, only the answer about their connection tells. */
+  /** Likewise for the user's mailboxes: if there are none, only the connection status says whether that is final. */
   const areAccountsKnown = computed(
     () =>
       calendar.knownAccounts.length > 0 ||
@@ -51,9 +51,9 @@ export const useCreateTarget = () => {
   )
 
   return {
-    /** Null when no account can take an event. A calendar on a server of its own may still do. */
+    /** Null when no account can take an event. A calendar on a CalDAV server may still do so. */
     accountId,
-    /** It is known that nothing can take an event. */
+    /** It is certain that nothing can take an event. */
     isMissing: computed(
       () =>
         accountId.value === null &&
@@ -61,7 +61,7 @@ export const useCreateTarget = () => {
         areSourcesKnown.value &&
         writableCalDavCalendars(calendar.calendarSources).length === 0,
     ),
-    /** At the next full hour: of today, or of the chosen day when other days are on screen. */
+    /** A new event at the next full hour: today, or on the selected day when today is not on screen. */
     seedForNow(): QorcalAction {
       const seed = emptyQorcalEventForCreate(calendar.referenceTz, accountId.value, attendees.value)
       const { viewMode, todayIndex, weekDays, plannerDateOffset } = calendar
@@ -71,7 +71,7 @@ export const useCreateTarget = () => {
       const onDay = (time: string | null | undefined): string => `${day}${time?.slice(10)}`
       return { ...seed, startTime: onDay(seed.startTime), endTime: onDay(seed.endTime) }
     },
-    /** Clock times in the reference zone, such as "2024-05-06T09:30". */
+    /** The times are local to the reference zone, such as "2024-05-06T09:30". */
     seedForRange: (start: string, end: string): QorcalAction =>
       createSeed(start, end, calendar.referenceTz, accountId.value, attendees.value),
   }

@@ -1,10 +1,11 @@
-// Where an event goes that is dragged through the day grid. Distances are pixels, to the right and downwards.
+// Calculates the new times of an event that is dragged in the day grid. Distances are in pixels, positive to the right
+// and downwards.
 
 import { clamp } from '@vueuse/core'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedParts, zonedWallClockToUtc } from '#shared/calendar/zoned-time.ts'
 
-/** The whole event, or one of its edges. */
+/** The whole event is moved, or one of its edges. */
 export type DragMode = 'move' | 'resize-start' | 'resize-end'
 
 export type DraggedTimes = Readonly<{ startTime: string; endTime: string }>
@@ -15,7 +16,7 @@ type Drag = DraggedTimes &
     deltaY: number
     deltaDays: number
     hourHeightPx: number
-    /** The one whose clock the grid shows. */
+    /** The time zone that the grid shows. */
     timezone: string
     stepMin?: number
   }>
@@ -25,7 +26,7 @@ const MIN_EVENT_MIN = 15
 const MIN_PREVIEW_HEIGHT_PX = 12
 const MINUTE_MS = 60_000
 
-/** Null when the event stays as it is. */
+/** Null when the event keeps its times. */
 export const computeDragTimes = ({
   startTime,
   endTime,
@@ -49,7 +50,10 @@ export const computeDragTimes = ({
 
 type Instants = Readonly<{ start: number; end: number }>
 
-/** What begins at nine still does so after a move over a change of the clocks: not every day has 24 hours. */
+/**
+ * Moves an event by clock time: what begins at nine still does after a change of the clocks, although that day does
+ * not have 24 hours.
+ */
 const moveOnClock = ({ start, end }: Instants, days: number, minutes: number, timezone: string): Instants => {
   if (days === 0 && minutes === 0) return { start, end }
   const { year, month, day, hour, minute } = zonedParts(new Date(start), timezone)
@@ -58,7 +62,7 @@ const moveOnClock = ({ start, end }: Instants, days: number, minutes: number, ti
   return { start: moved, end: end + moved - start }
 }
 
-/** One that is too short already can only grow. */
+/** Moves one edge. An event that is already too short can only grow. */
 const resize = (
   { start, end }: Instants,
   mode: 'resize-start' | 'resize-end',
@@ -71,7 +75,10 @@ const resize = (
     : { start: Math.min(shiftOnClock(start, minutes, timezone), end - shortest), end }
 }
 
-/** To where the edge is dropped, also beyond a change of the clocks. Within an hour that this skips, by the time that passes. */
+/**
+ * Moves a time by clock time, even across a change of the clocks. Within an hour that such a change skips, elapsed
+ * time counts instead.
+ */
 const shiftOnClock = (time: number, minutes: number, timezone: string): number => {
   const offsetAt = (ms: number): number =>
     Temporal.Instant.fromEpochMilliseconds(ms).toZonedDateTimeISO(timezone).offsetNanoseconds / 1e6
@@ -88,7 +95,10 @@ type PressedChip = Readonly<{
   minHeight?: number
 }>
 
-/** How the chip follows the pointer, between the steps too. A height of null is the one that it has. */
+/**
+ * The position and height of the chip while it follows the pointer, which can be between two steps. A `height` of null
+ * leaves it unchanged.
+ */
 export const computeDragPreview = ({
   mode,
   deltaX,
@@ -105,14 +115,14 @@ export const computeDragPreview = ({
 type SidewaysDrag = Readonly<{
   deltaX: number
   colWidth: number
-  /** -1 where the days run from right to left. */
+  /** 1, or -1 where the days run from right to left. */
   dirFactor: number
   originDayIndex: number
   firstDayIndex: number
   lastDayIndex: number
 }>
 
-/** How many days further the pointer is, within those that show. */
+/** How many days the event has been dragged, limited to the visible days. */
 export const computeDragDayShift = ({
   deltaX,
   colWidth,

@@ -1,5 +1,5 @@
-// Selects free time in the day grid. A click selects half an hour; a drag, a double click or Enter opens the card for a
-// new event.
+// Selects free time in the day grid. A click selects half an hour; a drag, a double click or Enter opens the card for
+// a new event.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
@@ -22,9 +22,9 @@ import { clickedSlot, draggedSlot, plannedSlot, type Slot, slotClockTimes } from
 
 export type SlotDrag = ReturnType<typeof useSlotDrag>
 
-/** Enter and Escape mean something else in these. */
+/** In these elements, Enter and Escape have another meaning. */
 const OWN_KEYS = 'input, textarea, select, [contenteditable], [role="dialog"]'
-/** With them the keyboard moves on to something else. */
+/** These keys move the focus elsewhere, which ends the selection. */
 const LEADING_ELSEWHERE = /^(Tab|Arrow.*)$/
 
 /** `day` is a date such as "2024-05-06". */
@@ -49,7 +49,7 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
   const dragged = shallowRef<DaySlot | null>(null)
   const isPressed = ref(false)
 
-  /** The last one since free time was selected. It has the focus, and Enter presses it again. */
+  /** The last button pressed since free time was selected. It has the focus, and Enter must press it again. */
   let pressedButton: Element | null = null
   const rememberButton = ({ target }: Event): void => {
     pressedButton = target instanceof Element ? target.closest('button, a') : null
@@ -59,13 +59,16 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
   const clearSlotSelection = (): void => {
     selected.value = null
   }
-  // It would be out of sight, or another time.
+  // The selection would be out of sight, or mean another time.
   watch([() => calendar.visibleWeekDays, () => calendar.referenceTz], clearSlotSelection)
   watch(actions.shown, shown => shown && clearSlotSelection())
-  // Enter would put a new card in the place of one that the user is writing on.
+  // Enter would replace an open card, which may hold unsaved text.
   watch(actions.isCardOpen, isOpen => isOpen && clearSlotSelection())
 
-  /** What the user has picked in the time-zone planner, as far as it shows. That of an event needs no mark of its own. */
+  /**
+   * The visible part of the time selected in the time-zone planner. If an event was selected there, it needs no mark
+   * of its own.
+   */
   const planned = computed(() => {
     const selection = calendar.plannerSelection
     if (!selection || selection.sourceEventId || !isPlannerShown(calendar)) return null
@@ -125,13 +128,13 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
     press.preventDefault()
     press.stopPropagation()
   }
-  // Before the button that still has the focus from an earlier click.
+  // Captured, to run before the button that still has the focus from an earlier click.
   useEventListener('keydown', onKeydown, { capture: true })
 
   return {
     clearSlotSelection,
     isRunning: computed(() => isPressed.value),
-    /** What is drawn on a day: the time that is being dragged, else the selected one. */
+    /** The time to draw on a day: the one being dragged, else the selected one. */
     slotOn(day: GridDay): Slot | null {
       const shown = dragged.value ?? selected.value
       return shown?.day === dateOf(day) ? shown.slot : null
@@ -167,7 +170,7 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
         createIn(slotUntil(release), 'slot_drag')
       }
       isPressed.value = true
-      // A press that begins a drag leaves the focus where it is, and keys would still go to a field elsewhere.
+      // A press that begins a drag does not move the focus, so keys would still go to a field elsewhere.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       startCapturedPointerDrag(press, follow, end, 'default')
     },
@@ -178,7 +181,10 @@ export const useSlotDrag = ({ grid, columns, actions, lens, isActive }: Host) =>
       createIn({ day: dateOf(day), slot: clickedSlot(minuteAt(column, click)) }, 'slot_dblclick')
     },
 
-    /** Where a click has closed what lay over the grid. An event there stays as it is. */
+    /**
+     * Selects the time at a place where a click has just closed a layer over the grid. An event at that place is not
+     * opened.
+     */
     selectSlotAt({ x, y }: Readonly<{ x: number; y: number }>): void {
       const hit = document
         .elementsFromPoint(x, y)

@@ -1,4 +1,4 @@
-// The hours of a week, and the days that differ from them, as the editor of a schedule shows them.
+// The hours of a schedule as its editor shows them: one set for each weekday, and single days with other hours.
 
 import type {
   SchedulingDateOverride,
@@ -7,13 +7,13 @@ import type {
 } from '#shared/types/scheduling.ts'
 import { isCalendarDay } from '../../days.ts'
 
-/** Times of a clock as a time field takes them: "09:00". */
+/** Times such as "09:00", as the time fields need them. */
 export type AvailabilityWindow = { startTime: string; endTime: string }
 
 export type WeeklyDayDraft = {
-  /** The server's word for the day, under which a schedule stores its hours. */
+  /** The server's name for the day, under which a schedule stores its hours. */
   key: string
-  /** Names the day in "calendar.scheduling.days". */
+  /** Key of the day's name in "calendar.scheduling.days". */
   labelKey: WeekDay['labelKey']
   enabled: boolean
   /** A day that is switched off keeps its hours. */
@@ -21,7 +21,7 @@ export type WeeklyDayDraft = {
 }
 
 export type DateOverrideDraft = {
-  /** Such as "2027-03-01". */
+  /** A day such as "2027-03-01". */
   date: string
   available: boolean
   windows: AvailabilityWindow[]
@@ -38,16 +38,16 @@ export const WEEK_DAYS = [
 ] as const
 export type WeekDay = (typeof WEEK_DAYS)[number]
 
-/** For copies alone. */
+/** Shared, so it must be copied before use. */
 export const DEFAULT_WINDOW: SchedulingWindow = { startTime: '09:00', endTime: '17:00' }
 
 const LEAST_STEP_MINUTES = 5
 
-/** The word under which the schedule has the day, whatever its letter case. */
+/** The name under which the schedule stores the day, in whatever letter case. */
 export const scheduleDayKey = (schedule: SchedulingSchedule | null | undefined, { key }: WeekDay): string =>
   Object.keys(schedule?.weeklyHours ?? {}).find(stored => stored.toLowerCase() === key) ?? key
 
-/** The minute of the day. The end of the day is its last minute: no time field can show "24:00". */
+/** The minute of the day. "24:00" becomes the last minute, since no time field can show it. */
 export const minutesOf = (time: string): number | undefined => {
   const [, hours, minutes] = /^(\d{1,2}):([0-5]\d)(?::[0-5]\d(?:\.\d+)?)?$/.exec(time.trim()) ?? []
   const minuteOfDay = Number(hours) * 60 + Number(minutes)
@@ -55,7 +55,7 @@ export const minutesOf = (time: string): number | undefined => {
   return minuteOfDay < 24 * 60 ? minuteOfDay : undefined
 }
 
-/** "09:00" for "9:00" and "09:00:00". What is no time stays as it is. */
+/** Normalises "9:00" and "09:00:00" to "09:00". Any other text stays as it is. */
 const clockTime = (time: string): string => {
   const minuteOfDay = minutesOf(time)
   if (minuteOfDay === undefined) return time
@@ -80,7 +80,10 @@ export const toWeeklyDraft = (schedule?: SchedulingSchedule | null): WeeklyDayDr
     }
   })
 
-/** Without times that are none: a day can be switched off with them, and the server would refuse the whole week. */
+/**
+ * Leaves out unreadable times: a day that is switched off may contain them, and the server would refuse the whole
+ * week.
+ */
 export const fromWeeklyDraft = (week: readonly WeeklyDayDraft[]): SchedulingSchedule['weeklyHours'] =>
   Object.fromEntries(
     week.map(({ key, enabled, windows }) => [
@@ -94,11 +97,11 @@ const copyOf = (window: AvailabilityWindow): AvailabilityWindow => ({ ...window 
 export const isWeeklyDraftValid = (week: readonly WeeklyDayDraft[]): boolean =>
   week.every(({ enabled, windows }) => !enabled || areHours(windows))
 
-/** At least one window, and each ends after it starts. */
+/** Whether there is at least one window, and each ends after it starts. */
 const areHours = (windows: readonly AvailabilityWindow[]): boolean =>
   windows.length > 0 && windows.every(window => lengthOf(window) > 0)
 
-/** In minutes. None for a time that cannot be read. */
+/** The length in minutes. `NaN` when a time cannot be read. */
 const lengthOf = ({ startTime, endTime }: AvailabilityWindow): number =>
   (minutesOf(endTime) ?? Number.NaN) - (minutesOf(startTime) ?? Number.NaN)
 
@@ -109,7 +112,7 @@ export const toOverrideDrafts = (schedule?: SchedulingSchedule | null): DateOver
     windows: windowsOrDefault(windows),
   }))
 
-/** By date; of two for one date the later in the list. */
+/** Sorted by date. If a date occurs twice, the later entry wins. */
 export const fromOverrideDrafts = (drafts: readonly DateOverrideDraft[]): SchedulingDateOverride[] => {
   const byDate = new Map(drafts.filter(({ date }) => isCalendarDay(date)).map(draft => [draft.date, draft]))
   return [...byDate.values()]
@@ -132,7 +135,7 @@ type Meeting = Readonly<{
   bufferAfterMinutes?: number
 }>
 
-/** At how many times of a week a meeting could start. */
+/** Estimates at how many times of a week a meeting could start. */
 export const weeklySlotEstimate = (week: readonly WeeklyDayDraft[], meeting: Meeting): number => {
   const { durationMinutes, bufferBeforeMinutes = 0, bufferAfterMinutes = 0 } = meeting
   const span = durationMinutes + bufferBeforeMinutes + bufferAfterMinutes

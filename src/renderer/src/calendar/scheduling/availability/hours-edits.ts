@@ -1,4 +1,4 @@
-// What the user does with the hours of a week and with single days. The drafts are changed in place.
+// Edits the hours of weekdays and single days. The drafts are changed in place.
 
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { addDays, dayOf } from '../../days.ts'
@@ -11,14 +11,14 @@ import {
 
 type WithHours = Pick<WeeklyDayDraft, 'windows'>
 
-/** New days are looked for no further ahead. */
+/** How far ahead a free date is searched. */
 const MAX_DAYS_AHEAD = 366
 
 const newWindow = (): AvailabilityWindow => ({ ...DEFAULT_WINDOW })
 
 export const addWindow = ({ windows }: WithHours): void => void windows.push(newWindow())
 
-/** Without hours a day of the week is closed. Open again, it starts with the usual ones. */
+/** Removes hours. A weekday without hours is switched off; switched on again, it starts with the usual hours. */
 export const removeWindow = (day: WeeklyDayDraft, index: number): void => {
   day.windows.splice(index, 1)
   if (day.windows.length > 0) return
@@ -26,7 +26,7 @@ export const removeWindow = (day: WeeklyDayDraft, index: number): void => {
   addWindow(day)
 }
 
-/** A single day stays open: whoever wants it closed says so. */
+/** Removes hours from a single day. It stays available: the user can switch it off explicitly. */
 export const removeOverrideWindow = (override: DateOverrideDraft, index: number): void => {
   override.windows.splice(index, 1)
   if (override.windows.length === 0) addWindow(override)
@@ -37,7 +37,7 @@ export const copyDayToAll = (week: readonly WeeklyDayDraft[], { enabled, windows
   for (const day of week) Object.assign(day, { enabled, windows: copied.map(window => ({ ...window })) })
 }
 
-/** The next day from tomorrow on that has no hours of its own yet, at first closed. */
+/** Adds the next day, from tomorrow on, that has no hours of its own yet. At first it is unavailable. */
 export const addOverride = (overrides: DateOverrideDraft[], now = new Date()): void => {
   const today = dayOf(now, systemTimeZone())
   const taken = new Set(overrides.map(({ date }) => date))

@@ -1,4 +1,4 @@
-// The mailboxes whose events are busy time for a schedule: null for all of them, or a list of their ids.
+// The mailboxes whose events count as busy time for a schedule: null for all of them, or a list of their ids.
 
 export type MailboxChoice = readonly string[] | null
 
@@ -9,7 +9,10 @@ const normalize = (id: string): string => id.trim().toLowerCase()
 export const isChecked = (choice: MailboxChoice, id: string): boolean =>
   choice?.some(listed => isSameMailbox(listed, id)) ?? true
 
-/** Connected ones in their own order, then those that have been disconnected since. */
+/**
+ * Adds or removes a mailbox. Connected ones come first in their own order, then those that have been disconnected
+ * since.
+ */
 export const withMailbox = (
   choice: MailboxChoice,
   connected: readonly string[],

@@ -1,5 +1,5 @@
-// The schedules of the user: one of them is on screen and is changed there. A new one can also be made on the way, for a
-// link that is being written or for a link of somebody else.
+// The user's schedules. One of them is on screen and can be edited. A new one can also be created from the editor of a
+// booking link, or for somebody else's link; this is called a detour.
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -25,10 +25,10 @@ const SWITCH_BLOCKED = `${KEYS}.switchBlocked`
 export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof panelNavigation>) => {
   const { state, editor, cohosting, hours, activeSchedule, syncScheduleDraft, actions } = panel
   const { t } = i18n.global
-  /** A new schedule that the server may have, because no answer came. */
+  /** A new schedule whose creation was not answered, so that the server may have it already. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
 
-  /** Changed hours that the server may have, because no answer came, by the id of their schedule. */
+  /** Saved hours whose request was not answered, so that the server may have them already. Keyed by schedule id. */
   const unansweredHours = new Map<string, readonly ScheduleDraft[]>()
 
   const newName = (): string =>
@@ -36,7 +36,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       ? t(`${KEYS}.newScheduleName`, { n: state.schedules.length + 1 })
       : t(`${KEYS}.workingHours`)
 
-  /** Refuses what would lose the hours that the user has typed. */
+  /** Shows an error and returns true if the action would lose the user's unsaved hours. */
   const isBlockedByEdits = (): boolean => {
     if (hours.isDirty.value) state.error = t(SWITCH_BLOCKED)
     return hours.isDirty.value
@@ -45,7 +45,8 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
   watch(hours.isDirty, () => {
     if (state.error === t(SWITCH_BLOCKED)) state.error = ''
   })
-  // The question whether to delete one would go over to the next, also when another device has deleted it.
+  // The question whether to delete a schedule must not move on to another one, even when the first was deleted on
+  // another device.
   watch(
     () => activeSchedule.value?.id,
     () => {
@@ -61,7 +62,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       : [...state.schedules, saved]
   }
 
-  /** What was written shows also when the lists cannot be read afterwards, or do not have it yet. */
+  /** Shows the saved schedule even if the lists cannot be read afterwards, or do not contain it yet. */
   const showSaved = async (saved: SchedulingSchedule): Promise<void> => {
     putSchedule(saved)
     state.selectedScheduleId = saved.id
@@ -84,7 +85,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
     return findListed()
   }
 
-  /** However often the user has to save it. */
+  /** Creates the schedule only once, however often the user has to save it. */
   const createOnce = async (input: SchedulingScheduleInput): Promise<SchedulingSchedule> => {
     const made = await findUnanswered()
     if (!made) unanswered = { name: input.name, knownIds: new Set(state.schedules.map(({ id }) => id)) }
@@ -93,13 +94,13 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
     return saved
   }
 
-  /** As the server has it, unless that cannot be read. */
+  /** Reads the server's version of a schedule, or returns the known one if that fails. */
   const readNewest = async (schedule: SchedulingSchedule): Promise<SchedulingSchedule> => {
     const answer = await callMain(main => main.calendar?.listSchedulingSchedules())
     return (answer.success && answer.data.find(({ id }) => id === schedule.id)) || schedule
   }
 
-  /** A key that is missing keeps the choice that the server has. */
+  /** The changed choice of mailboxes. Without this key, the server keeps its own. */
   const mailboxChange = (
     before: readonly string[] | null,
     { busyAccountIds } = hours.draft.value,
@@ -130,7 +131,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
     return false
   }
 
-  /** Back to where the user came from. An empty id means the default schedule. */
+  /** Returns to where the user came from. An empty id means the default schedule. */
   const endDetour = (madeSchedule?: Readonly<{ id: string }>): void => {
     const card = state.cohostDetour
     unanswered = undefined
@@ -159,14 +160,14 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       track('calendar_booking_schedule_created', { additional: !isDefault, source: 'event_type_editor' })
       state.creatingSchedule = false
       await showSaved(made)
-      // Whatever follows the default schedule needs no word about it.
+      // A link that follows the default schedule stores no id.
       endDetour({ id: made.isDefault ? '' : made.id })
       const key = `${KEYS}.editor.scheduleCreatedToast`
       tell({ tone: 'success', text: t(key, { name: made.name || name }), logKey: key })
     })
   }
 
-  /** The schedule was deleted elsewhere while the user changed its hours. */
+  /** Saves the edited hours as a new schedule, because theirs was deleted elsewhere. */
   const saveAnew = async (gone: SchedulingSchedule): Promise<void> => {
     await panel.run('savingSchedule', async () => {
       const others = state.schedules.filter(({ id }) => id !== gone.id)
@@ -192,13 +193,13 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       syncScheduleDraft({ force: true })
     },
 
-    /** `additional`: beside those that there are. */
+    /** With `additional`, creates a further schedule beside the existing ones. */
     async createSchedule({ additional = false } = {}): Promise<void> {
       const isAdditional = additional && state.schedules.length > 0
       if (state.savingSchedule || (isAdditional && isBlockedByEdits())) return
       await panel.run('savingSchedule', async () => {
         const name = isAdditional ? newName() : t(`${KEYS}.workingHours`)
-        // The user has seen it, and wants another one.
+        // The schedule is already in the list, so the user wants another one.
         if (findListed()) unanswered = undefined
         const made = await createOnce({
           name,
@@ -244,7 +245,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
         const { timezone } = await readNewest(schedule)
         const saved = await update(schedule.id, { isDefault: true, timezone: timezone || systemTimeZone() })
         track('calendar_booking_schedule_default_set')
-        // There is only one.
+        // There can be only one default schedule.
         state.schedules = state.schedules.map(other => ({ ...other, isDefault: false }))
         await showSaved(saved)
       })
@@ -270,7 +271,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
         syncScheduleDraft({ force: true })
         await actions.refresh()
       })
-      // Somebody was faster elsewhere.
+      // The schedule has already been deleted elsewhere.
       if (failure !== 'scheduling_not_found') return
       state.pendingScheduleDelete = false
       await actions.refresh({ quiet: true })

@@ -1,4 +1,4 @@
-// The schedule on screen while the user changes it.
+// The schedule on screen while the user edits it.
 
 import { computed, ref } from 'vue'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
@@ -19,7 +19,7 @@ export type ScheduleDraft = {
   timezone: string
   weekly: WeeklyDayDraft[]
   overrides: DateOverrideDraft[]
-  /** The mailboxes whose events are busy time. Null for all of them. */
+  /** The mailboxes whose events count as busy time. Null for all of them. */
   busyAccountIds: readonly string[] | null
 }
 
@@ -33,7 +33,7 @@ const toScheduleDraft = (schedule?: SchedulingSchedule): ScheduleDraft => ({
   busyAccountIds: schedule?.busyAccountIds ?? null,
 })
 
-/** Open from Monday to Friday. */
+/** A new schedule is open from Monday to Friday. */
 export const newScheduleDraft = (name: string): ScheduleDraft => {
   const draft = toScheduleDraft()
   const weekly = draft.weekly.map((day, index) => ({ ...day, enabled: index < WORKING_DAYS }))
@@ -47,7 +47,7 @@ export const hoursForServer = ({ timezone, weekly, overrides }: ScheduleDraft) =
     dateOverrides: fromOverrideDrafts(overrides),
   }) satisfies SchedulingScheduleInput
 
-/** The order in which the user has ticked them means nothing. */
+/** Compares the sets of mailboxes, whatever their order. */
 export const countsSameMailboxes = (
   one: readonly string[] | null,
   other: readonly string[] | null,
@@ -59,8 +59,8 @@ const mailboxSet = (ids: readonly string[] | null): string =>
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)
 
 /**
- * What the user has left as it was in all the `earlier` drafts is that of the newest schedule: each day by itself, and
- * each date.
+ * Combines the user's draft with the newest schedule. Each day and date that the user has not changed in any of the
+ * `earlier` drafts comes from the newest schedule.
  */
 const withChangesFromElsewhere = (
   draft: ScheduleDraft,
@@ -83,7 +83,7 @@ const withChangesFromElsewhere = (
 
 export const useScheduleDraft = () => {
   const draft = ref(toScheduleDraft())
-  /** As it was when it was last shown anew. */
+  /** The draft when it was last shown, as JSON. */
   const clean = ref(JSON.stringify(draft.value))
 
   const show = (shown: ScheduleDraft): void => {
@@ -98,8 +98,8 @@ export const useScheduleDraft = () => {
       () => isWeeklyDraftValid(draft.value.weekly) && areOverrideDraftsValid(draft.value.overrides),
     ),
     /**
-     * On top of what was changed elsewhere since the schedule was shown. The server may have what was `sent` since,
-     * although no answer came: then going back to the old hours is a change too.
+     * The draft, combined with changes made elsewhere since the schedule was shown. `sent` holds drafts whose saving
+     * was not answered: the server may have them, so returning to the old hours counts as a change too.
      */
     draftOn: (newest: SchedulingSchedule, sent: readonly ScheduleDraft[]): ScheduleDraft =>
       withChangesFromElsewhere(draft.value, [JSON.parse(clean.value), ...sent], toScheduleDraft(newest)),

@@ -1,4 +1,4 @@
-// Schedules to choose from, each with a line that says when it is open.
+// Options for choosing a schedule, each with a line that summarises its hours.
 
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { SchedulingSchedule } from '#shared/types/scheduling.ts'
@@ -10,19 +10,19 @@ import { isChecked } from './mailbox-choice.ts'
 type DayRun = Readonly<{ first: WeekDay['labelKey']; last: WeekDay['labelKey'] }>
 
 type ScheduleSummary = Readonly<{
-  /** Days in a row. Monday begins anew after Sunday. */
+  /** Consecutive days. A run never continues from Sunday to Monday. */
   dayRuns: readonly DayRun[]
-  /** Only when they are the same on every open day. */
+  /** Undefined unless the hours are the same on every open day. */
   hours: string | undefined
   timezone: string
 }>
 
 const EN_DASH = '–'
 
-/** It follows the language of the UI. */
+/** The returned functions use the current language of the UI. */
 export const useSchedulePickerOptions = () => ({ scheduleOptionsFor, scheduleDetail, mailboxSummary })
 
-/** With `connectedIds`, the ids of the user's accounts, a line also says which mailboxes count. */
+/** With `connectedIds`, the ids of the user's accounts, each line also says which mailboxes count. */
 const scheduleOptionsFor = (
   schedules: readonly SchedulingSchedule[],
   connectedIds?: readonly string[],
@@ -33,7 +33,7 @@ const scheduleOptionsFor = (
     const detail = scheduleDetail(schedule)
     const mailboxes = connectedIds && mailboxSummary(schedule, connectedIds)
     return {
-      // A link that has chosen the default schedule by its id shows the same row as one that follows it.
+      // A link that stores the default schedule's id shows the same row as a link that follows the default.
       ...(isDefault
         ? { value: '', aliases: [id], tags: [t('calendar.scheduling.editor.defaultTag')] }
         : { value: id }),
@@ -48,7 +48,7 @@ const scheduleOptionsFor = (
 const defaultScheduleFirst = (schedules: readonly SchedulingSchedule[]): readonly SchedulingSchedule[] =>
   schedules.toSorted((one, other) => Number(other.isDefault) - Number(one.isDefault))
 
-/** Such as "Mon–Fri · 9:00–17:00 · Central European Time". */
+/** A summary such as "Mon–Fri · 9:00–17:00 · Central European Time". */
 const scheduleDetail = (schedule: SchedulingSchedule): string => {
   const { t } = i18n.global
   const { dayRuns, hours, timezone } = scheduleSummary(schedule)
@@ -67,7 +67,7 @@ const dayRunLabel = ({ first, last }: DayRun): string => {
   return from === to || !to ? String(from) : t('calendar.scheduling.editor.dayRange', { from, to })
 }
 
-/** None while the events of all mailboxes are busy time. */
+/** Undefined while the events of all mailboxes count as busy time. */
 const mailboxSummary = (
   { busyAccountIds }: SchedulingSchedule,
   connectedIds: readonly string[],

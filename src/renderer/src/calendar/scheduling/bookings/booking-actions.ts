@@ -13,7 +13,7 @@ export const bookingActions = ({
   log,
   actions,
 }: PanelContext<typeof panelRefresh>) => ({
-  /** With the reason that the user has typed. */
+  /** Cancels a booking with the reason that the user has typed. */
   async cancelBooking(id: string): Promise<void> {
     if (state.cancellingId) return
     state.cancellingId = id
@@ -30,13 +30,13 @@ export const bookingActions = ({
       if (calendarSyncFailed) {
         log.warn(`cancelBooking calendar_sync_failed booking_id:${id}`)
         const key = `${KEYS}.cancelCalendarSyncFailed`
-        // Only the user can remove the event now.
+        // Only the user can now remove the event from the calendar.
         tell({ tone: 'warn', text: i18n.global.t(key), duration: 0, logKey: key })
       }
       state.bookings = state.bookings.map(booking =>
         booking.id === id ? { ...booking, status: 'cancelled', cancellationReason: reason || null } : booking,
       )
-      // The user may be writing to somebody else by now.
+      // Meanwhile the user may have opened another booking to cancel it.
       if (state.cancelTargetId === id) state.cancelTargetId = null
       await actions.refresh()
     })

@@ -1,4 +1,4 @@
-// Times and places of booking links in words.
+// Formats the times of booking links and bookings.
 
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { SchedulingBooking, SchedulingEventType } from '#shared/types/scheduling.ts'
@@ -33,7 +33,7 @@ const dayLabel = (stored: string | null): string | undefined => {
   return day && format.format(new Date(day))
 }
 
-/** Such as "8 Sept 2026, 14:00 – 14:30". A time that cannot be read is shown as it came. */
+/** A time such as "8 Sept 2026, 14:00 – 14:30". An unreadable time is shown as it is. */
 export const formatRange = (
   { startTime, endTime }: Pick<SchedulingBooking, 'startTime' | 'endTime'>,
   timeZone: string,

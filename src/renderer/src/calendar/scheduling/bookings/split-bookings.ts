@@ -1,6 +1,6 @@
 import type { SchedulingBooking } from '#shared/types/scheduling.ts'
 
-/** What still takes place, the next first; and the rest, the latest first. */
+/** Splits bookings into upcoming ones, the next first, and all others, the latest first. */
 export const splitBookings = (
   bookings: readonly SchedulingBooking[],
   nowMs: number,

@@ -1,5 +1,5 @@
-// Whether hosts take part by lending their calendar, or by the older invitations. The backend says so for each user; it
-// is asked once after each sign-in.
+// Whether co-hosts of booking links share their calendar, or use the older invitations. The backend decides for each
+// user; it is asked once after each sign-in.
 
 import { defineStore } from 'pinia'
 import { type ComputedRef, computed } from 'vue'
@@ -22,7 +22,7 @@ const isEnabled = (info: UserCenterInfo | null): boolean => info?.schedulingCoho
 
 export const cohostV2Gate = (): Readonly<{
   state: ComputedRef<GateState>
-  /** Waits for the answer. */
+  /** Resolves once the backend has answered. */
   resolved: () => Promise<boolean>
 }> => {
   const { gate, ensureLoaded } = useGate()

@@ -1,20 +1,21 @@
-// The links of other people on which the user is a host, as cards by owner, and which of them the user has seen.
+// Builds the cards for other people's booking links with the user as a co-host, grouped by owner, and remembers which
+// of them the user has seen.
 
 import { stringsIn } from '#shared/read-fields.ts'
 import type { SchedulingCohostingItem, SchedulingHostInvite } from '#shared/types/scheduling.ts'
 
 export type CohostingCardState =
   | 'invited'
-  /** The owner's account has no co-hosts any more. */
+  /** The owner's account no longer supports co-hosts. */
   | 'ownerOff'
-  /** The link does not go by the user's calendar. */
+  /** The link does not check the user's calendar. */
   | 'notChecked'
-  /** The schedule that the user has chosen counts no calendar. */
+  /** The chosen schedule does not include any calendar. */
   | 'scheduleNoCalendar'
   /** The user's calendar cannot be read. */
   | 'reconnect'
   | 'checking'
-  /** The owner belongs to another organisation, and the user does not share their calendar with them yet. */
+  /** The owner belongs to another organisation, and the user has not agreed to share their calendar with them. */
   | 'needsConsent'
 
 export type CohostingCard = Readonly<{
@@ -27,7 +28,7 @@ export type CohostingCard = Readonly<{
   showLinkOffLine: boolean
   /** Null for the user's default schedule. */
   scheduleId: string | null
-  /** Where the invitation can be answered here. */
+  /** An invitation of the older kind that can be answered here. */
   legacyInvite: SchedulingHostInvite | null
 }>
 
@@ -81,7 +82,7 @@ const findPendingInvite = (
       status === 'pending' && event_type_id === eventTypeId && owner_dorov_id === owner.dorovId,
   ) ?? null
 
-/** In the order in which the owners first appear. */
+/** Groups the cards by owner, in the order in which the owners first appear. */
 export const groupCohostingCards = (cards: readonly CohostingCard[]): readonly CohostingGroup[] =>
   [...Map.groupBy(cards, ({ item }) => item.owner.dorovId).values()].flatMap(cardsOfOwner => {
     const [first] = cardsOfOwner
@@ -97,17 +98,19 @@ export const groupCohostingCards = (cards: readonly CohostingCard[]): readonly C
     }
   })
 
-/** How many cards ask for the user's attention. */
+/** The number of cards that need the user's attention. */
 export const cohostingBadgeCount = (cards: readonly CohostingCard[]): number =>
   cards.filter(({ isNew, legacyInvite }) => isNew || legacyInvite).length
 
-/** Whoever is invited again after leaving has a new host key, and so a new card. */
+/**
+ * Identifies a membership. Somebody who is invited again after leaving has a new host key, and therefore a new card.
+ */
 export const cohostingSeenKey = ({ eventTypeId, myRow }: SchedulingCohostingItem): string =>
   `${eventTypeId} ${myRow.cohost.host_key}`
 
 export const parseCohostingSeen = (stored: unknown): ReadonlySet<string> => new Set(stringsIn(stored))
 
-/** Answers `seen` itself when the list has nothing new. */
+/** Adds the listed links to those already seen. Returns the same set when there is nothing new. */
 export const rememberCohostingSeen = (
   seen: ReadonlySet<string>,
   items: readonly SchedulingCohostingItem[],

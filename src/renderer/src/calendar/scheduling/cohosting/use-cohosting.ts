@@ -1,4 +1,4 @@
-// The links of other people on which the user is a host, and what the user can do about them. One action runs at a time.
+// Other people's booking links with the user as a co-host: loads them and runs the user's actions, one at a time.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowReactive, shallowRef, toRefs } from 'vue'
@@ -23,7 +23,7 @@ import {
 export type CohostActionOutcome =
   | Readonly<{
       ok: true
-      /** Only after sharing again: false when there was nothing to share. */
+      /** Set only by `reshare`. False when there was nothing to share. */
       shared?: boolean
     }>
   | Readonly<{ ok: false; errorKey: string }>
@@ -41,24 +41,26 @@ const createFirstState = () => ({
   loaded: false,
   loading: false,
   loadErrorKey: '',
-  /** The server has switched co-hosts off for this account. */
+  /** The server has switched off co-hosts for this account. */
   disabled: false,
-  /** Of the link, the owner or the invitation that the running action is about. */
+  /** The id of the link, owner or invitation that the running action concerns. */
   busyId: null as string | null,
-  /** Message keys by the id of the link. */
+  /** Message keys by the link's id. */
   rowErrors: {} as Readonly<Record<string, string>>,
 })
 
-/** `onScheduleRejected`: the user has chosen a schedule for a link, and it was not taken. */
+/** `onScheduleRejected` is called when the server has refused the schedule that the user chose for a link. */
 export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleRejected?: () => void }> = {}) => {
   const state = shallowReactive(createFirstState())
   const notices = useEventNotices()
   const seen = shallowRef(parseCohostingSeen(readStoredValue(SEEN_STORAGE_NAME)))
-  /** Cards stay new while they are on screen. */
+  /** The links seen before the page was opened. Cards stay marked as new while they are on screen. */
   const seenBefore = shallowRef(seen.value)
   const viewing = ref(false)
   let pendingChoice: ScheduleChoice | null = null
-  /** By the id of the link: whether it shows the change that has failed. Then only the receipt was lost. */
+  /**
+   * Tests whether a link shows a change that seemed to fail, by the link's id. If it does, only the answer was lost.
+   */
   const failedChanges = new Map<string, ItemTest>()
   let latestLoad = 0
   let generation = 0
@@ -113,7 +115,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
       for (const item of answer.data)
         if (failedChanges.get(item.eventTypeId)?.(item)) setRowError(item.eventTypeId)
       Object.assign(state, { items: answer.data, legacyInvites, loaded: true, loadErrorKey: '' })
-      // The server did not know of it yet when it was asked.
+      // The server did not know this choice yet when the list was requested.
       if (pendingChoice) showChoice(pendingChoice)
       if (viewing.value) markListedSeen()
     } else if (answer.error.code === COHOST_V2_DISABLED_CODE) {
@@ -139,7 +141,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     failedChanges.set(eventTypeId, showsChange)
   }
 
-  /** Shows at once and is taken back when it fails. Answers whether it is saved. */
+  /** Sets the schedule for a link. It shows at once, and is undone if saving fails. Returns whether it was saved. */
   const setSchedule = async (
     card: CohostingCard,
     scheduleId: string | null,
@@ -185,7 +187,10 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     return !code
   }
 
-  /** Undefined while another action runs. The list is read again before the next one can start. */
+  /**
+   * Runs an action and then reads the list again, before the next action can start. Returns undefined while another
+   * action is running.
+   */
   const runAction = async <Outcome>(
     busyId: string,
     act: () => Promise<Readonly<{ outcome: Outcome; reloads: boolean }>>,
@@ -222,7 +227,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
       const membership = { ownerDorovId: owner.dorovId, eventTypeId, invitedAt: myRow.invited_at }
       const answer = await callMain(main => main.calendar?.leaveSchedulingCohost(membership))
       const code = failureCode(answer)
-      // Not found: the user has left already.
+      // "Not found" means that the user has already left.
       const isDone = !code || code === 'scheduling_not_found'
       if (isDone) {
         track('calendar_cohost_left_succeeded', { relationship, changed: !code })
@@ -257,7 +262,7 @@ export const useCohosting = ({ onScheduleRejected }: Readonly<{ onScheduleReject
     return outcome ?? failed(null, fallback)
   }
 
-  /** Answers an invitation of the older kind. False unless the answer has landed. */
+  /** Answers an invitation of the older kind. Returns whether the server has accepted the answer. */
   const respondLegacy = async (
     { item, legacyInvite }: CohostingCard,
     response: 'accepted' | 'declined',
@@ -307,7 +312,10 @@ export type Cohosting = ReturnType<typeof useCohosting>
 
 const hasJoined = ({ myRow }: SchedulingCohostingItem): boolean => myRow.cohost.cohost_status === 'joined'
 
-/** Only somebody who is still invited has any. Without them the list is shown all the same. */
+/**
+ * Lists invitations of the older kind, which exist only while somebody is still invited. If that fails, the links show
+ * without them.
+ */
 const listLegacyInvites = async (
   items: readonly SchedulingCohostingItem[],
 ): Promise<readonly SchedulingHostInvite[]> => {

@@ -1,4 +1,4 @@
-// Invitations to host the links of other people, for an account whose hosts are invited the older way.
+// Invitations to host other people's booking links, for accounts that use the older invitations.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { reactive, ref, shallowRef, watch } from 'vue'
@@ -11,7 +11,7 @@ import { schedulingTelemetry } from '../scheduling-telemetry.ts'
 
 type Host = Readonly<{ disabled: () => boolean; onBusy: (isBusy: boolean) => void }>
 
-/** What can still be answered, by how the invitation stands. */
+/** The possible answers to an invitation, by its status. */
 export const INVITE_ANSWERS: Readonly<
   Record<SchedulingHostInvite['status'], readonly SchedulingHostInviteAnswer[]>
 > = { pending: ['accepted', 'declined'], accepted: ['revoked'], declined: [], revoked: [] }
@@ -22,7 +22,7 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
   const loaded = ref(false)
   const loading = ref(false)
   const loadError = ref('')
-  /** Message keys by the id of the invitation. */
+  /** Message keys by the invitation's id. */
   const rowErrors = ref(new Map<string, string>())
   const respondingId = ref<string | null>(null)
   let isAlive = true
@@ -70,15 +70,15 @@ export const useInvites = ({ disabled, onBusy }: Host) => {
     if (isTaken) return
 
     const code = answer.success ? 'scheduling_invalid_response' : answer.error.code
-    // The list is old then. What went wrong stays beside the row.
+    // The list is outdated in these cases. The error stays beside the row.
     if (answer.success || code === 'scheduling_invite_not_pending') await refreshInvites()
-    // An earlier try can have worked, and only its receipt was lost.
+    // An earlier attempt may have succeeded while its answer was lost.
     const hasLanded = invites.value.some(other => other.id === id && other.status === response)
     if (answer.success || !hasLanded) rowErrors.value.set(id, hostErrorKey(code))
   }
 
   void refreshInvites()
-  // It could not while another change was on its way.
+  // It could not be loaded while another change was running.
   watch(disabled, () => !loaded.value && void refreshInvites())
   whenServersAnswerAgain(() => loadError.value && void refreshInvites())
   tryOnScopeDispose(() => {

@@ -1,4 +1,4 @@
-// The invitations of the edited link, and its hosts as the server has them.
+// Loads the hosts of the edited link, and sends their invitations again.
 
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -16,7 +16,7 @@ export const cohostActions = ({
 }: PanelContext<typeof panelRefresh>) => {
   const isBusy = (): boolean => state.savingType || state.hostMutationBusy
 
-  /** Takes over the link as it is now, unless it or the editor has changed meanwhile. */
+  /** Reads the edited link again, and applies the answer unless the link or the editor has changed meanwhile. */
   const rereadEdited = async (id: string): Promise<'read' | 'failed' | 'overtaken'> => {
     const isNewest = user.fenceLatest('editedHosts')
     const areTypesSame = actions.fenceEventTypes()

@@ -1,5 +1,5 @@
-// What would happen to an address that the owner of a booking link types: first by what the window knows, then by what
-// the server says of the person.
+// Finds out what adding a typed address as co-host would do, first from what the window knows, then from what the
+// server says about the person.
 
 import { tryOnScopeDispose, useTimeoutFn } from '@vueuse/core'
 import { reactive, shallowRef } from 'vue'
@@ -12,11 +12,11 @@ import { isRemoved, type KnownPerson, type RosterDraft } from './roster-draft.ts
 
 export type HostLookup =
   | Readonly<{
-      /** No address, the user's own, or one that takes part already. */
+      /** "none": no valid address. "self": the user's own. "duplicate": already a host. */
       kind: 'none' | 'self' | 'duplicate'
     }>
   | Readonly<{
-      /** Can be invited. "outside": the server knows of no connection to this person. */
+      /** The address can be invited. "outside": the server knows of no connection to this person. */
       kind: 'add' | 'outside'
       email: string
     }>
@@ -24,7 +24,7 @@ export type HostLookup =
 
 const COHOST_LOOKUP_DELAY_MS = 400
 
-/** Without what was copied along, such as brackets. */
+/** The address alone, without text that was copied along, such as brackets. */
 export const typedAddressOf = (typed: string): string => {
   const [address = typed, ...others] = bareAddresses(typed)
   return foldAddress(others.length > 0 ? typed : address)
@@ -45,7 +45,7 @@ export const lookupHostInput = (
   return isPresent ? { kind: 'duplicate' } : { kind: 'add', email }
 }
 
-/** An answer about another address than the one now typed changes nothing. */
+/** Combines the local result with the server's answer, unless that is about another address. */
 export const withServerLookup = (local: HostLookup, answer: SchedulingCohostLookup | null): HostLookup => {
   if (local.kind !== 'add' || answer?.address !== local.email) return local
   const { result, displayName } = answer
@@ -56,7 +56,7 @@ export const withServerLookup = (local: HostLookup, answer: SchedulingCohostLook
   return { ...local, kind: 'known', displayName, relationship }
 }
 
-/** Asks for the latest address only, once typing has paused, and never twice at a time. */
+/** Looks up the latest address once the user stops typing. Only one request runs at a time. */
 export const useCohostLookup = () => {
   const answer = shallowRef<SchedulingCohostLookup | null>(null)
   let wanted: string | null = null

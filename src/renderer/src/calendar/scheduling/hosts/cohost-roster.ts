@@ -1,4 +1,4 @@
-// The lines that show who takes part in a booking link: the hosts on the server, and what the owner has changed since.
+// Builds the rows that show the hosts of a booking link: those on the server, and the owner's unsaved changes.
 
 import type {
   SchedulingBooking,
@@ -11,7 +11,7 @@ import { type AddedHost, draftRowKey, type HostRow, isRemoved, type RosterDraft 
 
 const STATUS_KEYS = 'calendar.scheduling.cohost.row'
 
-/** As many bookings of a link are asked for at once. */
+/** How many bookings of a link are requested at once. */
 export const HOST_BOOKINGS_PAGE_LIMIT = 100
 
 export const buildHostRows = (
@@ -66,7 +66,7 @@ const ownerRow = (host: SchedulingHost): HostRow => ({
   confirmRemove: false,
 })
 
-/** Before people have joined, the owner knows no more than their address. */
+/** Until people have joined, the owner knows only their address. */
 export const invitedLabel = (host: SchedulingHost): string =>
   hostEmailOf(host) || addressInUserId(host) || host.display_name
 
@@ -106,7 +106,7 @@ const joinedRow = (host: SchedulingHost, draft: RosterDraft, isUnreadable: boole
   }
 }
 
-/** Colleagues need not share anything. */
+/** Colleagues of the same organisation need not share their calendar. */
 const sharingState = (cohost: SchedulingCohost | undefined) => {
   if (!cohost || cohost.relationship === 'same_org') return 'joined'
   return cohost.shares_availability ? 'shared' : 'not_sharing'
@@ -151,8 +151,8 @@ const draftRow = ({ email, known }: AddedHost): HostRow => {
 }
 
 /**
- * How many of the bookings lie ahead of this host. Null when the page is full, because there may be more, and when a
- * booking cannot be read: a number that is too low would mislead.
+ * Counts the future bookings with this host. Null when the page is full, since there may be more, or when a booking
+ * cannot be read: a number that is too low would be misleading.
  */
 export const countFutureHostBookings = (
   bookings: readonly SchedulingBooking[] | null,

@@ -1,22 +1,22 @@
-// How the hosts of a booking link are told apart. One person can be named by a user id, a host key and an address.
+// Identifies the hosts of a booking link. One person can appear with a user id, a host key or an address.
 
 import { foldAddress } from '#shared/mail/addresses.ts'
 import type { SchedulingCohost, SchedulingHost } from '#shared/types/scheduling.ts'
 
-/** Begins the user id of somebody without an account. */
+/** Prefix of the user id of a person without an account. */
 const ADDRESS_ID = 'email:'
 
-/** What requests name the host by. A server without co-hosts knows only user ids. */
+/** The key that requests use for the host. A server without co-hosts knows only user ids. */
 export const hostKeyOf = ({ cohost, dorov_id }: SchedulingHost): string => cohost?.host_key ?? dorov_id
 
 /** Empty where only the user id is known. */
 export const hostEmailOf = ({ cohost }: SchedulingHost): string => foldAddress(cohost?.invited_email ?? '')
 
-/** The address that stands in place of a user id; empty for somebody with an account. */
+/** The address in the user id of a person without an account. Empty for everybody else. */
 export const addressInUserId = ({ dorov_id }: SchedulingHost): string =>
   dorov_id.startsWith(ADDRESS_ID) ? foldAddress(dorov_id.slice(ADDRESS_ID.length)) : ''
 
-/** "key:" and an id, or "email:" and an address. */
+/** All identities of a host, written as "key:" and an id, or "email:" and an address. */
 export const hostIdentities = (host: SchedulingHost): readonly string[] => [
   `key:${host.dorov_id}`,
   ...emailIdentity(addressInUserId(host)),
@@ -31,7 +31,7 @@ export const findHostByAddress = (
   address: string,
 ): SchedulingHost | undefined => hosts.find(host => hostIdentities(host).includes(`email:${address}`))
 
-/** Undefined unless the owner can decide whether this host's calendar is consulted. */
+/** The co-host, if the owner can decide whether their calendar is checked. */
 export const findCheckableCohost = (
   [_owner, ...others]: readonly SchedulingHost[],
   hostKey: string,

@@ -1,4 +1,4 @@
-// What the owner of a booking link has changed about its hosts without saving it yet, and the lines that show it.
+// The owner's unsaved changes to the hosts of a booking link, and the rows that show them.
 
 import { foldAddress } from '#shared/mail/addresses.ts'
 import type {
@@ -10,7 +10,7 @@ import { findCheckableCohost, findHostByAddress, hostKeyOf } from './host-identi
 
 export type CohostRelationship = Exclude<SchedulingRelationship, 'owner'>
 
-/** Somebody whom the server has recognised by their address. */
+/** A person whom the server has recognised by their address. */
 export type KnownPerson = Readonly<{ displayName: string; relationship: CohostRelationship }>
 
 export type AddedHost = Readonly<{
@@ -24,7 +24,7 @@ export type RosterDraft = Readonly<{
   /** In the order in which they were added. */
   added: readonly AddedHost[]
   removed: readonly Readonly<{ hostKey: string; email: string }>[]
-  /** The wanted position of the switch by host key. A position that the server has already never stands here. */
+  /** Wanted positions of the switches, by host key. Contains only positions that differ from the server's. */
   checkEdits: Readonly<Record<string, boolean>>
 }>
 
@@ -39,30 +39,30 @@ export type HostRowState =
   | Exclude<SchedulingCohostStatus, 'joined'>
 
 export type HostRow = Readonly<{
-  /** The host key; for an address that is not saved yet "draft:" and the address. */
+  /** The host key, or "draft:" and the address for an unsaved host. */
   key: string
   hostKey: string | null
   state: HostRowState
-  /** A name, or an address where nothing else is known. */
+  /** A name, or the address if nothing else is known. */
   label: string
   /** Can be empty. */
   email: string
-  /** Known by name, so that an initial can stand for the person. */
+  /** The person's name is known, so an initial can stand for them. */
   revealed: boolean
   statusKey: string
   statusParams: Readonly<Record<string, string>>
   hoverKey: string | null
-  /** Whether this host's calendar is consulted. */
+  /** Whether this host's calendar is checked. */
   switchValue: boolean
   switchLocked: boolean
   unsaved: boolean
-  /** Belongs to another organisation. */
+  /** The person belongs to another organisation. */
   external: boolean
   canResend: boolean
   canCopyLink: boolean
   canRemove: boolean
   confirmRemove: boolean
-  /** The person will be told of the removal. */
+  /** The person will be told about the removal. */
   notifyOnRemove: boolean
 }>
 
@@ -74,7 +74,7 @@ export const isRosterDraftEmpty = ({ added, removed, checkEdits }: RosterDraft):
 export const isRemoved = ({ removed }: RosterDraft, host: SchedulingHost): boolean =>
   removed.some(({ hostKey }) => hostKey === hostKeyOf(host))
 
-/** Whoever the draft removes comes back instead, as they were. */
+/** Adds a host. If the draft removes this host, the removal is undone instead. */
 export const addDraftHost = (
   draft: RosterDraft,
   hosts: readonly SchedulingHost[],
@@ -105,7 +105,7 @@ export const removeDraftHost = (draft: RosterDraft, row: HostRow): RosterDraft =
   }
 }
 
-/** Leaves nothing behind when the switch is back where the server has it. */
+/** Sets the position of a switch. Returning to the server's position removes the change. */
 export const setDraftCheck = (
   draft: RosterDraft,
   hosts: readonly SchedulingHost[],
@@ -128,5 +128,5 @@ export const setDraftCheck = (
 const withoutEdit = ({ checkEdits }: RosterDraft, hostKey: string): RosterDraft['checkEdits'] =>
   Object.fromEntries(Object.entries(checkEdits).filter(([key]) => key !== hostKey))
 
-/** Of somebody who is not saved yet. */
+/** The row key of an unsaved host. */
 export const draftRowKey = (email: string): string => `draft:${email}`

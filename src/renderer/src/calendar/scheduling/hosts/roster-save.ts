@@ -1,5 +1,6 @@
-// Writes what the owner has changed about the hosts of a booking link. Only the hosts that are read back afterwards say
-// what is done: a write that failed can have reached the server, and one that succeeded can leave a switch to turn.
+// Saves the owner's changes to the hosts of a booking link. The hosts are read again afterwards, since only they show
+// what is done: a request that failed can have reached the server, and one that succeeded can leave a switch to be
+// set.
 
 import type { SchedulingHost } from '#shared/types/scheduling.ts'
 import { hostErrorKey } from '../error-keys.ts'
@@ -10,7 +11,7 @@ export type RosterOp =
   | Readonly<{
       kind: 'add'
       email: string
-      /** Only for somebody whom the server has recognised. */
+      /** Set only for a person whom the server has recognised. */
       check?: boolean
     }>
   | Readonly<{ kind: 'check'; hostKey: string; value: boolean }>
@@ -21,9 +22,9 @@ export type RosterOutcome =
   | Readonly<{
       kind: 'partial'
       hosts: readonly SchedulingHost[]
-      /** What is still to do. */
+      /** The changes that are still to be saved. */
       draft: RosterDraft
-      /** Message keys by the key of the row. */
+      /** Message keys by the row's key. */
       rowErrors: Readonly<Record<string, string>>
       errorKey: string | null
       gateOff: boolean
@@ -31,17 +32,17 @@ export type RosterOutcome =
   | Readonly<{ kind: 'unknown'; draft: RosterDraft; errorKey: string; gateOff: boolean }>
 
 type Steps = Readonly<{
-  /** Answers the code of a failure. */
+  /** Returns the code of a failure, or null. */
   exec: (op: RosterOp) => Promise<string | null>
-  /** Null when the hosts cannot be told. */
+  /** Returns null when the hosts cannot be read. */
   reread: () => Promise<readonly SchedulingHost[] | null>
 }>
 
-/** The server has switched co-hosts off for this account. */
+/** The server answers with this code when it has switched off co-hosts for this account. */
 export const COHOST_V2_DISABLED_CODE = 'scheduling_cohost_v2_disabled'
 export const ROSTER_ERROR_KEYS = 'calendar.scheduling.cohost.errors'
 
-/** The host whose switch has to be turned to get to that value, if any. */
+/** The key of the host whose switch must change to get this value. Null when there is nothing to change. */
 export const checkTarget = (
   hosts: readonly SchedulingHost[],
   hostKey: string,
@@ -51,7 +52,7 @@ export const checkTarget = (
   return cohost && cohost.check_availability !== value ? cohost.host_key : null
 }
 
-/** What a draft that was made against older hosts still has to do. */
+/** Updates a draft to newer hosts: removes everything that is already done. */
 export const rebaseRosterDraft = (draft: RosterDraft, hosts: readonly SchedulingHost[]): RosterDraft => {
   const [owner] = hosts
   const removed = draft.removed.flatMap(({ hostKey, email }) => {
@@ -73,7 +74,7 @@ export const rebaseRosterDraft = (draft: RosterDraft, hosts: readonly Scheduling
   }
 }
 
-/** The key of an invitation can be another one once the person has joined. */
+/** Finds the host to remove. The key can change when an invited person joins. */
 const findRemovedHost = (
   hosts: readonly SchedulingHost[],
   hostKey: string,
@@ -81,7 +82,9 @@ const findRemovedHost = (
 ): SchedulingHost | undefined =>
   hosts.find(host => hostIdentities(host).includes(`key:${hostKey}`)) ?? findHostByAddress(hosts, email)
 
-/** In an order in which the link never has fewer calendars to go by than before or after. */
+/**
+ * The requests that save a draft. They are ordered so that the link never checks fewer calendars than before or after.
+ */
 export const planRosterOps = (hosts: readonly SchedulingHost[], draft: RosterDraft): readonly RosterOp[] => {
   const { added, removed, checkEdits } = rebaseRosterDraft(draft, hosts)
   const checks = Object.entries(checkEdits).map(
@@ -105,7 +108,8 @@ export const applyRosterDraft = async (
   const failure = await runUntilFailure(planRosterOps(hosts, draft), exec)
   const gateOff = failure?.code === COHOST_V2_DISABLED_CODE
   const current = await reread()
-  // A server that has switched co-hosts off may list the hosts without what the draft is about. Nothing is done then.
+  // A server that has switched off co-hosts may list the hosts without the fields that the draft changes. Then nothing
+  // counts as done.
   if (!current || (gateOff && !current[0]?.cohost)) {
     const errorKey = `${ROSTER_ERROR_KEYS}.${gateOff ? 'v2Unavailable' : 'outcomeUnknown'}`
     return { kind: 'unknown', draft, errorKey, gateOff }

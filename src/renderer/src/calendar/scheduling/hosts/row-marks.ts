@@ -1,4 +1,4 @@
-// How the line of a host stands out.
+// The icon and colour of a host's row.
 
 import type { IconName } from '#renderer/core/icons.ts'
 import type { HostRow } from './roster-draft.ts'

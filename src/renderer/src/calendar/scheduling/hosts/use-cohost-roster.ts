@@ -1,5 +1,5 @@
-// The hosts of the booking link that is being edited: what the owner has changed, how saving it went, and the
-// invitations that are sent again or handed over as a link.
+// The co-hosts of the edited booking link: the owner's unsaved changes, the result of saving them, and invitations
+// that are sent again or copied as a link.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { computed, reactive, ref, shallowRef } from 'vue'
@@ -26,20 +26,20 @@ import {
 
 type Options = Readonly<{
   writeClipboard?: (text: string) => Promise<boolean>
-  /** The server has switched co-hosts off for this account. */
+  /** The server has switched off co-hosts for this account. */
   onGateOff?: () => void
 }>
 
 type Link = Readonly<{
   eventTypeId: string
-  /** What the changes are planned against. */
+  /** The hosts for which the changes were planned. */
   hosts: readonly SchedulingHost[]
   mode: SchedulingAssignmentMode
 }>
 
 type Saved = Readonly<{
   kind: 'clean' | 'partial' | 'unknown'
-  /** As it was read back. */
+  /** The link as it was read after saving. */
   eventType: SchedulingEventType | null
 }>
 
@@ -47,15 +47,15 @@ const log = getLogger('Scheduling')
 
 const COPIED_MS = 1800
 
-/** The invitation behind the link no longer holds, so the hosts on screen are old. */
+/** With these codes the invitation is no longer valid, so the hosts on screen are outdated. */
 const STALE_LINK_CODES = ['scheduling_invite_not_pending', 'scheduling_not_found', 'scheduling_conflict']
 
-/** The keys of sets and maps are host keys, except that `rowErrors` has those of the rows. */
+/** Sets and maps are keyed by host key, except `rowErrors`, which is keyed by row. */
 export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff }: Options = {}) => {
   const notices = useEventNotices()
   const draft = shallowRef<RosterDraft>(emptyRosterDraft)
   const isDirty = computed(() => !isRosterDraftEmpty(draft.value))
-  /** The address of another host, before it is added. */
+  /** An address that has been typed but not added yet. */
   const typed = ref('')
   const rowErrors = ref(new Map<string, string>())
   const sectionErrorKey = ref<string | null>(null)
@@ -70,7 +70,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
   const copyErrors = ref(new Map<string, string>())
   const copiedTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-  /** Whatever began before the last reset changes nothing any more. */
+  /** Rises with each reset. Requests that started before it change nothing. */
   let generation = 0
   const fence = (): (() => boolean) => {
     const started = generation
@@ -96,7 +96,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
     onGateOff?.()
   }
 
-  /** One at a time: the caller sees to that. */
+  /** Saves the draft. The caller makes sure that only one call runs at a time. */
   const commit = async ({ eventTypeId, hosts, mode }: Link): Promise<Saved> => {
     const isCurrent = fence()
     const landed: LandedOp[] = []
@@ -135,7 +135,10 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
     return { kind: outcome.kind, eventType }
   }
 
-  /** Answers the new row. `reread`: the hosts on screen may be old. */
+  /**
+   * Sends an invitation again, and returns the host's new version. `reread` says that the hosts on screen may be
+   * outdated.
+   */
   const resend = async (
     eventTypeId: string,
     hostKey: string,
@@ -148,7 +151,7 @@ export const useCohostRoster = ({ writeClipboard = writeClipboardText, onGateOff
     const answer = await callMain(main => main.calendar?.resendSchedulingCohostInvite(eventTypeId, hostKey))
     const host = answer.success ? answer.data : null
     if (!isCurrent()) {
-      // The editor has closed, and nobody else would say so.
+      // The editor is closed, so only a notice can report the failure.
       if (!answer.success) tellFailure(`${ROSTER_ERROR_KEYS}.resendFailed`)
       return { host, reread: false }
     }

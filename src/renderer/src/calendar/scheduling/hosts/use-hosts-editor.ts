@@ -1,4 +1,4 @@
-// The hosts of a link for an account whose hosts are invited the older way. Every change goes to the server at once, and
+// Edits the hosts of a link for accounts that use the older invitations. Every change goes to the server at once, and
 // the link is read again afterwards.
 
 import { tryOnScopeDispose } from '@vueuse/core'
@@ -21,20 +21,20 @@ import { schedulingTelemetry } from '../scheduling-telemetry.ts'
 type Host = Readonly<{
   eventType: () => SchedulingEventType | undefined
   disabled: () => boolean
-  /** After each word of the server about the link. */
+  /** Called with each version of the link that the server returns. */
   onUpdated: (eventType: SchedulingEventType) => void
   onBusy: (isBusy: boolean) => void
 }>
 
 type FailedInvitation = Readonly<{
   address: string
-  /** As it was before. */
+  /** The link before the invitation. */
   link: SchedulingEventType
 }>
 
 const INVALID = 'scheduling_invalid_response'
 
-/** The answer when it is about what was asked, otherwise the code of what is wrong with it. */
+/** Returns the data if it answers the request, otherwise the code of what is wrong. */
 const check = <Data>(
   answer: IpcResult<Data>,
   isMeant: (data: Data) => boolean,
@@ -63,7 +63,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
   })
 
   let isAlive = true
-  /** Only the latest request may change anything. */
+  /** Numbers the requests. Only the latest may change anything. */
   let latest = 0
   const begin = (): (() => boolean) => {
     const number = ++latest
@@ -94,7 +94,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     if (isCurrent()) refreshing.value = false
   }
 
-  /** One at a time. `act` answers the code of a failure. */
+  /** Runs one change at a time. `act` returns the code of a failure, or null. */
   const mutate = async (
     act: (link: SchedulingEventType, isCurrent: () => boolean) => Promise<string | null>,
   ): Promise<void> => {
@@ -117,7 +117,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     onBusy(false)
   }
 
-  /** Answers the code of a failure. */
+  /** Returns the code of a failure, or null. */
   const changeStatus = async (
     id: string,
     status: SchedulingEventTypeStatus,
@@ -129,10 +129,13 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     return code ?? null
   }
 
-  /** Nobody could be asked yet whether it has reached the server all the same, or its link is still paused for it. */
+  /** An invitation whose result is unknown, or whose link is still paused because of it. */
   let unsettled: FailedInvitation | null = null
 
-  /** Answers whether it has. Otherwise a live link comes back. */
+  /**
+   * Finds out whether a failed invitation has reached the server after all, and returns that. If not, publishes a
+   * paused link again.
+   */
   const settle = async (invitation: FailedInvitation, isCurrent: () => boolean): Promise<boolean> => {
     const { address, link: before } = invitation
     const link = await reread(before.id, isCurrent)
@@ -160,15 +163,16 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       const link = await reread(id, isCurrent)
       if (!link) return null
       const isLive = link.status === 'active'
-      // A live link would go on offering times of people who have not agreed.
+      // A published link would continue to offer times of people who have not agreed.
       const failure = isLive ? await changeStatus(id, 'inactive', isCurrent) : null
       if (failure !== null) return failure
-      // Nobody can book the link now: the invitation follows, or the link comes back, also when the editor has gone.
+      // The link is paused now. From here on, either the invitation follows or the link is published again, even if
+      // the editor has been closed.
       const invitation = { email: address, role: role.value }
       const answer = await callMain(main => main.calendar?.inviteSchedulingHost(id, invitation))
       const { data, code } = check(answer, invite => invite.event_type_id === id)
       if (!data) {
-        // After an earlier one that nobody could settle, the link is still paused for that.
+        // If an earlier invitation could not be settled, the link is still paused because of that one.
         const status = unsettled?.link.status ?? link.status
         return (await settle({ address, link: { ...link, status } }, isCurrent)) ? null : code
       }
@@ -202,7 +206,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     })
   }
 
-  /** After the user has confirmed it. */
+  /** Removes a host. The first call only asks the user to confirm. */
   const removeHost = async (host: SchedulingHost): Promise<void> => {
     if (pendingRemoval.value !== host.dorov_id) return
     await mutate(async ({ id }, isCurrent) => {
@@ -217,7 +221,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
       if (code === null) schedulingTelemetry.cohostRemoved()
       if (code !== null && code !== 'scheduling_conflict' && !isNotFound) return code
       const link = await reread(id, isCurrent)
-      // The first answer was lost and the removal went out again, or somebody was faster elsewhere.
+      // Either the first answer was lost and the removal was sent again, or somebody else has removed the host.
       const isGone = link?.hosts?.every(({ dorov_id }) => dorov_id !== host.dorov_id)
       return isNotFound && isGone ? null : code
     })
@@ -228,7 +232,7 @@ export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host)
     link => {
       const isOther = link?.id !== current.value?.id
       current.value = link
-      // Whoever has published it since may pause it for good.
+      // The link has been published since, so a later pause is the user's own decision.
       if (isOther || link?.status === 'active') unsettled = null
       if (!isOther) return
       begin()

@@ -1,4 +1,4 @@
-// How far ahead people can book. All dates are days of the calendar: an instant would name another day elsewhere.
+// How far ahead people can book. All dates are calendar days: an instant could be another day in another zone.
 
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { dayOf, daysBetween, isCalendarDay } from '../../days.ts'
@@ -17,13 +17,13 @@ export const UNBOUNDED_WINDOW_TYPE = 'indefinite'
 
 export const ROLLING_DAYS_DEFAULT = 60
 
-/** The web pages write "unlimited" for a window without an end. */
+/** The web pages store "unlimited" for a window without an end. */
 export const normalizeSchedulingWindowType = (type: string | null | undefined): BookingWindowType => {
   if (type === UNBOUNDED_WINDOW_TYPE || type === 'unlimited') return UNBOUNDED_WINDOW_TYPE
   return type === 'date_range' ? type : 'rolling_days'
 }
 
-/** The day that a stored text begins with; of any other time the day on which it falls here. */
+/** The day with which the text begins. For any other time, the day on which it falls in the computer's zone. */
 export const parseWindowDate = (text: string | null | undefined): string | undefined => {
   if (!text) return undefined
   const [day] = /^\d{4}-\d{2}-\d{2}/.exec(text) ?? []
@@ -32,7 +32,7 @@ export const parseWindowDate = (text: string | null | undefined): string | undef
   return Number.isNaN(instant.getTime()) ? undefined : dayOf(instant, systemTimeZone())
 }
 
-/** Nobody can book any more, or ever could. */
+/** Whether nobody can book any more, or ever could. */
 export const schedulingWindowHasEnded = (window: BookingWindow, now = new Date()): boolean => {
   const { schedulingWindowDays: dayCount } = window
   switch (normalizeSchedulingWindowType(window.schedulingWindowType)) {

@@ -1,4 +1,4 @@
-// What the card of a booking link offers beside its editor: its address, and help when it does not work.
+// The actions on the card of a booking link: copying its address, and solving its problems.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { writeClipboardText } from '#renderer/core/clipboard.ts'
@@ -18,7 +18,7 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
   const { user, state, actions, calendarAccounts } = panel
   let stopShowingCopied = (): void => {}
 
-  /** Answers the code of a failure. */
+  /** Returns the code of a failure, or null. */
   const reconnect = async (accountId: string | null | undefined): Promise<string | null> => {
     const account = calendarAccounts.value.find(({ id }) => isSameMailbox(id, accountId ?? ''))
     if (!account) return 'no_account'
@@ -74,7 +74,7 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
       }, COPIED_MS)
     },
 
-    /** `provider`: of the mailbox that the user wants to add. */
+    /** `provider` belongs to the mailbox that the user wants to add. */
     async runCardAction(
       eventType: SchedulingEventType,
       line: CardReasonLine,
@@ -94,7 +94,7 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
       } else if (kind !== 'dontCount') await actions.refresh({ quiet: true })
     },
 
-    /** The calendar that the links of other people go by. False when there is none to reconnect. */
+    /** Reconnects the calendar that other people's links check. Returns false when there is none to reconnect. */
     async reconnectCohostCalendar(): Promise<boolean> {
       const [first] = calendarAccounts.value
       const broken = calendarAccounts.value.find(({ needsSignIn }) => needsSignIn)

@@ -1,4 +1,4 @@
-// Who hosts a booking link, in the few words that its card has room for.
+// Summarises the hosts of a booking link for its card.
 
 import type { SchedulingEventType, SchedulingHost } from '#shared/types/scheduling.ts'
 import { buildHostRows } from '../hosts/cohost-roster.ts'
@@ -6,7 +6,7 @@ import { emptyRosterDraft, type HostRow } from '../hosts/roster-draft.ts'
 
 export type HostChip = Readonly<{
   key: string
-  /** A first name, with the beginning of the address where two hosts share it. */
+  /** A first name. If two hosts share it, the first part of the address is added. */
   label: string
   name: string
   title: string
@@ -46,7 +46,7 @@ export const cardHostChips = (
 const shortLabelOf = ({ label, email, revealed }: HostRow): string =>
   revealed ? firstName(label) || addressLocal(email) : addressLocal(label)
 
-/** Some people are known by their address alone. */
+/** The first word of the name. Some people are known only by their address. */
 const firstName = (name: string): string => addressLocal(name.trim().split(/\s+/, 1)[0] ?? '')
 
 const addressLocal = (address: string): string => address.split('@', 1)[0] ?? ''

@@ -1,4 +1,4 @@
-// What the card of a booking link says when the link does not work as it should, and whom it still waits for.
+// Texts for the card of a booking link: why the link does not work as it should, and whose answer it is waiting for.
 
 import type { SchedulingEventType, SchedulingHost, SchedulingProblem } from '#shared/types/scheduling.ts'
 import { invitedLabel } from '../hosts/cohost-roster.ts'
@@ -7,11 +7,11 @@ import { hostKeyOf } from '../hosts/host-identity.ts'
 type Params = Readonly<Record<string, string | number>>
 
 export type CardReasonLine = Readonly<{
-  /** Lines with the same id say the same. */
+  /** Lines with the same id have the same text. */
   id: string
   textKey: string
   textParams: Params
-  /** Null where no single button helps. */
+  /** Null where no single button can help. */
   actionKey: string | null
   actionParams: Params
   action: Readonly<{ kind: 'connect' | 'reconnect' | 'none' } | { kind: 'dontCount'; hostKey: string }>
@@ -26,7 +26,7 @@ export type CardAwaiting = Readonly<{
 
 const KEYS = 'calendar.scheduling.card'
 
-/** What stops the whole link comes first. */
+/** Problems that stop the whole link come first. */
 const CODES_BY_PRIORITY = [
   'owner_no_calendar',
   'owner_calendar_unreadable',
@@ -88,7 +88,7 @@ export const lineFor = (
   return { ...line, id: 'unknown', textKey: `${KEYS}.unavailable` }
 }
 
-/** `v2`: hosts take part by lending their calendar. Expired invitations wait until nobody else is asked any more. */
+/** `v2` means that co-hosts share their calendar. Expired invitations are mentioned only when no others are open. */
 export const cardAwaitingState = (
   { status, assignmentMode }: SchedulingEventType,
   hosts: readonly SchedulingHost[],

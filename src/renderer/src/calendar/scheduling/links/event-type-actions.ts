@@ -1,4 +1,4 @@
-// The editor of a booking link: how it opens, what saving does, and how it closes.
+// Opens, saves and closes the editor of a booking link.
 
 import { computed, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -27,7 +27,7 @@ import { storedLinks } from './stored-links.ts'
 
 type Saved = Readonly<{
   link: SchedulingEventType
-  /** As they were just before. */
+  /** The hosts just before saving. */
   hostsBefore: readonly SchedulingHost[]
 }>
 
@@ -37,20 +37,23 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
   const { state, editor, roster, actions } = panel
   const { t } = i18n.global
   const stored = storedLinks(panel)
-  /** A new link that the server may have, because no answer came. */
+  /** A new link whose creation was not answered, so that the server may have it already. */
   let unanswered: Readonly<{ name: string | undefined; knownIds: ReadonlySet<string> }> | undefined
-  /** The stored link from which the draft was made, without what was changed and sent since. */
+  /** The stored link on which the draft is based, without fields that have been changed and sent since. */
   let opened: Partial<EventTypeDraft> | undefined
 
-  /** As the server has it. */
+  /** The server's version of the edited link. */
   const editedType = computed(() => state.eventTypes.find(({ id }) => id === editor.editingTypeId))
   const editedHosts = computed(() => (editedType.value ? panel.problems.hostsFor(editedType.value) : []))
-  /** Also for a link that has got further hosts elsewhere. */
+  /** True even for a link that was given further hosts elsewhere. */
   const showHostsEditor = computed(
     () => editor.draft.assignmentMode === 'collective' || editedHosts.value.length > 1,
   )
 
-  /** A new link takes its bookings in the first calendar that can; the server may spell a stored one in its own way. */
+  /**
+   * Chooses the calendar for bookings. A new link uses the first one that works. For a stored link, the server's
+   * spelling of the id is replaced by ours.
+   */
   const bindCalendar = (): void => {
     const accounts = panel.calendarAccounts.value
     const { draft, editingTypeId } = editor
@@ -69,7 +72,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     editor.editingTypeId = eventType?.id ?? null
     editor.originalSlug = eventType?.slug ?? ''
     editor.draft = toEventTypeDraft(eventType, { color: GOOGLE_EVENT_COLORS[0].color })
-    // While the schedules are not there, nobody knows whether the link's own is gone.
+    // Until the schedules are loaded, it is not known whether the link's own still exists.
     const isListed = state.schedules.some(({ id }) => id === editor.draft.availabilityScheduleId)
     if (state.schedulesLoaded && !isListed) editor.draft.availabilityScheduleId = ''
     bindCalendar()
@@ -78,7 +81,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     editor.markPristine()
   }
 
-  /** What was written there is gone. */
+  /** Closes the editor and discards its content. */
   const closeEditor = (): void => {
     editor.reset()
     roster.reset()
@@ -87,15 +90,16 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
   const dismissEditor = async (): Promise<void> => {
     if (!(await editor.confirmDiscard(roster.isDirty))) return
     closeEditor()
-    // It was about what has just been dropped.
+    // The error concerned what has just been discarded.
     state.error = ''
   }
 
-  /** What the user has left as it was is that of the newest link. */
+  /** Combines the typed draft with the newest link: fields that the user has not changed come from the link. */
   const withChangesFromElsewhere = (typed: EventTypeDraft, newest: SchedulingEventType): EventTypeDraft => {
     if (!opened) return typed
     const changes = changesSince(opened, typed)
-    // The server may have them, although no answer comes. Then going back to the old value is a change too.
+    // The server may receive the changes even if its answer is lost. Returning to the old value then counts as a
+    // change too.
     opened = Object.fromEntries(Object.entries(opened).filter(([field]) => !(field in changes)))
     return { ...toEventTypeDraft(newest), ...changes }
   }
@@ -105,7 +109,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     if (before.status === 'active' && collectiveGateErrors(before, cohostV2).configuration)
       panel.fail(`${KEYS}.hosting.validation`)
     const input = fromEventTypeDraft(withChangesFromElsewhere(typed, before), cohostV2)
-    // These have controls of their own.
+    // These fields have their own controls.
     const { status: _, assignmentMode: __, availabilityMode: ___, ...changes } = input
     const slugBefore = editor.originalSlug
     const link = await stored.update(id, { ...changes, schedulingWindowType: windowTypeFor(input, before) })
@@ -142,14 +146,14 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     return state.eventTypes.find(({ id, name }) => name === sent.name && !sent.knownIds.has(id))?.id
   }
 
-  /** The new link stays in the editor, now as one that exists: saving again must not create a second one. */
+  /** Keeps the new link in the editor as an existing one, since saving it again must not create a second one. */
   const continueWith = (link: SchedulingEventType): void => {
     editor.editingTypeId = link.id
     editor.draft = toEventTypeDraft(link)
     editor.markPristine()
   }
 
-  /** Answers whether all of them are saved. Otherwise their rows say why. */
+  /** Saves the changed hosts. Returns whether all changes were saved; if not, the rows show why. */
   const saveRoster = async ({ link, hostsBefore }: Saved): Promise<boolean> => {
     const { kind, eventType } = await roster.commit({
       eventTypeId: link.id,
@@ -162,14 +166,14 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     return kind === 'clean'
   }
 
-  /** What is wrong with the draft, as the user was told. */
+  /** The validation error that is currently shown. */
   let toldFault = ''
   watch(
     [() => eventTypeDraftError(editor.draft), () => editor.draft.slug],
     () => {
       if (state.error === toldFault) state.error = ''
     },
-    // The form finishes the address just before it is saved, and what is told then must stay.
+    // The form completes the address just before saving, and an error shown after that must stay.
     { flush: 'sync' },
   )
 
@@ -188,7 +192,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
 
     const { failure } = await panel.run('savingType', async tell => {
       bindCalendar()
-      // What is typed from now on is neither checked nor finished.
+      // A copy: whatever is typed from now on has not been validated.
       const draft: EventTypeDraft = JSON.parse(JSON.stringify(editor.draft))
       const isNew = !editor.editingTypeId
       const id = editor.editingTypeId ?? (await findUnanswered())
@@ -212,7 +216,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     if (failure !== 'scheduling_conflict' && failure !== 'scheduling_not_found') return
     unanswered = undefined
     const refusal = state.error
-    // The link that is in the way may be new: from elsewhere, or from a save whose answer was lost.
+    // The conflicting link may be new: created elsewhere, or by a save whose answer was lost.
     await actions.refresh({ quiet: true })
     if (state.savingType) return
     toldFault = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : ''
@@ -220,21 +224,21 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     if (editor.editingTypeId && !editedType.value) continueAsNew()
   }
 
-  /** The link was deleted elsewhere. What the user has written can still be saved as another one. */
+  /** The link was deleted elsewhere. The user's draft can still be saved as a new link. */
   const continueAsNew = (): void => {
     editor.editingTypeId = null
     editor.originalSlug = ''
     opened = undefined
   }
 
-  /** Two links of one name would have the same address. */
+  /** Two links with the same slug would have the same address. */
   const isAddressTaken = (): boolean =>
     state.eventTypes.some(({ id, slug }) => id !== editor.editingTypeId && slug === editor.draft.slug)
 
   return { editedType, editedHosts, showHostsEditor, openEditor, closeEditor, dismissEditor, saveType }
 }
 
-/** The server has two words for a window without an end. The one that it uses for the link stays. */
+/** The server has two names for a window without an end. The link keeps the one that it has. */
 const windowTypeFor = (
   { schedulingWindowType }: SchedulingEventTypeInput,
   stored: SchedulingEventType,
@@ -245,7 +249,7 @@ const windowTypeFor = (
   return isSame ? stored.schedulingWindowType : (schedulingWindowType ?? null)
 }
 
-/** Changes of hosts need a list that says who has joined, and the newest of those. */
+/** Changes of hosts must be planned against a list that says who has joined, and against the newest such list. */
 const hostsToPlanAgainst = (
   saved: readonly SchedulingHost[],
   before: readonly SchedulingHost[],

@@ -1,4 +1,4 @@
-// A booking link as the editor shows it: every field can be typed into, and no text is ever null.
+// A booking link in the form that its editor needs: every field can be typed into, and no text is null.
 
 import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
@@ -31,7 +31,7 @@ export type EventTypeDraft = {
   name: string
   assignmentMode: SchedulingAssignmentMode
   slug: string
-  /** The user has chosen the slug, so that it no longer follows the name. */
+  /** The user has chosen the slug, so it no longer follows the name. */
   slugTouched: boolean
   description: string
   durationMinutes: number
@@ -41,18 +41,18 @@ export type EventTypeDraft = {
   bufferBeforeMinutes: number
   bufferAfterMinutes: number
   minNoticeHours: number
-  /** As typed; empty for no limit. */
+  /** The typed text. Empty for no limit. */
   maxBookingsPerDay: string
   schedulingWindowType: BookingWindowType
   schedulingWindowDays: number
-  /** Such as "2027-03-01"; so is the end. */
+  /** A day such as "2027-03-01", like the end. */
   schedulingWindowStart: string
   schedulingWindowEnd: string
   startTimeIncrementMinutes: number
   confirmationMessage: string
   isSecret: boolean
   videoProvider: SchedulingVideoProviderId
-  /** Empty: the link follows the user's default schedule. */
+  /** Empty when the link follows the user's default schedule. */
   availabilityScheduleId: string
   /** Empty for the default calendar. */
   calendarId: string
@@ -61,7 +61,7 @@ export type EventTypeDraft = {
   customQuestions: QuestionDraft[]
 }
 
-/** What the server assumes for a field that a link lacks. */
+/** The server's defaults for missing fields. */
 export const EVENT_TYPE_DEFAULTS = {
   durationMinutes: 30,
   minNoticeHours: 4,
@@ -72,7 +72,7 @@ export const EVENT_TYPE_DEFAULTS = {
 const DEFAULT_COLOR = '#4f46e5'
 const LEAST_MINUTES = 5
 
-/** The seed counts only for a new link. */
+/** `seed` is used only for a new link. */
 export const toEventTypeDraft = (
   eventType?: SchedulingEventType | null,
   seed: Readonly<{ color?: string; calendarId?: string }> = {},
@@ -139,13 +139,13 @@ const draftOf = (eventType: SchedulingEventType): EventTypeDraft => ({
   })),
 })
 
-/** Each of these means nothing without the others. */
+/** Groups of fields that have a meaning only together. */
 const FIELDS_TOGETHER: readonly (readonly (keyof EventTypeDraft)[])[] = [
   ['locationType', 'locationValue', 'videoProvider'],
   ['schedulingWindowType', 'schedulingWindowDays', 'schedulingWindowStart', 'schedulingWindowEnd'],
 ]
 
-/** A field that `opened` lacks counts as changed. */
+/** The changed fields of a draft. A field that is missing in `opened` counts as changed. */
 export const changesSince = (
   opened: Partial<EventTypeDraft>,
   draft: EventTypeDraft,
@@ -159,7 +159,7 @@ export const changesSince = (
   return Object.fromEntries(changed.map(field => [field, draft[field]]))
 }
 
-/** The link uses something that the editor keeps folded away. */
+/** Whether the link uses a setting that the editor folds away. */
 export const hasAdvancedSettings = (eventType: SchedulingEventType): boolean =>
   eventType.bufferBeforeMinutes !== 0 ||
   eventType.bufferAfterMinutes !== 0 ||
@@ -172,7 +172,7 @@ export const hasAdvancedSettings = (eventType: SchedulingEventType): boolean =>
   Boolean(eventType.confirmationMessage) ||
   eventType.isSecret
 
-/** Each has its message in "calendar.scheduling.validation". */
+/** Each error has a message in "calendar.scheduling.validation". */
 export type EventTypeDraftError =
   | 'nameRequired'
   | 'slugUnusable'
@@ -188,11 +188,11 @@ export type EventTypeDraftError =
   | 'questionLabelEmpty'
   | 'questionOptionsEmpty'
 
-/** It is about a field that is never folded away. */
+/** Whether the error concerns a field that is never folded away. */
 export const isAlwaysShown = (error: EventTypeDraftError): boolean =>
   ['nameRequired', 'slugUnusable', 'durationTooShort', 'locationRequired'].includes(error)
 
-/** The first thing that keeps the draft from being saved. */
+/** The first error that prevents saving the draft. */
 export const eventTypeDraftError = (draft: EventTypeDraft): EventTypeDraftError | undefined => {
   if (isBlank(draft.name)) return 'nameRequired'
   if (draft.slugTouched && isBlank(draft.slug)) return 'slugUnusable'
@@ -229,12 +229,12 @@ const questionError = ({ customQuestions }: EventTypeDraft): EventTypeDraftError
 }
 
 const isBlank = (text: string): boolean => text.trim() === ''
-/** A number field that was emptied holds no number. */
+/** An emptied number field holds no number. */
 const isAtLeast = (value: number, least: number): boolean => Number.isFinite(value) && value >= least
 const readNumber = (typed: string): number => Number(withLatinDigits(typed))
 const isCount = (value: number): boolean => Number.isInteger(value) && value >= 1
 
-/** `cohostV2`: whether the hosts of a link need not all have agreed before it is published. */
+/** With `cohostV2`, a link can be published before all hosts have agreed. */
 export const fromEventTypeDraft = (draft: EventTypeDraft, cohostV2 = false): SchedulingEventTypeInput => {
   const { locationType, schedulingWindowDays: days } = draft
   const slug = draft.slug.trim()
@@ -250,7 +250,7 @@ export const fromEventTypeDraft = (draft: EventTypeDraft, cohostV2 = false): Sch
       availabilityMode: 'shared',
       status: cohostV2 ? draft.status : 'inactive',
     }),
-    // Without one the server makes it.
+    // Without a slug, the server creates one.
     ...(slug && { slug }),
     durationMinutes: draft.durationMinutes,
     color: draft.color,
@@ -261,7 +261,7 @@ export const fromEventTypeDraft = (draft: EventTypeDraft, cohostV2 = false): Sch
     minNoticeHours: draft.minNoticeHours,
     maxBookingsPerDay: isBlank(draft.maxBookingsPerDay) ? null : readNumber(draft.maxBookingsPerDay),
     schedulingWindowType: draft.schedulingWindowType,
-    // The server takes whole days alone, also for a window that has no use for them.
+    // The server accepts only whole days, even for a window that does not use them.
     schedulingWindowDays: days >= 1 ? Math.ceil(days) : ROLLING_DAYS_DEFAULT,
     schedulingWindowStart: isRange ? draft.schedulingWindowStart : null,
     schedulingWindowEnd: isRange ? draft.schedulingWindowEnd : null,
@@ -269,7 +269,7 @@ export const fromEventTypeDraft = (draft: EventTypeDraft, cohostV2 = false): Sch
     customQuestions: draft.customQuestions.filter(({ label }) => !isBlank(label)).map(questionOf),
     isSecret: draft.isSecret,
     videoProvider: draft.videoProvider,
-    // Null takes back an earlier choice; a key that is missing would keep it.
+    // Null removes an earlier choice; without the key, the server would keep it.
     availabilityScheduleId: draft.availabilityScheduleId || null,
     calendarId: draft.calendarId || null,
     timezone: draft.timezone.trim() || systemTimeZone(),

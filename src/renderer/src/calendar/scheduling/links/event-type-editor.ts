@@ -1,23 +1,24 @@
-// A booking link while it is written: its draft, whether that has changed, and the question what becomes of changes.
+// The state of a booking link's editor: its draft, whether that has changed, and the question whether to discard
+// changes.
 
 import { computed, reactive, ref, watch } from 'vue'
 import { type EventTypeDraft, toEventTypeDraft } from './event-type-draft.ts'
 import { slugFromName } from './slug.ts'
 
-/** Equal drafts give equal texts. Who has chosen the slug is no change of the link. */
+/** Equal drafts have equal fingerprints. `slugTouched` is left out, since it does not change the link. */
 const eventTypeDraftFingerprint = ({ slugTouched: _, ...fields }: EventTypeDraft): string =>
   JSON.stringify(Object.fromEntries(Object.entries(fields).sort(([one], [other]) => (one < other ? -1 : 1))))
 
-/** Its owner shows the editor and saves; this only keeps the state. */
+/** Only keeps the state: the caller shows the editor and saves. */
 export const useEventTypeEditor = () => {
   /** Null for a new link. */
   const editingTypeId = ref<string | null>(null)
   const isEditorOpen = ref(false)
   const draft = ref(toEventTypeDraft())
   const showAdvanced = ref(false)
-  /** As stored; empty for a new link. */
+  /** The stored slug. Empty for a new link. */
   const originalSlug = ref('')
-  /** The editor is hidden while the user makes a schedule for the link. */
+  /** The editor is hidden while the user creates a schedule for the link. */
   const detouring = ref(false)
   const discardPromptOpen = ref(false)
 
@@ -27,7 +28,7 @@ export const useEventTypeEditor = () => {
   )
   const hasSession = computed(() => isEditorOpen.value || detouring.value)
 
-  // At once: whoever replaces the draft then declares it unchanged, and means the slug too.
+  // Synchronous: whoever replaces the draft marks it as unchanged right afterwards, and that must include the slug.
   watch(
     () => draft.value.name,
     name => {
@@ -40,7 +41,7 @@ export const useEventTypeEditor = () => {
     baseline.value = eventTypeDraftFingerprint(draft.value)
   }
 
-  /** For what was changed on the user's behalf: it counts as unchanged. */
+  /** Applies changes made on the user's behalf, which do not count as unsaved. */
   const patchBaseline = (patch: Partial<EventTypeDraft>): void => {
     if (baseline.value !== null)
       baseline.value = eventTypeDraftFingerprint({ ...JSON.parse(baseline.value), ...patch })
@@ -48,7 +49,7 @@ export const useEventTypeEditor = () => {
 
   let question: PromiseWithResolvers<boolean> | undefined
 
-  /** Whether unsaved changes may be dropped: those of the draft, and those that the caller keeps elsewhere. */
+  /** Asks whether unsaved changes may be discarded: those of the draft, and those that the caller keeps elsewhere. */
   const confirmDiscard = async (hasOtherChanges = false): Promise<boolean> => {
     if (!isDirty.value && !hasOtherChanges) return true
     discardPromptOpen.value = true
@@ -79,7 +80,7 @@ export const useEventTypeEditor = () => {
     isEditorOpen.value = false
   }
 
-  /** Without an id the link keeps its schedule. */
+  /** Returns to the editor. Without an id, the link keeps its schedule. */
   const endDetour = (scheduleId?: string | null): void => {
     if (!detouring.value) return
     detouring.value = false

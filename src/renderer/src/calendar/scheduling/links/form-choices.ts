@@ -1,4 +1,4 @@
-// What the editor of a booking link offers to choose, and what a choice writes into the draft.
+// The choices in the editor of a booking link, and how they change the draft.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type {
@@ -14,7 +14,7 @@ export const DURATIONS = [10, 15, 20, 25, 30, 45, 50, 60, 90, 120]
 export const INCREMENTS = [5, 10, 15, 20, 30, 60]
 export const BUFFERS = [0, 5, 10, 15, 30, 45, 60]
 
-/** The stored value is offered too, whichever it is. */
+/** Includes the stored value, even if it is not among the offered ones. */
 export const minuteOptions = (
   offered: readonly number[],
   stored: number,
@@ -30,7 +30,7 @@ export const minuteOptions = (
 
 type CalendarAccounts = readonly Readonly<{ id: string; displayEmail: string }>[]
 
-/** The link's calendar belongs to a mailbox that is no longer connected. */
+/** Whether the link's calendar belongs to a mailbox that is no longer connected. */
 export const isCalendarBindingStale = (calendarId: string, accounts: CalendarAccounts): boolean =>
   calendarId !== '' && accounts.every(({ id }) => id !== calendarId)
 
@@ -50,14 +50,14 @@ type Location = Pick<EventTypeDraft, 'locationType' | 'videoProvider'>
 export const locationPickerValue = ({ locationType, videoProvider }: Location): string =>
   locationType === 'video' ? `video:${videoProvider}` : locationType
 
-/** `value`: of an option that `locationOptions` has made. */
+/** `value` belongs to an option of `locationOptions`. */
 export const applyLocationPick = (draft: Location, value: string): void => {
   const [type, provider] = value.split(':')
   draft.locationType = type as MeetingPlace | 'video'
   if (provider) draft.videoProvider = provider as SchedulingVideoProviderId
 }
 
-/** The app in which the link meets, while the user still has to connect it. */
+/** The app for the link's video meetings, if the user still has to connect it. */
 export const findUnconnectedApp = (
   { locationType, videoProvider }: Location,
   automaticApp: MeetingApp | undefined,
@@ -70,7 +70,7 @@ export const findUnconnectedApp = (
   )?.id
 }
 
-/** People may have the old address. */
+/** Whether a new slug would break an address that people may already have. */
 export const slugChangeBreaksLink = (originalSlug: string, slug: string): boolean =>
   originalSlug !== '' && slug.trim() !== originalSlug
 
@@ -79,7 +79,7 @@ export const addQuestion = (questions: QuestionDraft[], nowMs = Date.now()): voi
   questions.push({ id, label: '', type: 'text', required: false })
 }
 
-/** Options stay in the draft when the question becomes another one, in case the user comes back. */
+/** Changes the type of a question. Its options are kept, in case the user changes the type back. */
 export const setQuestionType = (question: QuestionDraft, type: SchedulingQuestionType): void => {
   question.type = type
   if (type === 'select' && !question.options?.length) question.options = ['']

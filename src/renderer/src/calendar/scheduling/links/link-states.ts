@@ -1,4 +1,4 @@
-// What stands between a booking link and its publication, and what the user can share.
+// Whether a booking link can be published, and what the user can share.
 
 import type { SchedulingEventType, SchedulingHost } from '#shared/types/scheduling.ts'
 
@@ -28,7 +28,7 @@ export const collectiveConfigurationError = ({
 const takesPart = ({ role, status }: SchedulingHost): boolean =>
   role === 'required' && (status === 'accepted' || status === 'pending')
 
-/** While somebody who has to take part has not agreed yet. */
+/** Set while somebody who must take part has not agreed yet. */
 export const collectiveConsentError = ({
   assignmentMode,
   hosts = [],
@@ -38,7 +38,7 @@ export const collectiveConsentError = ({
   return isPending ? 'consentPending' : undefined
 }
 
-/** Asked before a link is published, and before an active one is saved. */
+/** Checked before a link is published, and before a published one is saved. */
 export const collectiveGateErrors = (
   eventType: GatedLink,
   cohostV2: boolean,

@@ -1,4 +1,4 @@
-// Where people meet whom a booking link has brought together: in an app for meetings, or at a place.
+// The places where meetings booked through a link can be held: video apps and physical places.
 
 import { PROVIDER_LOGOS } from '#renderer/components/provider-logos.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -15,7 +15,7 @@ export type LocationRow = Readonly<
       /** "auto" leaves the choice to the link's calendar. */
       value: `video:${MeetingApp | 'auto'}`
       id: MeetingApp
-      /** The app of the link's own calendar. */
+      /** The default app of the link's own calendar. */
       isDefault: boolean
       notConnected: boolean
     }
@@ -24,14 +24,14 @@ export type LocationRow = Readonly<
 
 type VideoProviders = readonly SchedulingVideoProviderOption[]
 
-/** The app that comes with the provider of a calendar. */
+/** The app that belongs to the calendar's provider. */
 export const autoMeetingApp = (
   calendarId: string,
   providers: VideoProviders,
 ): 'meet' | 'teams' | undefined => {
   const provider = calendarId.includes('-') ? calendarId.split('-', 1)[0] : undefined
   const app = provider === 'gmail' ? 'meet' : provider === 'outlook' ? 'teams' : undefined
-  // Without a word from the server every app can be chosen.
+  // Until the server has answered, every app can be chosen.
   const isAvailable = providers.find(({ id }) => id === app)?.available ?? true
   return isAvailable ? app : undefined
 }
@@ -53,7 +53,7 @@ export const locationRows = (
       notConnected: provider !== undefined && !provider.available && provider.requiresConnection,
     }
   })
-  // Several hosts cannot all be the one who calls. A link that has it already keeps it.
+  // Several hosts cannot all make the phone call. A link that already uses the phone keeps it.
   const hasPhone = !isCollective || locationType === 'phone'
   const places: readonly MeetingPlace[] = hasPhone
     ? ['in_person', 'phone', 'custom']
@@ -86,7 +86,7 @@ export const locationOptions = (rows: readonly LocationRow[]): readonly Scheduli
         ...(isDefault ? [t('calendar.scheduling.editor.defaultTag')] : []),
         ...(notConnected ? [t('calendar.scheduling.editor.notConnectedTag')] : []),
       ],
-      // A link that names the app meets in the same one as a link that leaves the choice open.
+      // A link that names this app and a link that uses the default meet in the same app.
       ...(isDefault && { aliases: [`video:${id}`] }),
     }
   })

@@ -1,4 +1,4 @@
-// Whether people can book a link, and its end.
+// Publishes, pauses and deletes booking links.
 
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { SchedulingEventType, SchedulingEventTypeStatus } from '#shared/types/scheduling.ts'
@@ -13,7 +13,10 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
   const { state, editor, actions } = panel
   const stored = storedLinks(panel)
 
-  /** After a link that somebody has deleted elsewhere. Its card goes, and the message stays. */
+  /**
+   * Reads the links again if the failure shows that this one was deleted elsewhere. Its card disappears, and the
+   * message stays.
+   */
   const readAgainIfGone = async (failure: string | null): Promise<void> => {
     if (failure !== 'scheduling_not_found') return
     const refusal = state.error
@@ -22,7 +25,7 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
   }
 
   return {
-    /** While a change is on its way, the wanted one. */
+    /** The status to show: while a change is being saved, the new one. */
     statusOf: ({ id, status }: SchedulingEventType): SchedulingEventTypeStatus =>
       state.shownStatus?.id === id ? state.shownStatus.status : status,
 

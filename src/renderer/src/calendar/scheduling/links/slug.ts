@@ -1,6 +1,9 @@
 const MAX_LENGTH = 60
 
-/** What the user types as the end of the link's address. A dash may stay at the end: more can follow. */
+/**
+ * Normalises the last part of a link's address while the user types it. A dash may stay at the end, since more can
+ * follow.
+ */
 export const normalizeTypedSlug = (typed: string): string =>
   typed
     .normalize('NFKD')
@@ -10,5 +13,5 @@ export const normalizeTypedSlug = (typed: string): string =>
     .replace(/^-/, '')
     .slice(0, MAX_LENGTH)
 
-/** The end of the link's address. Empty when the name has no letter or digit for it. */
+/** The last part of a link's address. Empty when the name has no letter or digit that can be used. */
 export const slugFromName = (name: string): string => normalizeTypedSlug(name).replace(/-$/, '')

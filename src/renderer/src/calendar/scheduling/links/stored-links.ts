@@ -1,4 +1,4 @@
-// Reads and writes of one of the user's booking links. Whatever the server answers shows at once.
+// Reads and updates the user's booking links on the server. Every answer is shown at once.
 
 import type { SchedulingEventType, SchedulingEventTypeInput } from '#shared/types/scheduling.ts'
 import type { PanelContext } from '../panel-context.ts'
@@ -24,7 +24,7 @@ export const storedLinks = ({ demandLink, fail, actions }: PanelContext<typeof p
     return saved
   },
 
-  /** Ends the action when people must not be able to book the link as it is. */
+  /** Ends the action with an error if the link cannot be published as it is. */
   requirePublishable(link: SchedulingEventType, cohostV2: boolean): void {
     const { configuration, consent } = collectiveGateErrors(link, cohostV2)
     if (configuration) fail(`${KEYS}.hosting.validation`, 'configuration')

@@ -1,4 +1,4 @@
-// What is wrong with each booking link right now. The list of links says what was wrong when the server last looked, so
+// Finds the current problems of each booking link. The list contains the problems from the server's last check, so
 // each link is read once more in the background.
 
 import { shallowReactive } from 'vue'
@@ -12,7 +12,7 @@ export const useCardProblems = ({
   fetch,
 }: Readonly<{ fetch: (id: string) => Promise<SchedulingEventType | null> }>) => {
   const answers = shallowReactive(new Map<string, Answer>())
-  /** Grows with each fresher copy of a link, so that a read that was under way is dropped. */
+  /** Counts the newer versions of each link, so that the answer to an earlier read is ignored. */
   const stamps = new Map<string, number>()
   let generation = 0
   let waitingIds: string[] = []
@@ -24,12 +24,15 @@ export const useCardProblems = ({
 
   const reread = async (id: string): Promise<void> => {
     const [started, stamp] = [generation, stamps.get(id)]
-    // A link that cannot be read keeps what the list says of it.
+    // A link that cannot be read keeps the problems from the list.
     const fresh = await fetch(id).catch(() => null)
     if (fresh?.id === id && generation === started && stamps.get(id) === stamp) store(fresh)
   }
 
-  /** A worker of an earlier list goes on with the new one: two sets of them would ask too much of the server. */
+  /**
+   * Reads the waiting links one after the other. When a new list arrives, running workers continue with it, since more
+   * workers would ask too much of the server.
+   */
   const work = async (): Promise<void> => {
     workers++
     for (let id = waitingIds.shift(); id !== undefined; id = waitingIds.shift()) await reread(id)
@@ -44,7 +47,7 @@ export const useCardProblems = ({
   }
 
   return {
-    /** Whenever a new list of links is shown. */
+    /** Called whenever a new list of links is shown. */
     probe(items: readonly SchedulingEventType[]): void {
       generation++
       answers.clear()
@@ -52,7 +55,7 @@ export const useCardProblems = ({
       while (workers < MAX_IN_FLIGHT && waitingIds.length > 0) void work()
     },
 
-    /** Takes over a link that has just come from the server. */
+    /** Applies a link that the server has just returned. */
     record(item: SchedulingEventType): void {
       stamps.set(item.id, (stamps.get(item.id) ?? 0) + 1)
       store(item)
@@ -66,5 +69,5 @@ export const useCardProblems = ({
   }
 }
 
-/** Nobody can book the others. */
+/** Only published links are checked, since nobody can book the others. */
 const isProbedCard = ({ status }: SchedulingEventType): boolean => status === 'active'

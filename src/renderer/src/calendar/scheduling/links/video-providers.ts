@@ -1,4 +1,4 @@
-// Which apps for meetings the edited link can use. A new link whose calendar brings none meets somewhere else.
+// Which video apps the edited link can use. A new link whose calendar has no app meets at another place.
 
 import { watch } from 'vue'
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
@@ -8,10 +8,10 @@ import type { PanelContext } from '../panel-context.ts'
 import { autoMeetingApp, type MeetingApp } from './location-options.ts'
 
 export const videoProviders = ({ user, state, log, editor, calendarAccounts }: PanelContext) => {
-  /** Once for each time that the editor opens. */
+  /** The default location is chosen only once each time the editor opens. */
   let isLocationSettled = false
 
-  /** Whose app is the automatic one. */
+  /** The calendar whose app is used by default. */
   const autoCalendarId = (): string => editor.draft.calendarId || calendarAccounts.value[0]?.id || ''
 
   const applyNewLinkLocationDefault = (): void => {
@@ -52,11 +52,11 @@ export const videoProviders = ({ user, state, log, editor, calendarAccounts }: P
 
   return {
     autoCalendarId,
-    /** The user may have connected an app in the browser. */
+    /** Loads the apps again, since the user may have connected one in the browser. */
     async refreshVideoProviders(): Promise<void> {
       if (editor.isEditorOpen) await loadVideoProviders(autoCalendarId())
     },
-    /** The user has chosen a place: it stays. */
+    /** The user has chosen a location, which must not be replaced by the default. */
     settleLocation(): void {
       isLocationSettled = true
     },

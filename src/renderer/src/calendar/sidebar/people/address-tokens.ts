@@ -1,4 +1,4 @@
-// Whose calendars the user wants to see: addresses out of what they type, paste or pick.
+// Finds the addresses in what the user types, pastes or picks to add colleagues.
 
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import {
@@ -8,33 +8,33 @@ import {
 } from '#renderer/compose/typed-addresses.ts'
 import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 
-/** What a list of suggestions says of a person. */
+/** A person in the list of suggestions. */
 export type SuggestedPerson = Readonly<{ email: string; displayName: string; derivedName?: boolean }>
 
 export const isAddableEmail = (text: string): boolean => looksLikeEmail(extractEmailToken(text) ?? '')
 
-/** Those in the texts that can be added. */
+/** All addresses in the texts that can be added. */
 export const addableEmailsIn = (texts: readonly string[]): readonly string[] =>
   texts.flatMap(emailsIn).filter(isAddableEmail)
 
-/** Several for a text such as "ann@x.test bob@x.test". */
+/** Finds several addresses in a text such as "ann@x.test bob@x.test". */
 const emailsIn = (text: string): readonly string[] => {
   const listed = bareAddresses(text)
   return listed.length > 1 ? listed : [extractEmailToken(text) ?? '']
 }
 
-/** The finished texts, and what is still being typed behind them. */
+/** Splits the text into finished entries and the `tail` that is still being typed. */
 export const splitTokenTail = (text: string): Readonly<{ tokens: readonly string[]; tail: string }> => {
   const tokens = withPlainSeparators(text).split(/[,;\r\n]/)
   const tail = tokens.pop() ?? ''
   return { tokens, tail }
 }
 
-/** One entry an address, where it came first. */
+/** Adds addresses to the queue. Each stays where it appeared first. */
 export const queueEmails = (queued: readonly string[], additions: readonly string[]): readonly string[] => [
   ...new Set([...queued, ...additions.map(foldAddress).filter(Boolean)]),
 ]
 
-/** Nothing for a name that was made from the address. */
+/** The person's real name. Null when the name was only derived from the address. */
 export const suggestionRealName = (person: SuggestedPerson): string | null =>
   person.derivedName ? null : givenNameOf(person) || null

@@ -9,15 +9,15 @@ const FAILURES = new Map([
 
 type Colleague = Pick<ColleagueOverlay, 'errorCode' | 'viewType' | 'isLoading' | 'preview' | 'name'>
 
-/** The message that says why less is shown of a colleague than of others. */
+/** Key of the message that says why less is shown of this colleague than of others. */
 export const colleagueStatusKey = ({ errorCode, viewType, isLoading, preview }: Colleague): string | null => {
   if (errorCode) return `calendar.others.${FAILURES.get(errorCode) ?? 'loadFailed'}`
-  // Whoever is looked up would seem to have time until the first answer.
+  // Until the first answer, a previewed colleague would otherwise seem to be free.
   if (preview && isLoading && !viewType) return 'common.loading'
   return viewType === 'free_busy' ? 'calendar.others.limitedDetails' : null
 }
 
-/** What stands below the address: why less is shown, or else who it is. */
+/** The second line of a colleague's row: why less is shown of them, or else their name. */
 export const colleagueStatus = (colleague: Colleague, t: (key: string) => string): string | undefined => {
   const key = colleagueStatusKey(colleague)
   return key ? t(key) : (colleague.name ?? undefined)

@@ -3,13 +3,13 @@ import type { useCalendar } from '../../store/use-calendar.ts'
 
 type Calendar = ReturnType<typeof useCalendar>
 
-/** Colleagues get colours that stand apart from these. */
+/** The colours of the user's calendars, so that colleagues get different ones. */
 export const ownCalendarColors = ({
   providerCalendars,
 }: Pick<Calendar, 'providerCalendars'>): readonly string[] => [
   ...new Set(providerCalendars.flatMap(({ color }) => color ?? [])),
 ]
 
-/** Nobody looks for themselves among their colleagues. */
+/** The user's own addresses, which are not suggested as colleagues. */
 export const ownAddresses = ({ knownAccounts }: Pick<Calendar, 'knownAccounts'>): readonly string[] =>
   knownAccounts.flatMap(selfIdentityAddresses)

@@ -1,4 +1,4 @@
-// What the server's words about a subscription that has failed mean to the user, and to the statistics.
+// Translates the server's messages about a failed subscription into texts for the user and reasons for telemetry.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -10,7 +10,7 @@ const GENERIC = `${KEYS}.errorGeneric`
 
 type Failure = Readonly<{ words: readonly string[]; reason: string; textKey?: string }>
 
-/** The first one counts whose words are found: a sentence of the server or its code. */
+/** The first failure applies whose words appear in the server's message or code. */
 const FAILURES: readonly Failure[] = [
   { words: ['username or password', 'auth_failed'], reason: 'auth_failed', textKey: `${KEYS}.errorAuth` },
   {
@@ -41,12 +41,12 @@ const findFailure = (error: unknown): Failure | undefined => {
 
 export const errorReason = (error: unknown): string => findFailure(error)?.reason ?? 'unknown'
 
-/** The key of its text. */
+/** Returns the key of the message for the user. */
 export const describeError = (error: unknown): string => {
   const textKey = findFailure(error)?.textKey
   if (textKey) return textKey
   const message = messageOf(error)
-  // The server may quote the address that it has tried, and that of a private feed is its password.
+  // The server may quote the address that it tried, and the address of a private feed is its password.
   const reason = message.replace(/\S*[/@]\S*/g, '…')
   if (reason) log.warn('[SubscribeCalendarDialog] unmapped subscribe error reason:', reason)
   return GENERIC

@@ -1,5 +1,6 @@
-// Subscribing to a calendar. The server first finds out what an address is; only then, and only for the host that it has
-// found, the user is asked for a password. An existing subscription gets a new password or address the same way.
+// The steps to subscribe to a calendar. The server first finds out what an address is; only then is the user asked for
+// a password, and only for the host that was found. An existing subscription gets its new password or address in the
+// same way.
 
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -14,11 +15,14 @@ import { useEventNotices } from '../../event/event-notices.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
 import { describeError, errorReason } from './subscribe-errors.ts'
 
-/** Of one opening of the dialog. The password lies nowhere else, and never goes with a discovery. */
+/**
+ * The input of one opening of the dialog. The password is kept nowhere else, and is never sent along when looking up
+ * an address.
+ */
 const emptyForm = () =>
   shallowReactive({
     address: '',
-    /** Was looked up, whatever the field holds by now. */
+    /** The address that was looked up, even if the field has changed since. */
     submittedAddress: '',
     discovered: null as CalendarSourceDiscovery | null,
     username: '',
@@ -29,7 +33,7 @@ const emptyForm = () =>
   })
 
 type Host = Readonly<{
-  /** Of the subscription that gets a new password or address. */
+  /** The subscription that gets a new password or address, if any. */
   getReconnectSource: () => CalendarSubscription | undefined
   onSubscribed: (source: CalendarSubscription) => void
   onClose: () => void
@@ -40,7 +44,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
   const notices = useEventNotices()
   const { track } = useTracking()
 
-  /** Each opening has its own: what an earlier one has looked up arrives in a form that nobody sees. */
+  /** Each opening of the dialog has its own form, so that late answers cannot change a newer one. */
   const form = shallowRef(emptyForm())
   const providers = shallowRef<readonly CalendarSourceProvider[]>([])
   const target = computed(() => {
@@ -92,7 +96,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
         trackFailure('no_endpoint')
         return
       }
-      // The one that an earlier address has filled in may have had its mistake.
+      // If the name was filled in from an earlier address, it may contain the same mistake, so it is replaced.
       const isNameOpen = !asked.username || asked.username === asked.submittedAddress
       asked.submittedAddress = address
       asked.discovered = discovered
@@ -113,7 +117,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
     }
   }
 
-  /** What it brings counts for the user also after the dialog has been closed, or opened anew. */
+  /** Connects the subscription. The result is reported even if the dialog has been closed or opened again. */
   const onConnect = async (): Promise<void> => {
     const asked = form.value
     const source = getReconnectSource()
@@ -141,7 +145,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
         }),
       })
       onSubscribed(subscribed)
-      // In a dialog that was opened anew, the user is writing something else by now.
+      // If the dialog was opened again, the user is already entering something else.
       if (form.value === asked) close()
     } catch (error) {
       const logKey = describeError(error)
@@ -173,7 +177,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
       return onDiscover()
     },
 
-    /** To the address. */
+    /** Returns to the step that asks for the address. */
     goBack(): void {
       form.value.discovered = null
       form.value.errorKey = ''
@@ -183,7 +187,7 @@ export const useSubscribeFlow = ({ getReconnectSource, onSubscribed, onClose }: 
 
 type Form = ReturnType<typeof emptyForm>
 
-/** What the dialog shows as the calendar that is about to be connected. */
+/** The calendar to be connected, as the dialog shows it. */
 type Target = Readonly<{
   kind: 'caldav' | 'ics'
   host: string
@@ -221,7 +225,7 @@ const connectParams = ({ discovered, submittedAddress, ...typed }: Form): Source
   const isServer = discovered?.kind === 'caldav'
   return {
     kind: isServer ? 'caldav' : 'ics',
-    // A feed lies at the address that the user has typed, which can hold its secret.
+    // A feed is read from the address that the user typed, since that can contain its secret.
     url: (isServer && discovered.url) || submittedAddress,
     displayName: typed.displayName.trim() || null,
     username: isServer ? typed.username.trim() : null,
@@ -233,7 +237,7 @@ const connectParams = ({ discovered, submittedAddress, ...typed }: Form): Source
 const newCredentials = (source: CalendarSubscription, typed: Form): SourceCredentials =>
   source.kind === 'caldav' ? buildReconnectCredentials(source, typed) : { url: typed.address.trim() }
 
-/** The user name goes along only when it is new. */
+/** The user name is sent only if it has changed. */
 const buildReconnectCredentials = (source: CalendarSubscription, typed: Form): SourceCredentials => {
   const username = typed.username.trim()
   const isNew = username !== '' && username !== (source.username ?? '').trim()
