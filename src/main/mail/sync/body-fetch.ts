@@ -1,5 +1,5 @@
-// "Layer 2" of the sync: the bodies of mail whose headers a change feed has just brought. What is missed here is left
-// to the body prefetch or to the reader.
+// Fetches the bodies of mail whose headers a change feed has just brought, which is "Layer 2" of the sync. What is
+// missed here is left to the body prefetch or to the reader.
 
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
@@ -17,7 +17,7 @@ const TRANSIENT_FAILURE = /timeout|etimedout|429|502|503|504/i
 
 type Mailbox = Readonly<{ accountId: string; accountEmail: string }>
 
-/** Answers what it has read. Never throws, so nobody has to wait for it. */
+/** Returns the ids of the messages that were read. Never throws, so nobody has to wait for it. */
 export const _fetchAndUpdateBodies = async (
   sync: SyncContext,
   accountId: string,
@@ -32,7 +32,7 @@ export const _fetchAndUpdateBodies = async (
   try {
     const isImap = _isImapAccount(accountId, findProgress(sync, accountId))
     const wanted = isImap ? emailIds.slice(0, sync.config.maxFullBodyBatchSize) : emailIds
-    // When the server is asked: what it answers is older than a draft that is saved from now on.
+    // The time of the request, because what the server answers is older than a draft that is saved from now on.
     const cachedAt = new Date(sync.now()).toISOString()
     const emails = (await _fetchFullEmails(sync, accountId, wanted)).map(email => ({ ...email, cachedAt }))
     if (emails.length === 0) return []
@@ -47,7 +47,7 @@ export const _fetchAndUpdateBodies = async (
   }
 }
 
-/** Never throws: messages that could not be read are missing. */
+/** Reads whole messages. Never throws: those that could not be read are missing. */
 export const _fetchFullEmails = async (
   sync: SyncContext,
   accountId: string,

@@ -5,12 +5,12 @@ import { _isStorageValid } from './write-guards.ts'
 
 const CLEANUP_CHUNK_SIZE = 500
 const CLEANUP_MAX_CHUNKS_PER_RUN = 40
-/** The database thread serves the user's lists in between. */
+/** Pause between two chunks, in which the database thread serves the user's lists. */
 const CLEANUP_INTER_CHUNK_MS = 200
 
 /**
- * Deletes expired mail, except what only this device has, and none without a network, over which the user could have it
- * back. The reconcile service pauses while the phase says so.
+ * Deletes expired mail, except what only this device has. Without a network nothing is deleted, because the user could
+ * not get the mail back. The reconcile service pauses while the phase says "cleanup".
  */
 export const cleanup = async (
   sync: SyncContext,

@@ -1,5 +1,5 @@
-// The steps by which a cached message is brought in line with its server. The reconcilers use them outside any sync
-// run, so each takes only what it needs.
+// Brings a cached message in line with its server. The reconcilers use these steps outside any sync run, so each takes
+// only what it needs.
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -13,7 +13,7 @@ import type { AccountLease, SyncContext } from './sync-types.ts'
 
 type Logging<Level extends keyof Log> = Readonly<{
   log: Pick<Log, Level>
-  /** Stands in front of every line. */
+  /** Begins every log line. */
   logTag: string
 }>
 
@@ -38,7 +38,10 @@ type ComparedEmail = Readonly<
 
 const COMPARED_FIELDS = ['unread', 'is_starred', 'provider_category', 'unified_category'] as const
 
-/** Answers whether anything differed. A server that names no category never clears a cached one. */
+/**
+ * Patches the cached flags and categories that differ from the server's. Returns whether any did. A server that names
+ * no category never clears a cached one.
+ */
 export const diffAndPatchReconcilable = async (
   cachedEmail: ComparedEmail,
   serverEmail: ComparedEmail & Readonly<{ id: string }>,
@@ -58,7 +61,7 @@ export const diffAndPatchReconcilable = async (
   return true
 }
 
-/** Takes the message out of the folder, and deletes it when that was its last. Answers whether it lay there. */
+/** Takes the message out of the folder, and deletes it when that was its last one. Returns whether it lay there. */
 export const unmapAndMaybeDelete = async (
   emailId: string,
   folderId: string,
@@ -70,7 +73,7 @@ export const unmapAndMaybeDelete = async (
   if (!isCurrent()) return false
   if (!isLastFolder) {
     if (!(await storage.removeEmailFromFolderReturning(emailId, accountId, folderId))) return false
-    // Another run may have taken it out of the others meanwhile.
+    // Another run may have taken the message out of its other folders meanwhile.
     const remainingFolders = await storage.getFoldersForEmail(emailId)
     if (!isCurrent()) return false
     if (remainingFolders.length > 0) {
@@ -78,15 +81,15 @@ export const unmapAndMaybeDelete = async (
       return true
     }
   }
-  // Together with its last folder: no comparison finds a row that a dying thread has left without one.
+  // The row goes together with its last folder: no comparison finds a row that a dying thread has left without one.
   await syncManager.hardDeleteEmail(emailId, accountId)
-  // A draft whose save is queued has been spared, and still leaves the folder.
+  // The deletion spares a draft whose save is queued, and such a draft still leaves the folder.
   if (isLastFolder && isCurrent()) await storage.removeEmailFromFolderReturning(emailId, accountId, folderId)
   log.info(`${logTag} hard delete`, { emailId, accountId, folderId, reason: 'no_remaining_folder' })
   return true
 }
 
-/** For the sync engine's own runs. */
+/** What the sync engine's own runs need to remove mail from a folder. */
 export const createUnmapDeps = (sync: SyncContext, lease: AccountLease): UnmapDeps => ({
   storage: sync.storage,
   syncManager: {
@@ -98,7 +101,10 @@ export const createUnmapDeps = (sync: SyncContext, lease: AccountLease): UnmapDe
   isCurrent: lease,
 })
 
-/** An IMAP listing may lack mail that the folder holds, so its server is asked again. No answer confirms nothing. */
+/**
+ * Asks an IMAP server which messages have left the folder, because a listing may lack mail that the folder holds.
+ * Without an answer, none counts as absent.
+ */
 export const confirmAbsentBeforeUnmap = async (
   emailIds: readonly string[],
   accountId: string,

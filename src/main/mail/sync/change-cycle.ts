@@ -18,7 +18,7 @@ import { _persistState } from './sync-state.ts'
 import type { AccountSyncProgress, IncrementalPass, SyncContext } from './sync-types.ts'
 import { assertWritable } from './write-guards.ts'
 
-/** Spreads a long backlog. */
+/** Pause between two pages, which spreads a long backlog. */
 const PAGE_PAUSE_MS = 100
 const SHOWN_CURSOR_LENGTH = 20
 
@@ -26,7 +26,7 @@ type CycleOptions = Pick<FetchChangesParams, 'imapWaitForChanges'>
 
 type FeedRequest = CycleOptions & Pick<FetchChangesParams, 'historyId' | 'folderId'>
 
-/** For Gmail and Outlook: one pass advances every live folder of the account. */
+/** Follows the change feed of a Gmail or Outlook account. One pass advances every live folder of it. */
 export const _runAccountIncremental = async (
   sync: SyncContext,
   accountId: string,
@@ -44,7 +44,7 @@ export const _runAccountIncremental = async (
   return { throttled: false, changes: await _incrementalSyncAccount(sync, accountId, progress) }
 }
 
-/** Answers the number of changes. After a failure the next cycle repeats its pages, except those of direct IMAP. */
+/** Returns the number of changes. After a failure the next cycle repeats its pages, except those of direct IMAP. */
 export const _incrementalSyncAccount = async (
   sync: SyncContext,
   accountId: string,
@@ -75,7 +75,7 @@ export const _incrementalSyncAccount = async (
     await _persistState(sync)
 
     announceAddedMail(sync, run)
-    // IMAP also lists what was only read or starred. There a body never changes.
+    // An IMAP feed also lists mail that was only read or starred, whose body never changes.
     const withoutBody = imapFolderId ? run.added.newIds : run.added.ids
     if (run.lease()) void _fetchAndUpdateBodies(sync, accountId, withoutBody)
     _log(sync, 'info', 'Cycle complete kind:incremental', {
@@ -95,7 +95,7 @@ export const _incrementalSyncAccount = async (
   }
 }
 
-/** Every request names the starting cursor; only the page token moves. */
+/** Applies the feed page by page. Every request names the starting cursor; only the page token moves. */
 const applyFeed = async (sync: SyncContext, run: ChangeRun, request: FeedRequest) => {
   const { accountId, lease } = run
   const outcome = { cursor: '', added: 0, updated: 0, removed: 0 }
@@ -120,8 +120,8 @@ const applyFeed = async (sync: SyncContext, run: ChangeRun, request: FeedRequest
     outcome.cursor = page.newHistoryId || outcome.cursor
     pageToken = page.pageToken ?? undefined
     if (pageToken && page.newHistoryId && sync.emailApi.usesNativeMail(accountId)) {
-      // A cursor of direct IMAP watches only the messages that it has listed. After a later failure, the starting one
-      // would never tell that a message of this page was deleted.
+      // A cursor of direct IMAP watches only the messages that it has listed. After a later failure, the starting
+      // cursor would never report that a message of this page was deleted.
       assertWritable(sync, lease)
       adoptCursor(run.progress, request.folderId, page.newHistoryId)
       await _persistState(sync)

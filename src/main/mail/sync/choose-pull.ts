@@ -54,7 +54,9 @@ const refreshTop = async (
   return _refreshFolderTopN(sync, accountId, folderId)
 }
 
-/** For Gmail and Outlook the folder is only the occasion: the pass advances the whole account. */
+/**
+ * Follows the change feed. For Gmail and Outlook the folder is only the occasion: the pass advances the whole account.
+ */
 const followChanges = async (
   sync: SyncContext,
   run: FolderRun,
@@ -69,7 +71,7 @@ const followChanges = async (
     return HELD_BACK
   }
 
-  // Whoever waits for the result does not wait for new mail.
+  // A caller that waits for the result does not want to wait for new mail.
   const options = { imapWaitForChanges: background }
   const { throttled, changes, failure }: IncrementalPass = _isImapAccount(accountId, progress)
     ? {

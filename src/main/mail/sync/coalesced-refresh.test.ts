@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 const FRESH = { force: true, fresh: true }
 
-/** Each run takes a second and answers its number. The interval is ten seconds. */
+/** Each run takes a second and returns its number. The interval is ten seconds. */
 const createGate = (failingRun?: number) => {
   const start = Date.now()
   const startSeconds: number[] = []

@@ -1,15 +1,15 @@
 // Lets a burst of callers share one fetch: at most one request runs at a time and, unless forced, one per interval.
 
 export type RefreshOptions = Readonly<{
-  /** Do not wait for the end of the interval. */
+  /** Starts at once, without waiting for the end of the interval. */
   force?: boolean | undefined
-  /** With `force`: the request that is running began too early to serve this caller. */
+  /** With `force`: starts another request, because the running one began too early to serve this caller. */
   fresh?: boolean | undefined
 }>
 
 type TrailingRun<Value> = PromiseWithResolvers<Value> & Readonly<{ timer: NodeJS.Timeout }>
 
-/** The run that a caller waited for was cancelled. */
+/** Thrown when the run that a caller waited for was cancelled. */
 export class CoalescedRefreshReset extends Error {
   override readonly name = 'CoalescedRefreshReset'
 
@@ -38,7 +38,7 @@ export class CoalescedRefresh<Value> {
   refresh({ force, fresh }: RefreshOptions = {}): Promise<Value> {
     if (this.#inFlight) return force && fresh ? this.#runAfter(this.#inFlight) : this.#inFlight
     const sinceLastMs = this.#now() - this.#lastDoneMs
-    // Below zero, the system's clock was set back.
+    // A negative time means that the system's clock was set back.
     if (!force && this.#lastDoneMs > 0 && sinceLastMs >= 0 && sinceLastMs < this.#minIntervalMs)
       return this.#runIn(this.#minIntervalMs - sinceLastMs)
     return this.#joinOrStart()

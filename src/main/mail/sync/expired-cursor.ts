@@ -1,4 +1,5 @@
-// A server may stop accepting a cursor. It is then dropped and the folder is bootstrapped again; cached mail stays.
+// Recovers when a server no longer accepts a cursor: it is dropped and the folder is bootstrapped again, while cached
+// mail stays.
 
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -12,7 +13,10 @@ import { assertLease, assertWritable } from './write-guards.ts'
 
 const RESYNC_STORM_DEFAULT_BACKOFF_MS = 10 * 60_000
 
-/** A refused grant is none, whatever its status: a new cursor would not help. */
+/**
+ * Whether the server has dropped the cursor. A refused grant is another failure, whatever its status: a new cursor
+ * would not help.
+ */
 export const _isHistoryExpiredError = (error: unknown): boolean => {
   const { code, status, statusCode, httpStatus, data, message } = recordOf(error)
   if (isAuthBlockErrorCode(code)) return false
@@ -27,7 +31,10 @@ export const _isHistoryExpiredError = (error: unknown): boolean => {
 export const _historyExpiredBackoffMs = (error: unknown): number | null =>
   recordOf(error).resyncStorm === true ? (readAdvisedDelayMs(error) ?? RESYNC_STORM_DEFAULT_BACKOFF_MS) : null
 
-/** What it has cleared stays cleared when the bootstrap fails, so the next update bootstraps again. */
+/**
+ * Drops the cursor and bootstraps the folder. When the bootstrap fails, the cursor stays dropped, so the next update
+ * bootstraps again.
+ */
 export const _handleHistoryExpired = async (
   sync: SyncContext,
   accountId: string,
@@ -54,7 +61,7 @@ export const _handleHistoryExpired = async (
     : recoverAccount(sync, { accountId, folderId }, progress, lease)
 }
 
-/** The folder then counts as not bootstrapped. */
+/** Clears the cursors of a folder, which then counts as not bootstrapped. */
 export const clearFolderCursors = async (
   sync: SyncContext,
   { accountId, folderId }: FolderRef,
@@ -84,7 +91,7 @@ const clearAccountCursors = async (
   assertLease(lease)
 }
 
-/** The next update bootstraps it, should there be a folder of that name. */
+/** Forgets the cursors of an IMAP folder. The next update bootstraps it, should there be a folder of that name. */
 export const forgetImapFolder = async (
   sync: SyncContext,
   folder: FolderRef,
@@ -119,7 +126,10 @@ const recoverImapFolder = async (
   return result
 }
 
-/** The account's other folders are bootstrapped when an update next names them. */
+/**
+ * Drops the cursors of the account and bootstraps this folder. The others are bootstrapped when an update next names
+ * them.
+ */
 const recoverAccount = async (
   sync: SyncContext,
   { accountId, folderId }: FolderRef,

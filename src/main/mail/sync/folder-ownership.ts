@@ -1,4 +1,5 @@
-// Whose folder an id names. While the user switches accounts, a request can pair one account with another's folder.
+// Tells whose folder an id names. While the user switches accounts, a request can pair one account with another's
+// folder.
 
 import { isAccountAgnosticFolderId } from '#shared/mail/folder-ids.ts'
 import { flattenAccountFolders, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
@@ -7,7 +8,7 @@ import type { Account } from '#shared/types/account.ts'
 
 type FolderId = string | null | undefined
 
-/** Every account owns the ids that stand for a kind of folder, such as "inbox". */
+/** Whether the account has this folder. Every account owns the ids that stand for a kind of folder, such as "inbox". */
 export const accountOwnsFolderId = (
   account: Pick<Account, 'folders'> | null | undefined,
   folderId: FolderId,

@@ -79,7 +79,7 @@ const startProgress = (sync: SyncContext, account: AccountSnapshot): AccountSync
 
 const bootstrap = async (sync: SyncContext, pull: FolderPull): Promise<SyncResult> => {
   const { accountId, folderId, progress, lease } = pull
-  // Before the page: what changes while it is on its way is then in the links' feed.
+  // The links are fetched before the page, so that their feed has what changes while the page is on its way.
   if (needsDeltaLinks(sync, pull)) await _fetchOutlookDeltaLink(sync, accountId, progress)
   assertWritable(sync, lease)
   const { hasMore, enrichedCount, oldestEmailDateMs, newThreadCount } = await _fetchAndApplyTopN(sync, pull, {

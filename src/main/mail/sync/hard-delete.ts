@@ -7,7 +7,9 @@ import { _log } from './sync-events.ts'
 import type { SyncContext } from './sync-types.ts'
 import { _isStorageValid } from './write-guards.ts'
 
-/** Spares a draft whose save is queued. Only a failure of the deletion itself reaches the caller. */
+/**
+ * Deletes a message, but spares a draft whose save is queued. Only a failure of the deletion itself reaches the caller.
+ */
 export const _hardDeleteEmail = async (
   sync: SyncContext,
   emailId: string,
@@ -34,7 +36,7 @@ export const _hardDeleteEmail = async (
   callHook(sync, `R2 onEmailHardDeleted threw email_id:${emailId}`, () =>
     sync.hooks.onEmailHardDeleted?.(emailId, accountId),
   )
-  // A draft that has just taken its next id is still on the screen.
+  // Without a deleted row the windows are not told: a draft that has just taken its next id is still on the screen.
   if (removedCount === 0) {
     _log(sync, 'info', 'hardDelete removed no row — notify suppressed', which)
     return
@@ -44,7 +46,7 @@ export const _hardDeleteEmail = async (
   )
 }
 
-/** Gmail deletes the message of a draft also when the draft lives on as another one. */
+/** Reads the draft whose message is deleted. Gmail deletes that message also when the draft lives on as another one. */
 const readGmailDraft = async (
   sync: SyncContext,
   emailId: string,
@@ -55,7 +57,7 @@ const readGmailDraft = async (
   return email?.isDraft && email.draftId ? email : null
 }
 
-/** The message has left the folder and still lies in another. Never fails. */
+/** Tells the windows that a message has left the folder and still lies in another. Never fails. */
 export const notifyUnmappedFromFolder = (
   sync: SyncContext,
   emailId: string,
@@ -66,7 +68,9 @@ export const notifyUnmappedFromFolder = (
     sync.hooks.onEmailUnmappedNotify?.(emailId, accountId, folderId),
   )
 
-/** After every write of mail, which may have brought the sent copy that a send waits for. Never fails. */
+/**
+ * Must be called after every write of mail, which may have brought the sent copy that a send waits for. Never fails.
+ */
 export const _sweepSendConfirms = async (sync: SyncContext): Promise<void> => {
   if (!sync.hooks.onSendConfirmCandidates) return
   const failure = 'send-confirm sweep failed'
@@ -78,7 +82,9 @@ export const _sweepSendConfirms = async (sync: SyncContext): Promise<void> => {
   }
 }
 
-/** Nobody waits for a hook: it may itself wait for an update of the folder whose run has called it. */
+/**
+ * Calls a hook without waiting for it: the hook may itself wait for an update of the folder whose run has called it.
+ */
 export const callHook = (sync: SyncContext, failure: string, call: () => unknown): void => {
   Promise.try(call).catch(error => warnOfFailure(sync, failure, error))
 }

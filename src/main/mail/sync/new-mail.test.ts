@@ -33,7 +33,7 @@ test.each([
   ['IN', '2025-01-01T00:00:00.001Z', false],
   ['Work', '2024-01-01T00:00:00.000Z', false],
   ['IN', 'soon', false],
-])('mail in %s of %s lies under the read mark of IN: %s', (folderId, date, isMasked) => {
+])('mail in %s of %s is covered by the read mark of the folder IN: %s', (folderId, date, isMasked) => {
   const operations = [{ folderId: 'IN', watermarkDateTs: Date.UTC(2025, 0, 1) }]
   expect(isFolderReadMasked(operations, { email: { date }, folderId })).toBe(isMasked)
 })

@@ -25,7 +25,7 @@ export const isFolderReadMasked = (
   )
 }
 
-/** Unread mail from others that has just arrived in the inbox, in the event's order. */
+/** Selects unread mail from others that has just arrived in the inbox, in the event's order. */
 export const selectNewInboxArrivals = (event: Arrivals, deps: ArrivalDeps): readonly ParsedEmail[] => {
   const emails = listNewlyAdded(event)
   if (!event?.accountId || emails.length === 0) return []
@@ -41,11 +41,11 @@ export const selectNewInboxArrivals = (event: Arrivals, deps: ArrivalDeps): read
   )
 }
 
-/** In any folder, read or not. */
+/** Whether an invitation has arrived, in any folder, read or not. */
 export const hasNewCalendarInviteArrival = (event: Arrivals): boolean =>
   listNewlyAdded(event).some(({ calendarInvitation }) => calendarInvitation)
 
-/** Without the mail that was merely written again. */
+/** Lists the new mail, without what was merely written again. */
 export const listNewlyAdded = (event: Arrivals): readonly ParsedEmail[] => {
   if (!Array.isArray(event?.emails)) return []
   const emails: readonly ParsedEmail[] = event.emails

@@ -1,4 +1,4 @@
-// Which senders are the user, and whether the user has replied in a conversation.
+// Tells which senders are the user, and whether the user has replied in a conversation.
 
 import { normalizeOwnAddress } from '#shared/mail/addresses.ts'
 import { listOf } from '#shared/outside-values.ts'
@@ -6,7 +6,7 @@ import type { Account, SendAsIdentity } from '#shared/types/account.ts'
 
 export type ThreadMember = Readonly<{ from: string | null; date: string | null; isDraft: boolean }>
 
-/** The addresses under which an account writes, as `normalizeOwnAddress` gives them. */
+/** Returns the addresses under which an account writes, as `normalizeOwnAddress` gives them. */
 export const buildOwnIdentitySet = (
   account: Pick<Account, 'email' | 'sendAs'> | null | undefined,
 ): ReadonlySet<string> => {

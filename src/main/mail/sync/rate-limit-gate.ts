@@ -1,4 +1,4 @@
-// Which accounts background work leaves alone for now, and whose mail provider is failing. The sync engine, the
+// Knows which accounts background work leaves alone for now, and whose mail provider is failing. The sync engine, the
 // operation queue and the body prefetch share one gate. Nothing of it outlives the process.
 
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
@@ -11,7 +11,7 @@ const DEFAULT_BACKOFF_MS = 30_000
 
 type Cause = Readonly<{ provider: ProviderKind | 'unknown'; reason: string }>
 
-/** `strikes` counts the reports that armed a back-off. */
+/** `strikes` counts the reports that started a back-off. */
 type Outage = Cause & Readonly<{ strikes: number; since: number }>
 
 export type ProviderHealthChange = Cause &
@@ -22,7 +22,7 @@ type OutageReport = Readonly<{
   provider?: string | null | undefined
   reason?: string | null | undefined
   retryAfterMs?: number | null | undefined
-  /** False marks the account as degraded and holds nothing back. */
+  /** False marks the account as degraded without holding anything back. */
   backoff?: boolean
 }>
 
@@ -30,7 +30,10 @@ type HealthListener = (change: ProviderHealthChange) => void
 
 type GateClock = Pick<Clock, 'now' | 'elapsedMs'>
 
-/** The same end by two clocks: the system's can be set back, and the other one stands still while the computer sleeps. */
+/**
+ * The end of a back-off by two clocks: the system's can be set back, and the other one stands still while the computer
+ * sleeps.
+ */
 type Window = Readonly<{ endsAtMs: number; endsAtElapsedMs: number }>
 
 export class RateLimitGate {
@@ -44,7 +47,7 @@ export class RateLimitGate {
     this.#clock = clock
   }
 
-  /** Never shortens a window. */
+  /** Starts a back-off. Never shortens one that is running. */
   recordThrottle(accountId: string, retryAfterMs?: number | null): void {
     if (!accountId) return
     const waitMs = retryAfterMs && retryAfterMs > 0 ? retryAfterMs : DEFAULT_BACKOFF_MS
@@ -53,7 +56,7 @@ export class RateLimitGate {
     this.#windows.set(accountId, { endsAtMs: now() + waitMs, endsAtElapsedMs: elapsedMs() + waitMs })
   }
 
-  /** Epoch milliseconds. */
+  /** Returns the end of the back-off in epoch milliseconds. */
   throttledUntil(accountId: string): number | null {
     const leftMs = this.#leftMs(accountId)
     if (leftMs > 0) return this.#clock.now() + leftMs
@@ -69,14 +72,14 @@ export class RateLimitGate {
     return [...this.#windows.keys()].filter(accountId => this.isThrottled(accountId))
   }
 
-  /** Announces nothing: the account is gone, not healthy. */
+  /** Forgets an account. Announces nothing: the account is gone, not healthy. */
   clear(accountId: string): void {
     this.#windows.delete(accountId)
     this.#outages.delete(accountId)
     this.#lastOkAt.delete(accountId)
   }
 
-  /** Answers the back-off that it armed, in milliseconds. */
+  /** Notes an outage, and returns the back-off that it has started, in milliseconds. */
   recordProviderOutage(accountId: string, report: OutageReport = {}): number {
     if (!accountId) return 0
     const { backoff = true, retryAfterMs } = report
@@ -96,7 +99,7 @@ export class RateLimitGate {
     return delayMs
   }
 
-  /** A running window stays in force. */
+  /** Ends an outage. A running back-off stays in force. */
   recordProviderRecovered(accountId: string): void {
     if (!accountId) return
     this.#lastOkAt.set(accountId, this.#clock.now())
@@ -125,7 +128,7 @@ export class RateLimitGate {
     }
   }
 
-  /** Answers the function that ends the subscription. */
+  /** Returns the function that ends the subscription. */
   onProviderHealthChange(listener: HealthListener): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)

@@ -10,7 +10,7 @@ import { _emit, _log } from './sync-events.ts'
 import type { FolderRef, SyncContext, SyncFailure, SyncResult } from './sync-types.ts'
 import { _isStorageValid, StorageClosedError } from './write-guards.ts'
 
-/** For a rate limit that names no delay, whichever provider sent it. */
+/** The back-off after a rate limit that names no delay, whichever provider sent it. */
 const OUTLOOK_DELTA_DEFAULT_BACKOFF_MS = 60_000
 
 const IMAP_RETRY_BASE_MS = 30_000
@@ -20,7 +20,10 @@ const IMAP_RETRY_MAX_FAILURES = 5
 /** The result of a run that a back-off has kept from the server. */
 export const HELD_BACK: SyncResult = { ok: true, kind: 'throttled', throttleKind: 'backoff' }
 
-/** Arms the back-off that the failure calls for. Only while the account's lease holds: a removed one gets none. */
+/**
+ * Starts the back-off that the failure calls for. Must be called only while the account's lease holds: a removed
+ * account gets none.
+ */
 export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: unknown): SyncFailure => {
   const { accountId, folderId } = folder
   const where = { accountId, folderId }
@@ -40,20 +43,20 @@ export const recordRunFailure = (sync: SyncContext, folder: FolderRef, error: un
 
   if (_isImapAccount(accountId, findProgress(sync, accountId))) noteImapFailure(sync, folder, error)
   if (isMissingFolder(error)) _emit(sync, 'folderVanished', folder)
-  // A call that the dying database thread left unanswered fails in its own words.
+  // When the database thread dies, a call that it has left unanswered fails with another error.
   const isStorageClosed = error instanceof StorageClosedError || !_isStorageValid(sync)
   _log(sync, isStorageClosed ? 'warn' : 'error', 'updateFolder failed', { ...where, reason: error })
   return { ok: false, reason: isStorageClosed ? 'storage_closed' : messageOf(error) }
 }
 
-/** Null when the error is no rate limit. */
+/** Returns null when the error is no rate limit. */
 export const _rateLimitBackoffMs = (error: unknown): number | null => {
   const { code, httpStatus, status } = recordOf(error)
   if (code !== 'rate_limited' && httpStatus !== 429 && status !== 429) return null
   return readAdvisedDelayMs(error) ?? OUTLOOK_DELTA_DEFAULT_BACKOFF_MS
 }
 
-/** Records an outage on the gate and answers the back-off. Null when the error is no outage of the provider. */
+/** Records an outage on the gate and returns the back-off. Null when the error is no outage of the provider. */
 export const _noteProviderOutage = (sync: SyncContext, accountId: string, error: unknown): number | null => {
   if (!isProviderOutageError(error)) return null
   sync.outagesNoted.set(accountId, (sync.outagesNoted.get(accountId) ?? 0) + 1)
@@ -66,7 +69,7 @@ export const _noteProviderOutage = (sync: SyncContext, accountId: string, error:
   return sync.rateLimitGate?.recordProviderOutage(accountId, report) ?? 0
 }
 
-/** For a request whose failure ends no run. Answers whether the account was paused. */
+/** Starts the back-off for a request whose failure ends no run. Returns whether the account was paused. */
 export const noteProviderBackoff = (sync: SyncContext, accountId: string, error: unknown): boolean => {
   const rateMs = _rateLimitBackoffMs(error)
   if (rateMs === null) return _noteProviderOutage(sync, accountId, error) !== null
@@ -81,12 +84,12 @@ export const readAdvisedDelayMs = (error: unknown): number | null => {
 
 export const isImapHeldBack = (sync: SyncContext, accountId: string): boolean => {
   const leftMs = (sync.imapRetry.get(accountId)?.retryAt ?? 0) - sync.now()
-  // Longer than any back-off, the system's clock was set back.
+  // A rest that is longer than any back-off means that the system's clock was set back.
   return leftMs > 0 && leftMs <= IMAP_RETRY_MAX_MS
 }
 
 const noteImapFailure = (sync: SyncContext, { accountId, folderId }: FolderRef, error: unknown): void => {
-  // Such a mailbox gets no mail until its server has a valid certificate again, and nobody would learn why.
+  // Such an account gets no mail until its server has a valid certificate again, and nobody would learn why.
   if (isIdentityFailure(error))
     sync.rateLimitGate?.recordProviderOutage(accountId, { reason: INVALID_CERTIFICATE, backoff: false })
   const { classification } = classifyImapFailure(error)

@@ -1,5 +1,5 @@
-// A snapshot is a page of a folder as its server lists it. Writing it never takes mail out of a folder; what it proves
-// stale is removed in a step of its own.
+// Writes snapshots: pages of a folder as its server lists it. Writing one never takes mail out of a folder; what it
+// proves stale is removed in a step of its own.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
@@ -18,7 +18,7 @@ import type { AccountLease, FolderRef, SyncContext } from './sync-types.ts'
 import { _isStorageValid, assertLease } from './write-guards.ts'
 
 /**
- * The database takes a list of folders as complete, so each message keeps those that the cache knows. An Outlook draft
+ * Adds the cached folders to each message, because the database takes a list of folders as complete. An Outlook draft
  * keeps its id when it is sent: once its server lists it in Sent, it has left Drafts.
  */
 export const _buildSnapshotItems = async (
@@ -40,7 +40,10 @@ export const _buildSnapshotItems = async (
   })
 }
 
-/** After the write of a snapshot: the change feed finds nothing left to tell, so the list of Drafts is read again. */
+/**
+ * Makes the list of Drafts be read again after a snapshot has shown that drafts were sent: the change feed finds
+ * nothing left to report. Must be called after the write.
+ */
 export const announceSentDrafts = (
   sync: SyncContext,
   accountId: string,
@@ -51,8 +54,8 @@ export const announceSentDrafts = (
 }
 
 /**
- * Takes out of the folder what is newer than the snapshot's oldest message and missing from it; with `eligibleIds`, only
- * among those. Answers how many messages left.
+ * Takes mail out of the folder that is newer than the snapshot's oldest message and missing from it; with
+ * `eligibleIds`, only mail among those. Returns how many messages left.
  */
 export const _unmapStaleFolderRows = async (
   sync: SyncContext,
@@ -99,7 +102,10 @@ export const _unmapStaleFolderRows = async (
   return droppedCount
 }
 
-/** A new UIDVALIDITY gives every message of an IMAP folder a new id: the old rows are twins that nobody can open. */
+/**
+ * Removes the rows from before a new UIDVALIDITY. That gives every message of an IMAP folder a new id, so the old rows
+ * are twins that nobody can open.
+ */
 export const removeOutdatedImapRows = async (
   sync: SyncContext,
   folder: FolderRef,
@@ -116,7 +122,7 @@ export const removeOutdatedImapRows = async (
   }
 }
 
-/** Empty for a folder that is no group's, and while the group is not loaded. */
+/** Returns an empty text for a folder that is no group's, and while the group is not loaded. */
 export const _resolveGroupDisplayName = (sync: SyncContext, accountId: string, folderId: string): string => {
   if (!isGroupFolderId(folderId)) return ''
   const groupId = folderId.slice(GROUP_FOLDER_PREFIX.length)
@@ -131,7 +137,7 @@ export const _resolveGroupDisplayName = (sync: SyncContext, accountId: string, f
   return ''
 }
 
-/** The change feed may have written it after the snapshot was taken. */
+/** Whether the change feed may have written the message after the snapshot was taken. */
 const isFresh = (sync: SyncContext, cachedAt: string | null): boolean =>
   isRecent(Date.parse(cachedAt ?? ''), sync.now(), RECONCILE_FRESH_CACHE_GRACE_MS)
 
@@ -144,7 +150,10 @@ const isUnknownToServer = async (
   (await storage.getPendingDraft(emailId)) !== null ||
   shouldPreserveLocalImapRow(storage, accountId, emailId)
 
-/** Mail that has come back from a snooze sorts at the time of its return, but its server lists it by its own date. */
+/**
+ * Whether the message belongs below the snapshot. Mail that has come back from a snooze sorts at the time of its
+ * return, but its server lists it by its own date.
+ */
 const isBelowSnapshot = async (
   sync: SyncContext,
   emailId: string,
@@ -160,7 +169,8 @@ const removeFromFolder = async (
   const { accountId, folderId } = folder
   const isLastFolder = await sync.storage.isLastFolderOfEmail(emailId, accountId, folderId)
   assertLease(lease)
-  // Together with its last folder, as in `unmapAndMaybeDelete`. What that spares leaves the folder below.
+  // The row goes together with its last folder, as in `unmapAndMaybeDelete`. What the deletion spares leaves the folder
+  // below.
   if (isLastFolder)
     await _hardDeleteEmail(sync, emailId, accountId).catch(error =>
       warnOfFailure(sync, `unmap-to-zero hard delete threw email_id:${emailId}`, error),

@@ -30,7 +30,7 @@ const eventOf = (
   ...fields,
 })
 
-/** Its inbox holds the conversations "a", "b" and "c", each of one message of that id. */
+/** Opens an inbox with the conversations "a", "b" and "c", each of one message of that id. */
 const openThreads = async ({ isSnoozeOn = true } = {}) => {
   switchSnooze(isSnoozeOn)
   const opened = await openSync({ messagesPerMailbox: 0 })

@@ -1,4 +1,4 @@
-// Applies what the change feed tells of snoozed conversations. The server derives these events anew at every poll, so
+// Applies what the change feed reports of snoozed conversations. The server derives these events anew at every poll, so
 // applying one twice must equal applying it once, and a failure is only logged: the next poll repeats the event.
 
 import { isRecent } from '#main/foundation/clock.ts'
@@ -22,18 +22,22 @@ type Inbox = FolderRef & Readonly<{ lease: AccountLease }>
 /** "due" is a conversation that has come back at its time, "woken" one that new mail has brought back early. */
 type Outcome = 'unchanged' | 'hidden' | 'acknowledged' | 'due' | 'woken'
 
-/** What an undo in the last moment may take to reach the server. */
+/** How long an undo in the last moment may take to reach the server. */
 const REQUEST_MS = 5000
 
-/** A write to the inbox brings hidden conversations back, and puts returned ones at their own date again. */
+/**
+ * What puts the snoozes into effect again: a write to the inbox brings hidden conversations back, and puts returned
+ * ones at their own date.
+ */
 const REASSERTS = [
   { operation: 'reapplySnoozeHides', subject: 'snooze hide', inFeed: 'before changes page events' },
   { operation: 'reapplyResurfaceSortFloors', subject: 'resurface sort floor', inFeed: 'after changes page' },
 ] as const
 
 /**
- * After every page of the feed, also one without events. The page also tells what has left the inbox since a return, as
- * it does after a night in which only another device was used. Never fails.
+ * Applies the events of one page. Must be called after every page of the feed, also one without events. The page also
+ * tells what has left the inbox since a return, as it does after a night in which only another device was used. Never
+ * fails.
  */
 export const _applySnoozeEvents = async (
   sync: SyncContext,
@@ -68,7 +72,7 @@ export const _applySnoozeEvents = async (
   }
   _log(sync, 'debug', `← Snooze events applied: ${applied.length}/${events.length}`)
   if (applied.some(({ outcome }) => outcome === 'due' || outcome === 'woken'))
-    await takeOutAgain(sync, inbox, listMovedOut(page, inbox.folderId))
+    await removeFromInboxAgain(sync, inbox, listMovedOut(page, inbox.folderId))
   if (applied.length === 0 || !lease()) return
 
   const ackCount = applied.filter(({ outcome }) => outcome === 'acknowledged').length
@@ -81,7 +85,7 @@ export const _applySnoozeEvents = async (
   _emit(sync, 'topNPageWritten', { accountId, folderId: inbox.folderId })
 }
 
-const takeOutAgain = async (
+const removeFromInboxAgain = async (
   sync: SyncContext,
   { accountId, folderId, lease }: Inbox,
   emailIds: readonly string[],
@@ -96,7 +100,10 @@ const takeOutAgain = async (
   }
 }
 
-/** After a pulled page of any folder: a message of a Gmail label can bring the inbox along. Never fails. */
+/**
+ * Must be called after a page of any folder was written: a message of a Gmail label can bring the inbox along. Never
+ * fails.
+ */
 export const reassertSnoozesAfterWrite = async (
   sync: SyncContext,
   { accountId, lease }: Omit<Inbox, 'folderId'>,
@@ -117,12 +124,12 @@ export const reassertSnoozesAfterWrite = async (
   }
 }
 
-/** Hide events that the server derived before the user woke the conversation may still arrive. */
+/** Notes that the user has woken a conversation: events that hide it, from before that, may still arrive. */
 export const noteUnsnoozed = (sync: SyncContext, accountId: string, threadId: string): void => {
   sync.unsnoozedAt.set(toUnsnoozeKey(accountId, threadId), sync.now())
 }
 
-/** A new snooze must hide the conversation at once. */
+/** Ends the guard after a new snooze, which must hide the conversation at once. */
 export const clearUnsnoozeGuard = (sync: SyncContext, accountId: string, threadId: string): void => {
   sync.unsnoozedAt.delete(toUnsnoozeKey(accountId, threadId))
 }
@@ -186,7 +193,10 @@ const hideThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChange):
   return hiddenIds.includes(threadId) ? 'hidden' : 'unchanged'
 }
 
-/** At its time, without a network. The feed begins with how it was put off. */
+/**
+ * Whether the conversation has already returned at its time, without a network. The feed then begins with the event
+ * that hides it.
+ */
 const hasReturned = async (
   { storage, now }: SyncContext,
   accountId: string,
@@ -214,7 +224,7 @@ const acknowledgeThread = async (
   return 'acknowledged'
 }
 
-/** What one side does not state contradicts nothing. */
+/** Whether the two values contradict each other. One that is missing contradicts nothing. */
 const contradicts = (told: string | null, known: string | undefined): boolean =>
   Boolean(told && known) && told?.toLowerCase() !== known?.toLowerCase()
 
@@ -224,7 +234,7 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
   const which = { accountId, threadId }
   const sortMs = Date.parse(event.effectiveSortAt ?? '') || Date.parse(event.snoozedUntil ?? '') || sync.now()
   const effectiveSortAt = new Date(sortMs).toISOString()
-  // Asked in one go, so that nothing is written between the two.
+  // Both calls are made in one go, so that nothing is written between them.
   const [before, isWritten] = await Promise.all([
     sync.storage.getThreadSnooze(accountId, threadId),
     sync.storage.upsertThreadSnooze({ ...event, accountId, state: 'resurfaced', effectiveSortAt }),
@@ -235,7 +245,7 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
   }
   assertLease(lease)
   const isRepeated = before?.state === 'resurfaced' && before.snoozedUntil === event.snoozedUntil
-  const first = wasTakenBack(event) ? 'undone' : 'due'
+  const first = wasUndone(event) ? 'undone' : 'due'
   const restored = await sync.storage.restoreThreadToFolder(
     threadId,
     accountId,
@@ -243,13 +253,17 @@ const restoreThread = async (sync: SyncContext, inbox: Inbox, event: SnoozeChang
     sortMs,
     isRepeated ? 'repeated' : first,
   )
-  // A page that was pulled at the same time may have put it back already, and the user still has to hear of it.
+  // A page that was pulled at the same time may have put the conversation back already, and the user still has to hear
+  // of it.
   if (restored === 0 && before?.state !== 'snoozed') return 'unchanged'
   if (!isEarlyWake(event)) return 'due'
   _log(sync, 'info', 'snooze due notify skipped reason:early_wake', which)
   return 'woken'
 }
 
-/** Undone on another device right after it was made: archived mail then stays in the archive, and else comes back. */
-const wasTakenBack = ({ snoozedAt, resurfacedAt }: SnoozeChange): boolean =>
+/**
+ * Whether the snooze was undone on another device right after it was made. Archived mail then stays in the archive,
+ * while it comes back otherwise.
+ */
+const wasUndone = ({ snoozedAt, resurfacedAt }: SnoozeChange): boolean =>
   Date.parse(resurfacedAt ?? '') - Date.parse(snoozedAt ?? '') < SNOOZE_UNDO_TOAST_MS + REQUEST_MS

@@ -1,4 +1,4 @@
-// What the sync engine knows of an account and its folders.
+// Tells what the sync engine knows of an account and its folders.
 
 import { clearMessageGone } from '#main/mail-api/gates/message-gone-gate.ts'
 import { canonicalPlatform, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -8,14 +8,14 @@ const DAY_MS = 86_400_000
 
 export const toFolderKey = (accountId: string, folderId: string): string => `${accountId}|${folderId}`
 
-/** Absent until the first bootstrap of any of the account's folders. */
+/** Undefined until the first bootstrap of any of the account's folders. */
 export const findProgress = (sync: SyncContext, accountId: string): AccountSyncProgress | undefined =>
   sync.state.initialSync.accounts[accountId]
 
 export const findAccount = (sync: SyncContext, accountId: string): AccountSnapshot | undefined =>
   sync.mailboxAccounts.find(({ id }) => id === accountId)
 
-/** Until the server's list has come, the stored progress stands for the account. */
+/** Returns the account of the server's list. Until that has come, the stored progress stands for the account. */
 export const _resolveAccount = (
   sync: SyncContext,
   accountId: string,
@@ -27,7 +27,10 @@ export const _resolveAccount = (
 export const _isImapAccount = (accountId: string, progress?: AccountSyncProgress): boolean =>
   canonicalPlatform(progress?.platform) === 'imap' || providerKindFromAccountId(accountId) === 'imap'
 
-/** The user names IMAP folders. One that is called "constructor" has no cursor before it was synced either. */
+/**
+ * Reads the cursor of an IMAP folder. Users name such folders, and one that is called "constructor" has no cursor
+ * before it was synced either.
+ */
 export const readImapCursor = (
   progress: AccountSyncProgress | undefined,
   folderId: string,
@@ -48,7 +51,7 @@ export const _requireAccountEmail = (sync: SyncContext, accountId: string): stri
   return email
 }
 
-/** Only a bootstrap makes a folder live, and only clearing its cursor ends that. */
+/** Whether the folder was bootstrapped. Only clearing its cursor ends that. */
 export const _isFolderLive = async (
   sync: SyncContext,
   accountId: string,
@@ -66,7 +69,7 @@ export const _getOrCreateOutlookDeltaState = (sync: SyncContext, accountId: stri
 
 type Listed = Readonly<{ email: Readonly<{ id: string }> } | { emailId: string } | { id: string }>
 
-/** A server that has just listed a message shows that it exists. */
+/** Takes back that these messages are gone: a server that has just listed them shows that they exist. */
 export const _clearMessageGoneFor = (accountId: string, items: readonly Listed[]): void => {
   for (const item of items) {
     const emailId = 'id' in item ? item.id : 'emailId' in item ? item.emailId : item.email.id

@@ -1,4 +1,4 @@
-// What the sync engine tells others: its events and its log.
+// Passes on what the sync engine tells others: its events and its log.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -9,13 +9,13 @@ const MAX_LOGS = 200
 
 const logger = getLogger('main')
 
-/** Calls the listeners at once, in the order of their subscription. A failing one never breaks the run. */
+/** Calls the listeners at once, in the order of their subscription. One that fails never breaks the run. */
 export const _emit = <Name extends keyof SyncEvents>(
   sync: SyncContext,
   name: Name,
   payload: SyncEvents[Name],
 ): void => {
-  // Not through `_log`: a failing listener of "log" would be called again.
+  // `_log` would call a failing listener of "log" again.
   const report = (error: unknown) =>
     logger.warn('[SyncManager] listener failed', { event: name, reason: error })
   for (const listener of sync.listeners[name] ?? []) {
@@ -41,12 +41,12 @@ export const _log = (
   logger[level](`[SyncManager] ${message}`, data ?? {})
 }
 
-/** For code that also runs outside the sync engine. */
+/** Returns the engine's log, for code that also runs outside the sync engine. */
 export const logOf = (sync: SyncContext): Pick<Log, 'info' | 'warn'> => ({
   info: (line, facts) => _log(sync, 'info', line, recordOf(facts)),
   warn: (line, facts) => _log(sync, 'warn', line, recordOf(facts)),
 })
 
-/** Changes between an expired cursor and its replacement are in no feed: only a comparison finds them. */
+/** Asks for a comparison with the server: changes between an expired cursor and its replacement are in no feed. */
 export const requestReconcile = (sync: SyncContext, accountId: string, reason: ReconcileReason): void =>
   _emit(sync, 'reconcileRequested', { accountId, reason })

@@ -61,7 +61,7 @@ export const createSyncManager = (collaborators: SyncCollaborators) => {
 
     captureAccountLease: (accountId: string): AccountLease => context.cache.captureAccountLease(accountId),
 
-    /** They were the network's, and it is back: the next update of an IMAP folder need not wait. */
+    /** Lets the next update of an IMAP folder begin without a wait: the failures were the network's, and it is back. */
     forgetImapFailures(): void {
       context.imapRetry.clear()
       for (const run of context.updateFolderInFlight.values()) context.cutOffRuns.add(run)
@@ -75,7 +75,7 @@ export const createSyncManager = (collaborators: SyncCollaborators) => {
       setListeners(name, context.listeners[name]?.filter(other => other !== listener) ?? [])
     },
 
-    /** Answers the function that takes the hook out again, unless another has replaced it by then. */
+    /** Returns the function that removes the hook, unless another has replaced it by then. */
     installHook<Name extends keyof SyncHooks>(name: Name, hook: NonNullable<SyncHooks[Name]>): () => void {
       const { hooks } = context
       hooks[name] = hook
@@ -84,7 +84,7 @@ export const createSyncManager = (collaborators: SyncCollaborators) => {
       }
     },
 
-    /** Runs that are still on their way end at their next write, and nobody hears of them. */
+    /** Ends the engine. Runs that are still on their way end at their next write, and nobody hears of them. */
     destroy(): void {
       context.closing.abort()
       context.listeners = {}

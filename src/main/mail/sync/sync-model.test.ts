@@ -1,4 +1,5 @@
-// The engine against a simple model: whatever happens on the way, the synced folders end as their server has them.
+// Tests the engine against a simple model: whatever happens on the way, the synced folders end as their server has
+// them.
 
 import { expect, test } from 'vitest'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
@@ -11,12 +12,12 @@ import {
 import { openImapSync, openSync } from '#tests/support/mailbox/open-sync.ts'
 import { seededRandom } from '#tests/support/seeded-random.ts'
 
-/** With this one, an IMAP message is deleted between a cycle that failed halfway and its repeat. */
+/** With this seed, an IMAP message is deleted between a cycle that failed halfway and its repeat. */
 const SEED = Number(process.env.SYNC_MODEL_SEED ?? 2)
 const ACTIONS = 300
-/** Three, because the database client gives up at the fourth crash within a minute. */
+/** Three kills, because the database client gives up at the fourth crash within a minute. */
 const KILLS_AFTER_ACTIONS = [70, 170, 270]
-/** Every folder is due again, and every back-off is over. */
+/** After this time every folder is due again, and every back-off is over. */
 const ROUND_MS = 600_000
 
 const OPTIONS = { messagesPerMailbox: 20, config: { changesPageSize: 4 } }
@@ -32,7 +33,7 @@ const openWorld = async (provider: 'gmail' | 'outlook' | 'imap'): Promise<World>
   return { opened, client: createBackendClient(opened.mail.of(provider)) }
 }
 
-/** The real client of the mail API, with trouble around its requests for as long as actions are left. */
+/** Wraps the real client of the mail API, with trouble around its requests for as long as actions are left. */
 const createTrouble = ({ opened: { api, killDatabase }, client }: World) => {
   const random = seededRandom(SEED)
   const counts = { actions: 0, kills: 0, failures: 0 }
@@ -84,7 +85,7 @@ test.each(['gmail', 'outlook', 'imap'] as const)(
     const startEngine = async () => {
       const engine = startManager({ emailApi: trouble.emailApi })
       await engine.hydrate()
-      // As the mailbox does: what is announced is written once more.
+      // Like the mailbox, this writes what is announced once more.
       engine.on('newEmails', ({ emails }) => engine.context.cache.distributeNewEmails(accountId, emails))
       return engine
     }

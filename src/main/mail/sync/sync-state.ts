@@ -25,7 +25,10 @@ export const _createAccountProgress = (
   syncedCount: 0,
 })
 
-/** After the database has opened and before the first update: otherwise every folder bootstraps again. */
+/**
+ * Reads the stored state. Must run after the database has opened and before the first update: otherwise every folder
+ * bootstraps again.
+ */
 export const hydrate = async (sync: SyncContext): Promise<void> => {
   if (!_isStorageValid(sync)) return _log(sync, 'warn', 'hydrate skipped — storage not open')
   const state = await _loadState(sync)
@@ -36,7 +39,10 @@ export const hydrate = async (sync: SyncContext): Promise<void> => {
   })
 }
 
-/** Runs that are on their way for the account stop before their next write. Its stored data is the cache's to remove. */
+/**
+ * Forgets the account. Runs that are on their way for it stop before their next write. The cache removes its stored
+ * data.
+ */
 export const removeAccount = (sync: SyncContext, accountId: string): void => {
   if (!accountId) return
   sync.cache.invalidateAccount(accountId)

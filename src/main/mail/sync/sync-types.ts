@@ -1,4 +1,4 @@
-// The state of the sync engine, and what it takes, answers and announces. Every operation receives a `SyncContext`.
+// The state of the sync engine, and what it takes, returns and announces. Every operation receives a `SyncContext`.
 
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
@@ -24,30 +24,30 @@ export type AccountSnapshot = Readonly<{
   id: string
   email: string
   platform: string
-  /** The platform again. */
+  /** The same value as `platform`. */
   type?: string
   folders?: Readonly<{ primary?: readonly FolderSnapshot[]; more?: readonly FolderSnapshot[] }>
   groups?: readonly Readonly<{ id: string; displayName: string; email: string }>[]
 }>
 
-/** Times are ISO text. A cursor moves only behind changes that are in the database. */
+/** How far an account is synced. Times are ISO text. A cursor moves only behind changes that are in the database. */
 export type AccountSyncProgress = {
   accountId: string
   email: string
   platform: string
   /** The cursor of the whole account: a Gmail history id, or the delta link of an Outlook inbox. */
   historyId: string | null
-  /** By folder id. */
+  /** Maps a folder to its cursor. */
   imapFolderCursors?: Record<string, string>
   /** How far back the account's history aims. */
   targetDate: string
-  /** Of the first page that held any mail; set once. */
+  /** Date of the oldest message in the first page that held any mail; set once. */
   oldestSyncedDate: string | null
   backfillComplete: boolean
   lastOutlookPoll: string | null
   /** Running total of Outlook changes. */
   syncedCount: number
-  /** By well-known folder key, as are the page tokens of unfinished walks. */
+  /** Keyed by well-known folder keys, as are the page tokens of unfinished walks. */
   folderDeltaLinks?: Record<string, string>
   outlookDeltaPageTokens?: Record<string, string>
   /** Well-known keys of the folders that got no delta link. */
@@ -75,13 +75,15 @@ export type OfflineSyncState = {
 }
 
 export type UpdateFolderOptions = Readonly<{
-  /** Fetch the top of the folder now, however recent the last pull is. */
+  /** Fetches the top of the folder now, however recent the last pull is. */
   force?: boolean
   /** Nobody waits for the result, so the run obeys back-offs. */
   background?: boolean
-  /** Run however recent the last pull is, without forcing. */
+  /** Runs however recent the last pull is, without forcing. */
   bypassThrottle?: boolean
-  /** A run that has already begun cannot hold the changes that the caller has heard of. */
+  /**
+   * Runs once more after a run that has already begun: that one cannot hold the changes that the caller has heard of.
+   */
   rerunAfterInFlight?: boolean
 }>
 
@@ -89,7 +91,7 @@ export type SyncFailure = Readonly<{ ok: false; reason: string }>
 
 export type SyncResult =
   | Readonly<{ ok: true; kind: 'initial' | 'refresh'; newThreadCount: number }>
-  /** Without a count, the cache was rewritten outside the counted changes. */
+  /** Without a `changeCount`, the cache was rewritten outside the counted changes. */
   | Readonly<{ ok: true; kind: 'incremental'; changeCount?: number }>
   | Readonly<{ ok: true; kind: 'throttled'; throttleKind: 'recent_pull' | 'backoff' }>
   | SyncFailure
@@ -97,11 +99,11 @@ export type SyncResult =
 export type PendingRun = Readonly<{ result: Promise<SyncResult>; lease: AccountLease }>
 
 export type IncrementalPass = Readonly<{
-  /** No request was made, because the account is in a back-off. */
+  /** True when no request was made, because the account is in a back-off. */
   throttled: boolean
   /** Null when the cache was rewritten outside the counted changes. */
   changes: number | null
-  /** The pass saved what it had reached, and still counts as failed. Its back-off is already armed. */
+  /** Set when the pass has saved what it had reached, and still counts as failed. Its back-off has already begun. */
   failure?: SyncFailure
 }>
 
@@ -110,17 +112,17 @@ export type FeedRevision = (email: ParsedEmail) => ParsedEmail | null
 
 export type FolderRef = Readonly<{ accountId: string; folderId: string }>
 
-/** The lease is that of the call which asked for the run. */
+/** One run for a folder. The lease is that of the call which asked for it. */
 export type FolderRun = FolderRef & Readonly<{ force: boolean; background: boolean; lease: AccountLease }>
 
 export type NewEmailsEvent = Readonly<{
   accountId: string
   emails: readonly ParsedEmail[]
-  /** Message ids by folder id. */
+  /** Maps a folder to the ids of its messages. */
   byFolder: Readonly<Record<string, readonly string[]>>
-  /** Without those that were merely written again. */
+  /** Ids of the new messages, without those that were merely written again. */
   newlyAddedIds: readonly string[]
-  /** When the run of the change feed began that has told of them. Absent for a folder's page. */
+  /** When the run of the change feed began that has reported the messages. Absent for a folder's page. */
   askedAt?: number
 }>
 
@@ -137,7 +139,7 @@ export type SyncEvents = Readonly<{
   folderSyncStarted: FolderRef
   /** `ok` only after a pass that reached the server. Without a `changeCount`, assume that something changed. */
   folderSyncCompleted: FolderRef & Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }>
-  /** An IMAP server does not have the folder any more. */
+  /** Emitted when an IMAP server no longer has the folder. */
   folderVanished: FolderRef
   complete: Readonly<{ phase: 'incremental'; accountId: string }>
   bootstrapComplete: FolderRef & Readonly<{ oldestEmailDateMs: number | null }>
@@ -155,17 +157,17 @@ export type SyncListener<Name extends keyof SyncEvents> = (payload: SyncEvents[N
 
 export type SendConfirmCandidates = Awaited<ReturnType<SqliteStorageProxy['listSendConfirmCandidates']>>
 
-/** Installed by the mailbox service and the operation queue. */
+/** Functions that the mailbox service and the operation queue install. */
 export type SyncHooks = {
   onSendConfirmCandidates?: (candidates: SendConfirmCandidates) => unknown
-  /** The message left a folder and still exists elsewhere. */
+  /** Called when a message has left a folder and still exists elsewhere. */
   onEmailUnmappedNotify?: (emailId: string, accountId: string, folderId: string) => unknown
   onEmailHardDeleted?: (emailId: string, accountId: string | null) => unknown
-  /** Awaited before the news of a feed that knows all until `askedAt` are written, so it must not wait for a sync. */
+  /** Awaited before the news of a feed is written, which knows all until `askedAt`. It must not wait for a sync. */
   beforeFeedNews?: (accountId: string, askedAt: number, news: readonly MailNews[]) => Promise<void>
-  /** Awaited before a message is deleted as a feed tells, so it must not wait for a sync either. */
+  /** Awaited before a message is deleted because of a feed, so it must not wait for a sync either. */
   beforeDeletion?: (emailId: string, accountId: string) => Promise<void>
-  /** A row really disappeared. With what it held, if it was the message of a Gmail draft. */
+  /** Called when a row has really disappeared. `draft` is what it held, if it was the message of a Gmail draft. */
   onEmailRemovedNotify?: (emailId: string, accountId: string | null, draft: EmailRow | null) => unknown
 }
 
@@ -177,7 +179,10 @@ type Widened<Value> = Value extends number
 
 export type SyncConfig = { readonly [Key in keyof typeof SYNC_CONFIG]: Widened<(typeof SYNC_CONFIG)[Key]> }
 
-/** Times are epoch milliseconds. A folder key is the account id and the folder id, joined by "|". */
+/**
+ * The state of the sync engine. Times are epoch milliseconds. A folder key is the account id and the folder id, joined
+ * by "|".
+ */
 export type SyncContext = {
   readonly storage: SqliteStorageProxy
   readonly emailApi: EmailApiService
@@ -197,51 +202,66 @@ export type SyncContext = {
   listeners: { readonly [Name in keyof SyncEvents]?: readonly SyncListener<Name>[] }
   readonly syncLogs: SyncLogEntry[]
 
-  /** By folder key and mode: when the last real pull ended. */
+  /** Maps a folder key and mode to the end of the last real pull. */
   readonly lastUpdateFolderAt: Map<string, Readonly<{ endedAt: number; lease: AccountLease }>>
-  /** By writer key: the run, and the one follow-up that waits for it. */
+  /** Maps a writer key to its run, and below to the one follow-up that waits for it. */
   readonly updateFolderInFlight: Map<string, PendingRun>
   readonly updateFolderRerun: Map<string, PendingRun>
-  /** The runs that a loss of the network may have cut off. Their failure says nothing about the network that is back. */
+  /** Runs that a loss of the network may have cut off. Their failure says nothing about the network that is back. */
   readonly cutOffRuns: WeakSet<PendingRun>
-  /** By account: the back-off of background runs after transport failures. */
+  /** Maps an account to the back-off of its background runs after transport failures. */
   readonly imapRetry: Map<string, Readonly<{ failures: number; retryAt: number }>>
-  /** By account: how many failures were outages of the provider. A run during which it rises is no recovery. */
+  /**
+   * Counts the failures of each account that were outages of the provider. A run during which the count rises is no
+   * recovery.
+   */
   readonly outagesNoted: Map<string, number>
-  /** By account: how long a recovery of its cursor has to wait. */
+  /** Maps an account to the time that a recovery of its cursor has to wait. */
   readonly resyncStorms: Map<string, Readonly<{ sinceMs: number; backoffMs: number }>>
 
-  /** By folder key: the last bootstrap that ended without a cursor, how many did in a row, and whether that was reported. */
+  /**
+   * Keyed by folder key: the last bootstrap that ended without a cursor, how many did in a row, and whether that was
+   * reported.
+   */
   readonly firstPageNoTokenAt: Map<string, number>
   readonly noTokenStreak: Map<string, number>
   readonly noTokenLoopReported: Set<string>
 
-  /** By account and thread: when the user woke the conversation on this device. */
+  /** Maps an account and conversation to the time when the user woke it on this device. */
   readonly unsnoozedAt: Map<string, number>
 
-  /** By account; the inner keys are well-known folder keys. */
+  /** Keyed by account; the inner keys are well-known folder keys. */
   readonly outlookDeltaState: Map<string, { lastPolledAt: Record<string, number> }>
   readonly deltaDueNow: Map<string, Set<string>>
-  /** By account: how often a folder's first page has asked the change feed to stay behind it. */
+  /** Counts for each account how often a folder's first page has asked the change feed to stay behind it. */
   readonly feedHolds: Map<string, number>
-  /** By message that has moved here and could not be read: the run that has tried. The next one tries it again. */
+  /**
+   * Maps a message that has moved here and could not be read to the run that has tried. The next run tries it again.
+   */
   readonly missedMoves: Map<string, Readonly<{ accountId: string }>>
-  /** By Outlook account: the changed drafts whose text could not be read. The next tick tries it again. */
+  /** Maps an Outlook account to the changed drafts whose text could not be read. The next tick tries it again. */
   readonly missedDrafts: Map<string, readonly string[]>
-  /** By folder key: Outlook mail that was told without the rest and could not be read. The next page tries it again. */
+  /**
+   * Maps a folder key to the Outlook mail that was reported in part and could not be read. The next page tries it
+   * again.
+   */
   readonly missedFragments: Map<string, readonly string[]>
-  /** By message: when the run began in which the change feed has last named it. */
+  /** Maps a message to the start of the run in which the change feed has last named it. */
   readonly feedNews: Map<string, number>
-  /** By Outlook message: where a change of the user has last put it. */
+  /** Maps an Outlook message to the folder into which the user has last moved it. */
   readonly userMoves: Map<string, Readonly<{ folderId: string; movedAt: number }>>
-  /** By message: the folder that it has left, as the change feed told while a move of the user was on its way. */
+  /**
+   * Maps a message to the folder that it has left, as the change feed reported while a move of the user was on its way.
+   */
   readonly heldDepartures: Map<string, FolderRef>
-  /** By IMAP message: the folder that the user has moved it into, whose change feed may not have listed it yet. */
+  /**
+   * Maps an IMAP message to the folder into which the user has moved it, whose change feed may not have listed it yet.
+   */
   readonly imapArrivals: Map<string, FolderRef>
-  /** New mail that was stored before the change feed has told of it. It is announced when the feed does. */
+  /** New mail that was stored before the change feed has reported it. It is announced when the feed does. */
   readonly unannouncedArrivals: Set<string>
-  /** For each page that is on its way: what the change feed has told meanwhile, by message id. */
+  /** For each page that is on its way, what the change feed has reported meanwhile, by message id. */
   readonly feedWatches: Set<Map<string, FeedRevision[]>>
-  /** By account: the last retry of the folders without a delta link. */
+  /** Maps an account to the last retry of its folders without a delta link. */
   readonly outlookFailedDeltaRetryAt: Map<string, number>
 }

@@ -14,7 +14,9 @@ const timing = { providerRequestStartedAt: 100, acceptedAt: 200 }
 const row = (folderId: string, unread: number, accountId = 'a') => ({ accountId, folderId, unread })
 const fiveRead = { opId: 'read', before: [row('work', 5)], after: [row('work', 0)] }
 
-/** The folders "work" (12 unread), "trash" and "inbox" of account "a" have counts of time 10. */
+/**
+ * Opens a ledger in which the folders "work" (12 unread), "trash" and "inbox" of account "a" have counts of time 10.
+ */
 const openLedger = () => {
   const onFused = vi.fn()
   const ledger = new FolderUnreadCorrections({
@@ -66,7 +68,8 @@ test.each([
           isOptimistic ? { opId: 'read', before: [], after: [], timing } : { ...fiveRead, timing },
         )
         isCommitted = true
-        // Nothing tells this count from one that has the write. It stands until the next, and is never lowered twice.
+        // Nothing tells this count from one that contains the write. It stands until the next one, and is never lowered
+        // twice.
         isBaseUndecidable = lastInstalledAt === SNAPSHOTS['during, without the write'][0]
       } else if (install(step[0], step[1], new Map(isCommitted ? [] : [['read', 'running']]))) {
         lastInstalledAt = step[0]

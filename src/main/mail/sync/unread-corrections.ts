@@ -32,7 +32,7 @@ type LedgerOptions = Readonly<{
   logger?: Log
   /** True for the folders whose badge is counted from the cache: Inbox and Drafts. */
   isExcludedFolder: (accountId: string, folderId: string) => boolean
-  /** Debts have expired, so badges have changed without a snapshot. */
+  /** Called when debts have expired, so that badges have changed without a snapshot. */
   onFused: () => void
   nowMono?: () => number
   fuseMs?: number
@@ -59,7 +59,7 @@ type Settle = Readonly<{ outcome: string; timing: WriteTiming | undefined; arriv
 type Snapshot = Readonly<{
   accountId: string
   folderIds: readonly string[]
-  /** On the clock of the write timings. */
+  /** Measured on the clock of the write timings. */
   computedAt?: number | undefined
   opStatuses: OpStatuses
 }>
@@ -73,10 +73,13 @@ export class FolderUnreadCorrections {
   readonly #fuseMs: number
   readonly #debts: Debts
   readonly #rawWrites: RawWrites
-  /** When each installed count was computed. Without that time no debt could be retired, so none is booked. */
+  /**
+   * Maps a folder to the time at which its installed count was computed. Without that time no debt could be retired, so
+   * none is booked.
+   */
   readonly #installedAt = new Map<string, number>()
   readonly #frozen = new Set<string>()
-  /** Outcomes of removals, by operation: they can arrive before the undo has booked its pairs. */
+  /** Maps a removal to its outcome, which can arrive before the undo has booked its pairs. */
   readonly #earlySettles = new Map<string, Settle>()
   #nextPairId = 1
   #ledgerVersion = 0
@@ -99,7 +102,10 @@ export class FolderUnreadCorrections {
     this.#rawWrites = new RawWrites({ logger, holdMaxMs, onChange })
   }
 
-  /** The revision goes on counting: a window that outlives the session must not hold a higher one than later reads. */
+  /**
+   * Forgets everything but the revision, which goes on counting: a window that outlives the session must not hold a
+   * higher one than later reads.
+   */
   reset(): void {
     this.#debts.clear()
     this.#installedAt.clear()
@@ -117,7 +123,7 @@ export class FolderUnreadCorrections {
     }
   }
 
-  /** Covers the time in which an operation no longer counts as pending and its debt is not booked yet. */
+  /** Covers the time in which a change no longer counts as pending and its debt is not booked yet. */
   holdCommit(opId: string, accountId: string): void {
     this.#rawWrites.holdCommit(opId, accountId)
   }
@@ -130,12 +136,15 @@ export class FolderUnreadCorrections {
     return this.#rawWrites.isCommitHeld(opId)
   }
 
-  /** Answers the function that ends the write; a second call of it does nothing. */
+  /** Returns the function that ends the write; a second call of it does nothing. */
   beginRawWrite(): () => void {
     return this.#rawWrites.begin()
   }
 
-  /** Another write can begin before the caller resumes, so it checks `isQuiescent` again. */
+  /**
+   * Resolves once no write is in progress. Another one can begin before the caller resumes, so it checks `isQuiescent`
+   * again.
+   */
   waitForQuiescence(maxWaitMs: number): Promise<boolean> {
     return this.#rawWrites.waitForQuiescence(maxWaitMs)
   }
@@ -144,17 +153,17 @@ export class FolderUnreadCorrections {
     return this.#rawWrites.isQuiescent()
   }
 
-  /** Moves with every change of the debts and whenever a write begins or ends. */
+  /** Rises with every change of the debts, and whenever a write begins or ends. */
   ledgerVersion(): number {
     return this.#ledgerVersion
   }
 
-  /** Orders the reads of the badges by their start. */
+  /** Returns a number that orders the reads of the badges by their start. */
   nextRevision(): number {
     return ++this.#revision
   }
 
-  /** Books what the server has accepted. Like the other bookings, it answers the number of new debts. */
+  /** Books what the server has accepted. Like the other bookings, it returns the number of new debts. */
   recordCommit({
     opId,
     before,
@@ -211,7 +220,7 @@ export class FolderUnreadCorrections {
     return debts.length
   }
 
-  /** The outcome is "ok", "gone" or any word for a failure. */
+  /** Notes how an undone removal has ended: "ok", "gone" or any word for a failure. */
   settleRetiredRemoval(opId: string, outcome: string, timing?: WriteTiming): void {
     this.#expireEarlySettles()
     const settle = { outcome, timing, arrivedMono: this.#nowMono() }
@@ -227,7 +236,7 @@ export class FolderUnreadCorrections {
     return [...new Set(this.#debts.live.filter(isUnconfirmed).map(({ opId }) => opId))]
   }
 
-  /** Drops the debts of operations that will never reach the server. Answers whether there were any. */
+  /** Drops the debts of changes that will never reach the server. Returns whether there were any. */
   pruneUnconfirmed(opStatuses: OpStatuses): boolean {
     const isGone = (opId: string) =>
       !this.isCommitHeld(opId) && (opStatuses.get(opId) ?? 'absent') === 'absent'
@@ -236,7 +245,7 @@ export class FolderUnreadCorrections {
     return count > 0
   }
 
-  /** The caller writes the snapshot's counts into exactly the folders of `install`. */
+  /** Decides which counts of a snapshot are installed. The caller writes them into exactly the folders of `install`. */
   installSnapshot(snapshot: Snapshot): Readonly<{ install: ReadonlySet<string>; retired: number }> {
     const { accountId, folderIds, computedAt, opStatuses } = snapshot
     this.pruneUnconfirmed(opStatuses)
@@ -256,7 +265,7 @@ export class FolderUnreadCorrections {
     return { install, retired }
   }
 
-  /** By account id, NUL and folder id. Folders whose debts cancel out are left out. */
+  /** Sums the debts by account id, NUL and folder id. Folders whose debts cancel out are left out. */
   debtByFolder(): ReadonlyMap<string, number> {
     const sums = sumByKey(this.#debts.live.map(debt => ({ ...debt, unread: debt.delta })))
     return new Map([...sums].map(([key, { unread }]) => [key, unread]))
@@ -266,7 +275,7 @@ export class FolderUnreadCorrections {
     return this.#debts.live.length
   }
 
-  /** Once a timed snapshot has written a count, the untimed list of accounts must not overwrite it. */
+  /** Whether a timed snapshot has written the folder's count. The untimed list of accounts must not overwrite that. */
   isUnreadFrozen(accountId: string, folderId: string): boolean {
     return this.#frozen.has(toLedgerKey({ accountId, folderId }))
   }
@@ -303,7 +312,7 @@ export class FolderUnreadCorrections {
     this.#log.info(`${TAG} Unconfirmed debt dropped`, { opId, count, reason: 'no_accepted_at' })
   }
 
-  /** What the installed count already contains is retired at once. */
+  /** Confirms debts, and retires at once what the installed count already contains. */
   #confirm(matches: (debt: Debt) => boolean, timing: WriteTiming): void {
     this.#debts.drop(debt => matches(debt) && this.#reasonToSkip(debt, timing) === 'snapshot_ahead')
     this.#debts.confirm(matches, timing)
@@ -328,7 +337,7 @@ export class FolderUnreadCorrections {
     }
   }
 
-  /** In the words of the log; null when the snapshot's count may be installed. */
+  /** Why the snapshot's count must not be installed, in the words of the log. Null when it may be. */
   #reasonToHold(folder: AccountFolder, { computedAt, opStatuses }: Snapshot): string | null {
     const debts = this.#debts.live.filter(debt => isSameFolder(debt, folder))
     if (computedAt === undefined) return debts.length > 0 ? `untimed debts:${debts.length}` : null
@@ -340,7 +349,7 @@ export class FolderUnreadCorrections {
     return isAmbiguous ? `ambiguous event:unread_debt_ambiguous debts:${debts.length}` : null
   }
 
-  /** Answers the number of debts that it retired. */
+  /** Returns the number of debts that the count has retired. */
   #installTimed(folder: AccountFolder, computedAt: number): number {
     this.#installedAt.set(toLedgerKey(folder), computedAt)
     this.#frozen.add(toLedgerKey(folder))

@@ -144,7 +144,7 @@ test('transport failures hold background runs of an IMAP account for longer and 
     clock.advance(1)
   }
   await update()
-  // The system's clock is set back.
+  // The system's clock is set back by an hour.
   clock.advance(-3_600_000)
   expect(await update()).toMatchObject({ ok: false })
   expect(completed.filter(({ ok }) => ok)).toEqual([])

@@ -1,5 +1,5 @@
-// The one entry for bringing a folder up to date. It throttles repeated pulls, keeps one writer for each key, and tells
-// of the end of every run, and of its beginning unless it only waits for news.
+// The one entry for bringing a folder up to date. It throttles repeated pulls, keeps one writer for each key, and
+// announces the end of every run, and its beginning unless it only waits for news.
 
 import { runUpdateFolder } from './choose-pull.ts'
 import { _isImapAccount, findProgress, readImapCursor, toFolderKey } from './sync-accounts.ts'
@@ -10,7 +10,7 @@ const UPDATE_FOLDER_THROTTLE_MS = 5000
 
 type KeyedRun = FolderRun & Readonly<{ modeKey: string; writerKey: string }>
 
-/** Every failure becomes a result, except one of the recovery from an expired cursor. */
+/** Brings a folder up to date. Every failure becomes a result, except one of the recovery from an expired cursor. */
 export const updateFolder = async (
   sync: SyncContext,
   accountId: string,
@@ -25,7 +25,7 @@ export const updateFolder = async (
 
   const lastPull = findCurrent(sync.lastUpdateFolderAt, modeKey)
   const sinceLastMs = sync.now() - (lastPull?.endedAt ?? 0)
-  // Below zero, the system's clock was set back.
+  // A negative time means that the system's clock was set back.
   if (!force && !bypassThrottle && sinceLastMs >= 0 && sinceLastMs < UPDATE_FOLDER_THROTTLE_MS) {
     _log(sync, 'debug', 'updateFolder throttled', { accountId, folderId, sinceLastMs })
     return { ok: true, kind: 'throttled', throttleKind: 'recent_pull' }
@@ -38,7 +38,10 @@ export const updateFolder = async (
   return rerunAfterInFlight ? queueFollowUp(sync, run, inFlight) : inFlight.result
 }
 
-/** What an account left behind before its removal neither serves nor delays it when it is added again. */
+/**
+ * Finds an entry of the present account. What an account left behind before its removal neither serves nor delays it
+ * when it is added again.
+ */
 const findCurrent = <Entry extends Pick<FolderRun, 'lease'>>(
   entries: ReadonlyMap<string, Entry>,
   key: string,
@@ -51,7 +54,7 @@ const releaseKey = (runs: Map<string, PendingRun>, { writerKey, lease }: KeyedRu
   if (runs.get(writerKey)?.lease === lease) runs.delete(writerKey)
 }
 
-/** All who ask during one run share one follow-up, with the options of the first. */
+/** Queues one run after the present one. All who ask meanwhile share it, with the options of the first. */
 const queueFollowUp = (sync: SyncContext, run: KeyedRun, inFlight: PendingRun): Promise<SyncResult> => {
   const { accountId, folderId, writerKey, lease } = run
   const queued = findCurrent(sync.updateFolderRerun, writerKey)
@@ -69,7 +72,7 @@ const queueFollowUp = (sync: SyncContext, run: KeyedRun, inFlight: PendingRun): 
 
 const startRun = (sync: SyncContext, run: KeyedRun): Promise<SyncResult> => {
   const { promise: result, resolve } = Promise.withResolvers<SyncResult>()
-  // Before the first event: its listeners may ask for the same folder.
+  // Stored before the first event, because its listeners may ask for the same folder.
   sync.updateFolderInFlight.set(run.writerKey, { result, lease: run.lease })
   resolve(runBetweenEvents(sync, run))
   return result
@@ -81,7 +84,7 @@ const runBetweenEvents = async (sync: SyncContext, run: KeyedRun): Promise<SyncR
   let outcome: Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }> = { ok: false }
   if (!waitsForNews(sync, run)) _emit(sync, 'folderSyncStarted', folder)
   try {
-    const result = await pullForWhoeverWaits(sync, run)
+    const result = await pullAgainIfCutOff(sync, run)
     if (result.ok && result.kind !== 'throttled' && run.lease()) {
       const { kind: _kind, ...counted } = result
       outcome = counted
@@ -98,15 +101,21 @@ const runBetweenEvents = async (sync: SyncContext, run: KeyedRun): Promise<SyncR
   }
 }
 
-/** The network that is back may have cut the pull off, and the user would be told that the refresh has failed. */
-const pullForWhoeverWaits = async (sync: SyncContext, run: KeyedRun): Promise<SyncResult> => {
+/**
+ * Pulls a second time when the network was lost during a pull that somebody waits for: they would be told that the
+ * refresh has failed, although the network is back.
+ */
+const pullAgainIfCutOff = async (sync: SyncContext, run: KeyedRun): Promise<SyncResult> => {
   const result = await runUpdateFolder(sync, run)
   const pending = findCurrent(sync.updateFolderInFlight, run.writerKey)
   const mustRepeat = !result.ok && !run.background && pending && sync.cutOffRuns.delete(pending)
   return mustRepeat ? runUpdateFolder(sync, run) : result
 }
 
-/** The backend holds such a request until something is new: nearly all the time, and the list would load for ever. */
+/**
+ * Whether the backend holds the request until something is new. That is nearly all the time, and the list would seem to
+ * load for ever.
+ */
 const waitsForNews = (sync: SyncContext, { accountId, folderId, force, background }: FolderRun): boolean =>
   background &&
   !force &&

@@ -1,8 +1,8 @@
-// The tests that follow each wait of a run and come before its next write.
+// The checks that follow each `await` of a run and come before its next write.
 
 import type { AccountLease, SyncContext } from './sync-types.ts'
 
-/** Its message is the reason that the run answers with. */
+/** Its message becomes the reason in the result of the run. */
 export class StorageClosedError extends Error {
   override readonly name = 'StorageClosedError'
 
@@ -19,7 +19,10 @@ export const assertLease = (lease: AccountLease): void => {
   if (!lease()) throw new Error('Account cache lease expired')
 }
 
-/** A write that cannot be made ends the run. Skipping it would move the cursor past changes that were never stored. */
+/**
+ * Throws when a write cannot be made, which ends the run. Skipping the write would move the cursor past changes that
+ * were never stored.
+ */
 export const assertWritable = (sync: SyncContext, lease: AccountLease): void => {
   assertLease(lease)
   if (!_isStorageValid(sync)) throw new StorageClosedError()

@@ -1,4 +1,4 @@
-// The accounts of the cache, what they hold, and the end of both.
+// The accounts in the cache, their statistics, and the removal of an account with its mail.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -22,7 +22,7 @@ export const accountData = ({
 
   setAccountsMetaWithPersist: (accounts: readonly Account[]): Promise<void> => storage.setAccounts(accounts),
 
-  /** Null unless every account can be shown with its folders. */
+  /** Returns null unless every account can be shown with its folders. */
   async getAccountsMetaWithFallback() {
     const accounts = await storage.getAccounts()
     return accounts.length > 0 && accounts.every(hasFolderTree) ? accounts : null
@@ -31,13 +31,14 @@ export const accountData = ({
   async removeAccountData(accountId: string): Promise<void> {
     if (!accountId) return
     leases.invalidateAccount(accountId)
-    // A remembered body does not know its account.
+    // All remembered bodies go, because none knows its account.
     bodies.clear()
     for (const key of listRuntime.keys())
       if (key.startsWith(toListKey(accountId, ''))) listRuntime.delete(key)
     unfinishedRemovals.add(accountId)
     try {
-      // All reads would wait for seconds behind a large mailbox. What the user adds again meanwhile stays.
+      // The mail is deleted in pieces: behind a large mailbox all reads would wait for seconds. What the user adds
+      // again meanwhile stays.
       while (leases.isAccountRemoved(accountId) && (await storage.deletePieceOfAccount(accountId)));
       if (leases.isAccountRemoved(accountId)) await storage.deleteAccount(accountId)
     } finally {
@@ -62,9 +63,9 @@ export const accountData = ({
     }
   },
 
-  /** Before the database closes. It keeps its mail, and removed accounts stay removed. */
+  /** Must be called before the database closes. That keeps its mail, and removed accounts stay removed. */
   clear(): void {
-    // The database closes behind this, but before any further piece.
+    // The database closes after this, but before any further piece of an unfinished removal.
     for (const accountId of unfinishedRemovals)
       if (leases.isAccountRemoved(accountId))
         storage

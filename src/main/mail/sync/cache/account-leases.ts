@@ -1,4 +1,7 @@
-/** True until its account is removed; false for good after that, also when the account is added again. */
+/**
+ * Tells whether a writer may still write for an account: true until the account is removed, and false for good after
+ * that, also when it is added again.
+ */
 export type AccountLease = () => boolean
 
 /** Lets a writer notice that its account was removed while it waited. */

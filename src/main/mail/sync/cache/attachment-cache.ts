@@ -33,7 +33,10 @@ export class AttachmentDiskCache {
   readonly #maxTotalBytes: number
   /** Null while nobody is signed in. */
   #folder: string | null = null
-  /** The names that are being written now. A sweep takes every other temporary file for the leftover of a crash. */
+  /**
+   * Names of the files that are being written now. A sweep takes every other temporary file for the leftover of a
+   * crash.
+   */
   readonly #inflightTmps = new Set<string>()
   #tmpSeq = 0
   readonly #sweepInTurn = repeatWhileAsked(async () => {
@@ -66,7 +69,7 @@ export class AttachmentDiskCache {
     void this.#sweepInTurn()
   }
 
-  /** The files stay for the user's next sign-in. */
+  /** Ends the use of the cache at a sign-out. The files stay for the user's next sign-in. */
   close(): void {
     this.#folder = null
   }
@@ -85,7 +88,10 @@ export class AttachmentDiskCache {
     }
   }
 
-  /** For streaming. The file is complete, but a sweep may take it before it is opened. */
+  /**
+   * Returns the path of a cached attachment, for streaming. The file is complete, but a sweep may delete it before it
+   * is opened.
+   */
   async entryPathIfExists(
     accountId: string,
     messageId: string,
@@ -103,14 +109,14 @@ export class AttachmentDiskCache {
     }
   }
 
-  /** Never fails. */
+  /** Stores an attachment. Never fails. */
   async put(accountId: string, messageId: string, attachmentId: string, bytes: Uint8Array): Promise<void> {
     const path = this.#entryPath(accountId, messageId, attachmentId)
     if (!path) return
     const temporary = `${path}${TEMPORARY_MARK}${process.pid}-${Date.now()}-${this.#tmpSeq++}`
     this.#inflightTmps.add(basename(temporary))
     try {
-      // Clearing the local cache takes the folder away while the user stays signed in.
+      // When the local cache was cleared, the folder is gone although the user is still signed in.
       await mkdir(dirname(path), { recursive: true })
       await writeFile(temporary, bytes)
       await rename(temporary, path)
@@ -124,7 +130,7 @@ export class AttachmentDiskCache {
     }
   }
 
-  /** An IMAP message has another id after each move. Never fails. */
+  /** Keeps an attachment for an IMAP message that has another id after a move. Never fails. */
   async follow(accountId: string, { oldId, newId }: ImapMessageMove, attachmentId: string): Promise<void> {
     const [from, to] = [oldId, newId].map(id => this.#entryPath(accountId, id, attachmentId))
     if (from && to) await Promise.allSettled([rename(from, to)])
@@ -142,7 +148,7 @@ export class AttachmentDiskCache {
     }
   }
 
-  /** A digest, because ids run to hundreds of characters and may hold any. */
+  /** The file is named by a digest, because ids run to hundreds of characters and may hold any. */
   #entryPath(accountId: string, messageId: string, attachmentId: string): string | null {
     const name = hash('sha256', `${accountId}|${messageId}|${attachmentId}`) + ENTRY_SUFFIX
     return this.#folder && join(this.#folder, name)
@@ -168,7 +174,7 @@ const evictOldest = async (entries: readonly Entry[], maxTotalBytes: number): Pr
   let freedBytes = 0
   for (const { path, size } of entries.toSorted((one, other) => one.usedAtMs - other.usedAtMs)) {
     if (total <= maxTotalBytes) break
-    // Also when it cannot be deleted: newer entries must not go in its place.
+    // An entry that cannot be deleted counts as well: newer entries must not go in its place.
     total -= size
     if (!(await tryToDelete(path))) continue
     evicted++
@@ -178,7 +184,7 @@ const evictOldest = async (entries: readonly Entry[], maxTotalBytes: number): Pr
   log.info(`${TAG} swept`, { evicted, freedBytes, totalBeforeBytes: totalBefore, totalAfterBytes: total })
 }
 
-/** A failure only makes the entry go earlier. */
+/** Notes that an entry was used. A failure only makes the entry go earlier. */
 const markUsed = async (path: string): Promise<void> => {
   const now = new Date()
   await Promise.allSettled([utimes(path, now, now)])

@@ -1,12 +1,12 @@
 export type Bodies = Readonly<{ htmlBody?: string | null | undefined; textBody?: string | null | undefined }>
 
-/** The bodies that were written last. Reading one does not keep it longer. */
+/** Remembers the bodies that were written last. Reading one does not keep it longer. */
 export const createBodyLru = (capacity: number) => {
   const entries = new Map<string, Bodies>()
   return {
     get: (emailId: string): Bodies | undefined => entries.get(emailId),
 
-    /** A half that is missing stays as it was. Without either half the entry goes. */
+    /** Keeps the stored HTML or text where the new body lacks it. A body with neither deletes the entry. */
     set(emailId: string, { htmlBody, textBody }: Bodies): void {
       const old = entries.get(emailId)
       entries.delete(emailId)

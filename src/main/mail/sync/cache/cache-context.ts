@@ -18,7 +18,7 @@ export const createCacheContext = ({ storage, now = Date.now }: CacheCollaborato
   leases: createAccountLeases(),
   bodies: createBodyLru(DEFAULT_CONFIG.bodyLruSize),
   recentDeletions: createRecentDeletions(now),
-  /** By `toListKey`. */
+  /** Keyed by `toListKey`. */
   listRuntime: new Map<string, ListRuntime>(),
   /** Accounts whose mail is being deleted. */
   unfinishedRemovals: new Set<string>(),

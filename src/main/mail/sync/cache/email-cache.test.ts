@@ -126,7 +126,7 @@ test('the last hundred bodies are answered from memory, until an account is remo
   const { cache } = await openCache()
   const readText = async (id: string) => (await cache.getEmailBodyWithFallback(id))?.text_body
   await cache.setEmails([message('stored', { textBody: 'On disk' })])
-  // The database holds none of these, so an answer can only come from memory.
+  // The database holds none of these messages, so their bodies can only come from memory.
   for (let index = 0; index < 100; index++) {
     await cache.setEmailBodyWithPersist(`m${index}`, { html_body: '<p>', body: `Text ${index}` })
   }

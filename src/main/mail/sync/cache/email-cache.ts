@@ -1,5 +1,5 @@
-// The way into the mail database for pages and single messages of the server. It holds no copy of the mail: it adds
-// account leases, the rule that files a message, a few recent bodies, and a guard against undoing a deletion.
+// Writes pages and single messages of the server into the mail database, and reads them. It holds no copy of the mail:
+// it adds account leases, the rule that files a message, a few recent bodies, and a guard against undoing a deletion.
 
 import { joinOperations } from '#shared/join-operations.ts'
 import { accountData } from './account-data.ts'

@@ -13,7 +13,7 @@ type FolderFields = Readonly<{
   labels?: readonly string[] | null | undefined
 }>
 
-/** The folders under which a message of the server is filed. Empty when it names none. */
+/** Returns the folders under which a message of the server is filed. Empty when it names none. */
 export const computeEmailFolders = (email: FolderFields): readonly string[] => {
   const platform = email.platform?.toLowerCase()
   const folderId = email.folderId || email.folder_id
@@ -22,7 +22,7 @@ export const computeEmailFolders = (email: FolderFields): readonly string[] => {
   const labels = [email.labelIds, email.labels].find(list => list?.length)
   if (!labels) return listOfOne(folderId)
 
-  // A folder on an IMAP server may have the name of a state.
+  // A folder on an IMAP server may have the name of a Gmail label that only marks a state.
   const isImapFolder = (label: string) => platform === 'imap' && label === folderId
   const folders = labels.filter(label => !isGmailStateLabel(label) || isImapFolder(label))
   const bins = folders.filter(label => label === 'TRASH' || label === 'SPAM')

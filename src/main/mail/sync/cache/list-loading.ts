@@ -1,4 +1,4 @@
-// Whether a folder's list should ask its server again, and whether the server has more of it.
+// Tells whether a folder's list should ask its server again, and whether the server has more of it.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { DEFAULT_CONFIG } from '../../tuning.ts'
@@ -12,7 +12,7 @@ export const listLoading = ({ storage, leases, listRuntime, now }: CacheContext)
     listRuntime.get(toListKey(accountId, folderId)) ?? IDLE
 
   return {
-    /** For whoever loads the list: that it is loading, or how loading more of it has failed. */
+    /** Notes that a list is loading, or how loading more of it has failed. */
     updateListRuntime(accountId: string, folderId: string, change: Partial<ListRuntime>): void {
       listRuntime.set(toListKey(accountId, folderId), { ...readRuntime(accountId, folderId), ...change })
     },

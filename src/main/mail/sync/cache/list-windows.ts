@@ -1,5 +1,5 @@
-// Pages of a folder's three lists: all mail, unread, flagged. They share the messages and keep their cursors apart,
-// because a filtered page has gaps for every other list. A write stops quietly once its account is removed.
+// Writes pages of a folder's three lists: all mail, unread, flagged. They share the messages and keep their cursors
+// apart, because a filtered page has gaps for every other list. A write stops quietly once its account is removed.
 
 import type { CacheContext, WrittenEmail } from './cache-context.ts'
 import { stampedWithFolders } from './email-folders.ts'
@@ -52,7 +52,7 @@ export const listWindows = ({ storage, leases, recentDeletions, now }: CacheCont
     setFlaggedEmailListWithPersist: createViewWriter('saveFlaggedFolderCursor', keepOwnAccount),
     appendFlaggedEmails: createViewWriter('saveFlaggedFolderCursor', assignAccount),
 
-    /** Files new mail under the folders that it names. Answers how much went into each. */
+    /** Files new mail under the folders that it names. Returns how many messages went into each. */
     async distributeNewEmails(accountId: string, emails: Page): Promise<ReadonlyMap<string, number>> {
       const lease = leases.captureAccountLease(accountId)
       const items = stampedWithFolders(assignAccount(accountId, emails))

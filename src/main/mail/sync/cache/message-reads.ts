@@ -32,7 +32,7 @@ export const messageReads = ({ storage, bodies }: CacheContext) => ({
     return new Map(emails.map(email => [email.id, email]))
   },
 
-  /** From memory when it was written lately, else from the database. */
+  /** Reads a body from memory when it was written lately, and otherwise from the database. */
   async getEmailBodyWithFallback(emailId: string): Promise<EmailBody | null> {
     const remembered = bodies.get(emailId)
     const found = remembered ?? (await storage.getEmail(emailId))

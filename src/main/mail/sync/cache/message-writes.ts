@@ -1,4 +1,4 @@
-// Writes of single messages, their bodies and their places.
+// Writes single messages, their bodies and their folders.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -8,7 +8,10 @@ import type { CacheContext, WrittenEmail } from './cache-context.ts'
 
 type SetEmailOptions = Parameters<SqliteStorageProxy['setEmail']>[2] &
   Readonly<{
-    /** Absent files the message under its `folderId`, a list replaces its folders, an empty list leaves them. */
+    /**
+     * Without this, the message is filed under its `folderId`. A list replaces its folders, and an empty list leaves
+     * them as they are.
+     */
     folders?: readonly string[]
   }>
 
@@ -19,7 +22,7 @@ type DraftGuard = Parameters<SqliteStorageProxy['updateEmailBody']>[2]
 type FlagUpdates = Readonly<{ isRead?: boolean | null; isStarred?: boolean | null }>
 
 export const messageWrites = ({ storage, leases, bodies, recentDeletions }: CacheContext) => ({
-  /** With `bypassPendingGuard` a message that was just deleted comes back, as a restored draft must. */
+  /** Stores a message. With `bypassPendingGuard` one that was just deleted comes back, as a restored draft must. */
   async setEmail(email: WrittenEmail, { folders, ...options }: SetEmailOptions = {}): Promise<void> {
     if (!email.id) return getLogger('main').warn('[EmailCache] setEmail invalid email')
     if (options.bypassPendingGuard) recentDeletions.forget(email.id)
@@ -42,11 +45,14 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
 
   filterRecentlyDeleted: recentDeletions.filter,
 
-  /** For what a sync brings. Other mail that was just deleted may really be back; a sent or discarded draft is not. */
+  /**
+   * Whether a message from a sync is a draft that was just sent or discarded here. Other mail that was just deleted may
+   * really be back.
+   */
   isFinishedDraft: ({ id, isDraft }: Pick<EmailRow, 'id' | 'isDraft'>): boolean =>
     isDraft === true && recentDeletions.has(id),
 
-  /** Answers the folders whose lists may show the change. */
+  /** Returns the folders whose lists may show the change. */
   async updateEmailMetadata(emailId: string, { isRead, isStarred }: FlagUpdates): Promise<readonly string[]> {
     const patch = {
       ...(typeof isRead === 'boolean' && { unread: !isRead }),
@@ -75,13 +81,13 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
   /** Deletes any cached message, not only a draft. */
   async removeDraft(emailId: string): Promise<void> {
     if (!emailId) return
-    // Before the wait: a page that lands meanwhile would be written behind the deletion.
+    // Noted before the deletion, because a page that lands meanwhile would bring the message back.
     recentDeletions.add(emailId)
     await storage.deleteEmail(emailId)
     bodies.delete(emailId)
   },
 
-  /** With `sourceFolderId` the message keeps its other folders, as one with labels must. */
+  /** Moves a message in the cache. With `sourceFolderId` it keeps its other folders, as mail with labels must. */
   async moveEmailToFolder(
     emailId: string,
     accountId: string,

@@ -2,7 +2,9 @@ import { isRecent } from '#main/foundation/clock.ts'
 
 const REMEMBERED_MS = 60_000
 
-/** The messages that this device has just deleted. A page that was already on its way must not bring them back. */
+/**
+ * Remembers which messages this device has just deleted. A page that was already on its way must not bring them back.
+ */
 export const createRecentDeletions = (now: () => number) => {
   const deletedAt = new Map<string, number>()
   const has = (emailId: string): boolean =>

@@ -29,7 +29,7 @@ export class SignatureCacheStore {
     this.#userDataFolder = userDataFolder
   }
 
-  /** Null also for a file that is damaged, of another version or of another user. */
+  /** Returns null also for a file that is damaged, of another version or of another user. */
   load(userId: string): SignatureSnapshot | null {
     this.#settleLegacyFile()
     const path = this.#pathOf(userId)
@@ -45,7 +45,7 @@ export class SignatureCacheStore {
     return null
   }
 
-  /** Returns before the file is written, and never fails. */
+  /** Stores the signatures. Returns before the file is written, and never fails. */
   save(userId: string, payload: SignaturesPayload): void {
     this.#settleLegacyFile()
     const path = this.#pathOf(userId)
@@ -62,7 +62,10 @@ export class SignatureCacheStore {
     return join(userCacheDir(this.#userDataFolder, userId), CACHE_FILENAME)
   }
 
-  /** Earlier versions kept one file for whoever was signed in last. After a failure the next call tries again. */
+  /**
+   * Gives the single file of earlier versions to its user: they kept one for whoever was signed in last. After a
+   * failure the next call tries again.
+   */
   #settleLegacyFile(): void {
     if (this.#isLegacyFileSettled) return
     const legacyPath = join(this.#userDataFolder, CACHE_FILENAME)

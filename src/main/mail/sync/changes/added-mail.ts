@@ -4,7 +4,10 @@ import { computeEmailFolders } from '../cache/email-folders.ts'
 import type { NewEmailsEvent } from '../sync-types.ts'
 import { patchRecord } from './patch-record.ts'
 
-/** The feed of one folder does not speak for a message that has arrived in another. */
+/**
+ * Whether a deletion in this feed concerns the message. The feed of one folder does not speak for mail that has arrived
+ * in another.
+ */
 export const isDeletedBy = (feedFolderId: string | undefined, email: ParsedEmail): boolean =>
   !feedFolderId || computeEmailFolders(email).includes(feedFolderId)
 
@@ -24,7 +27,7 @@ export class AddedMail {
     return this.ids.filter(emailId => this.#emails.get(emailId)?.isDraft)
   }
 
-  /** Those that are new, and not only written again. */
+  /** Ids of the mail that is new, and not only written again. */
   get newIds(): readonly string[] {
     return this.ids.filter(emailId => this.#newIds.has(emailId))
   }
@@ -44,7 +47,7 @@ export class AddedMail {
     if (email && isDeletedBy(folderId, email)) this.#emails.delete(emailId)
   }
 
-  /** `place` files what the user has moved since it was written. */
+  /** Builds the announcement. `place` files the mail that the user has moved since it was written. */
   toEvent(accountId: string, place: (email: ParsedEmail) => ParsedEmail): NewEmailsEvent {
     const emails = [...this.#emails.values()].map(email => ({ snippet: '', ...place(email) }))
     const byFolder = new Map<string, string[]>()

@@ -1,4 +1,4 @@
-// What a cycle of Gmail or IMAP and a tick of Outlook share: writing one page of a change feed, and ending the run.
+// Writes one page of a change feed, and ends the run. The cycles of Gmail and IMAP and the ticks of Outlook share this.
 // Every write gives the same result when it is repeated, as it is after a run that failed.
 
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
@@ -23,9 +23,9 @@ import { AddedMail, isDeletedBy } from './added-mail.ts'
 import { noteFeedNews, reviseOpenPages } from './feed-watch.ts'
 import { fileUnlabelledInArchive, readMoves } from './moved-in.ts'
 import { patchRecord } from './patch-record.ts'
-import { isOnItsWay, placeUserMove, takeHeldDepartures, takeUnlistedDepartures } from './user-moves.ts'
+import { applyUserMove, isBeingMoved, takeHeldDepartures, takeUnlistedDepartures } from './user-moves.ts'
 
-/** The database thread serves the user's lists between two writes. */
+/** Keeps the writes short: between two of them the database thread serves the user's lists. */
 const MAX_EMAILS_PER_WRITE = 100
 
 export type ChangeRun = Readonly<{
@@ -54,7 +54,10 @@ export const beginChangeRun = (
 export const countChanges = ({ added, updated, deleted }: ChangesPage): number =>
   added.length + updated.length + deleted.length
 
-/** `folderId` names the folder whose feed this is: a message that is deleted there may live on in another. */
+/**
+ * Writes one page. `folderId` names the folder whose feed this is: a message that is deleted there may live on in
+ * another.
+ */
 export const applyChangePage = async (
   sync: SyncContext,
   run: ChangeRun,
@@ -65,7 +68,8 @@ export const applyChangePage = async (
   await endOlderCovers(sync, run, page)
   const emails = completeAddedMail(sync, run, page.added)
   await applyUpdates(sync, run, page.updated)
-  // What has left and come back stays. Deleted first, it would be told as new, and lose the changes that wait for it.
+  // Mail that has left and come back is not deleted in between: it would be announced as new, and lose the changes that
+  // wait for it.
   const keptIds = new Set(emails.map(({ id }) => id))
   const deletedIds = new Set([
     ...page.deleted,
@@ -92,8 +96,8 @@ export const applyChangePage = async (
 }
 
 /**
- * In epoch milliseconds. Outlook tells of mail that another device has marked as of new mail, and the cache does not know
- * what lies below the part of the folder that it has listed.
+ * The time from which mail of this page can be new, in epoch milliseconds. Outlook reports mail that another device has
+ * marked as if it were new, and the cache does not know what lies below the part of the folder that it has listed.
  */
 const readNewsFromMs = async (
   sync: SyncContext,
@@ -106,7 +110,10 @@ const readNewsFromMs = async (
   return (cursor?.hasMore && cursor.syncedOldestDateTs) || -Infinity
 }
 
-/** Else the user's own change would go on hiding for minutes what another device has done after it. */
+/**
+ * Deletes the confirmed changes that this page overtakes. They would go on hiding for minutes what another device has
+ * done after them.
+ */
 const endOlderCovers = async (
   sync: SyncContext,
   { accountId, startedAt }: ChangeRun,
@@ -131,12 +138,14 @@ export const stampIncrementalSync = (
   progress.totalIncrementalSyncs = (progress.totalIncrementalSyncs ?? 0) + 1
 }
 
-/** Also after a failure: the next run finds this mail stored, and would not tell it as new. */
+/**
+ * Announces the mail of a run, also after a failure: the next run finds it stored, and would not announce it as new.
+ */
 export const announceAddedMail = (
   sync: SyncContext,
   { accountId, lease, added, startedAt }: ChangeRun,
 ): void => {
-  const event = added.toEvent(accountId, email => placeUserMove(sync, startedAt, email))
+  const event = added.toEvent(accountId, email => applyUserMove(sync, startedAt, email))
   if (event.emails.length === 0 || !lease()) return
   _log(sync, 'info', 'Emitting newEmails', {
     accountId,
@@ -188,12 +197,12 @@ const applyDeletions = async (
 ) => {
   const deps = createUnmapDeps(sync, lease)
   for (const emailId of emailIds) {
-    // It has gone on from where the user had put it.
+    // Another device has moved the message on from where the user had put it.
     if (folderId && sync.userMoves.get(emailId)?.folderId === folderId) sync.userMoves.delete(emailId)
-    // The draft of another program, in which the user has gone on writing here: no IMAP server has those words.
+    // The draft of another program, in which the user has gone on writing here, stays: no IMAP server has those words.
     if (isImapAccountId(accountId) && (await sync.storage.hasPendingDraft(emailId))) continue
-    if (folderId && (await isOnItsWay(sync, emailId, { accountId, folderId }))) {
-      // Else the change would not be written again after this news.
+    if (folderId && (await isBeingMoved(sync, emailId, { accountId, folderId }))) {
+      // Without this, the user's move would not be written again after this news.
       sync.feedNews.delete(emailId)
       sync.heldDepartures.set(emailId, { accountId, folderId })
       continue
@@ -209,8 +218,8 @@ const applyDeletions = async (
 }
 
 /**
- * A snoozed message has no place here until its return. Whoever has deleted or filed it with another program would find
- * it in the inbox then: the id of an IMAP message holds for one folder only.
+ * Whether a snooze hides the message, which then has no folder here until its return. When another program has deleted
+ * or filed it, it would come back into the inbox: the id of an IMAP message holds for one folder only.
  */
 const isHiddenBySnooze = async (
   { storage }: SyncContext,
@@ -222,7 +231,10 @@ const isHiddenBySnooze = async (
   return (await storage.getThreadSnooze(accountId, email.threadId)) !== null
 }
 
-/** It is no new mail. A run reads one batch at most, and leaves the rest of a mass move to the repair. */
+/**
+ * Reads mail that has moved into a synced folder and is not in the cache. It is no new mail. A run reads one batch at
+ * most, and leaves the rest of a mass move to the repair.
+ */
 const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, deleted }: ChangesPage) => {
   const room = sync.config.maxFullBodyBatchSize - run.movedIn.length
   const updates = updated.filter(({ emailId }) => !deleted.includes(emailId))
@@ -235,14 +247,15 @@ const fetchMovedIn = async (sync: SyncContext, run: ChangeRun, { updated, delete
   const fetched = isThrottled() ? [] : await _fetchFullEmails(sync, run.accountId, emailIds)
   const readIds = new Set(fetched.map(({ id }) => id))
   for (const id of emailIds) {
-    // What fails twice is left to the repair, but a back-off, also one that has just begun, says nothing about the mail.
+    // A message that fails twice is left to the repair. A failure because of a back-off does not count, also when that
+    // has just begun.
     if (!readIds.has(id) && (isThrottled() || !missedIds.includes(id))) sync.missedMoves.set(id, run)
   }
   const emails = completeAddedMail(sync, run, fetched.map(fileUnlabelledInArchive))
   if (emails.length > 0) await reassertSnoozesAfterWrite(sync, run, await writeMail(sync, run, emails))
 }
 
-/** The feed has gone on, and tells of them no more. */
+/** Takes the moved mail that earlier runs could not read: the feed has gone on, and no longer reports it. */
 const takeMissedMoves = ({ missedMoves }: SyncContext, run: ChangeRun): readonly string[] => {
   const missed = [...missedMoves].filter(
     ([, missedBy]) => missedBy !== run && missedBy.accountId === run.accountId,
@@ -262,7 +275,7 @@ const writeMail = async (
   const { accountId, lease, startedAt } = run
   const items = emails
     .filter(email => !sync.cache.isFinishedDraft(email))
-    .map(email => placeUserMove(sync, startedAt, email))
+    .map(email => applyUserMove(sync, startedAt, email))
     .map(email => ({ email, folders: computeEmailFolders(email) }))
   assertWritable(sync, lease)
   _clearMessageGoneFor(accountId, items)

@@ -1,5 +1,5 @@
-// The change feed tells each change once. A page of a folder that was on its way meanwhile would write the older state
-// over it, so the page first takes in what the feed has told since its request.
+// Keeps an older page from overwriting what the change feed has brought. The feed reports each change once, so a page
+// of a folder takes in what the feed has reported since the page was requested.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
@@ -11,11 +11,14 @@ const FEED_NEWS_KEPT_MS = 10 * 60_000
 
 export type FeedWatch = Disposable &
   Readonly<{
-    /** The same record when the feed has not named it. Nothing may be awaited between this and the write. */
+    /**
+     * Applies to a message what the feed has reported since. Returns the same record when that is nothing, and null
+     * when the page must not write it. Nothing may be awaited between this and the write.
+     */
     revise: FeedRevision
   }>
 
-/** Begins before the page is requested. */
+/** Must be called before the page is requested. */
 export const watchFeed = (sync: SyncContext | undefined): FeedWatch => {
   const revisions = new Map<string, FeedRevision[]>()
   sync?.feedWatches.add(revisions)
@@ -29,7 +32,7 @@ export const watchFeed = (sync: SyncContext | undefined): FeedWatch => {
   }
 }
 
-/** What the feed has named lies where the feed says. */
+/** Revises the messages of a page. Those that the feed has named are filed where the feed says. */
 export const reviseItems = <Item extends Readonly<{ email: ParsedEmail; folders: readonly string[] }>>(
   feed: FeedWatch,
   items: readonly Item[],
@@ -40,26 +43,29 @@ export const reviseItems = <Item extends Readonly<{ email: ParsedEmail; folders:
     return email ? { ...item, email, folders: computeEmailFolders(email) } : []
   })
 
-/** Right before the feed writes its change. */
+/** Tells open pages of a change. Must be called right before the change is written. */
 export const reviseOpenPages = (sync: SyncContext, emailId: string, revision: FeedRevision): void => {
   for (const revisions of sync.feedWatches) revisions.getOrInsert(emailId, []).push(revision)
 }
 
-/** A draft that is saved here while its page is on its way is newer than the page. */
+/** Gives drafts the time of the request: one that is saved here while its page is on its way is newer than the page. */
 export const stampDrafts = <Email extends ParsedEmail>(
   emails: readonly Email[],
   askedAt: number,
 ): readonly Email[] =>
   emails.map(email => (email.isDraft ? { ...email, cachedAt: new Date(askedAt).toISOString() } : email))
 
-/** For whoever would write an older change once more. Nobody does after ten minutes. */
+/**
+ * Remembers which mail the feed has named, for whoever would write an older change once more. Nobody does after ten
+ * minutes.
+ */
 export const noteFeedNews = (
   { feedNews, now }: SyncContext,
   { startedAt }: Readonly<{ startedAt: number }>,
   { added, updated, deleted }: ChangesPage,
 ): void => {
-  for (const [emailId, toldAt] of feedNews)
-    if (!isRecent(toldAt, now(), FEED_NEWS_KEPT_MS)) feedNews.delete(emailId)
+  for (const [emailId, reportedAt] of feedNews)
+    if (!isRecent(reportedAt, now(), FEED_NEWS_KEPT_MS)) feedNews.delete(emailId)
   for (const emailId of [...added.map(({ id }) => id), ...updated.map(update => update.emailId), ...deleted])
     feedNews.set(emailId, startedAt)
 }

@@ -1,5 +1,6 @@
-// Gmail tells a move as a change of labels. A message that the cache does not hold has no row to change, and one that is
-// older than a folder's list goes down hides below it: both would be missing from the folder that they have entered.
+// Finds mail that has moved into a synced folder. Gmail reports a move as a change of labels. A message that the cache
+// does not hold has no row to change, and one that is older than a folder's list goes down hides below it: both would
+// be missing from the folder that they have entered.
 
 import type { EmailPatch } from '#main/mail-api/changes/changes-page.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
@@ -11,7 +12,7 @@ import type { SyncContext } from '../sync-types.ts'
 import { readFolderDelta } from './patch-record.ts'
 
 type Moves = Readonly<{
-  /** Those that may have entered a synced folder. */
+  /** Mail outside the cache that may have entered a synced folder. */
   uncachedIds: readonly string[]
   cached: OldestAddedDates
 }>

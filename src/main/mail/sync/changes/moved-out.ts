@@ -2,7 +2,7 @@ import type { ChangesPage } from '#main/mail-api/changes/changes-page.ts'
 import { computeEmailFolders } from '../cache/email-folders.ts'
 import { readFolderDelta } from './patch-record.ts'
 
-/** The messages that do not lie in the folder any more, by the last word of the page on each. */
+/** Lists the messages that no longer lie in the folder, by what the page says last of each. */
 export const listMovedOut = (
   { added, updated, deleted }: Pick<ChangesPage, 'added' | 'updated' | 'deleted'>,
   folderId: string,

@@ -1,10 +1,10 @@
-// Lays a patch of the change feed over a message in memory, as the database lays it over the stored row.
+// Applies a patch of the change feed to a message in memory, as the database applies it to the stored row.
 
 import { type ParsedEmail, parseEmail } from '#main/mail-api/wire/message.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
 import { filledText, firstOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 
-/** The other fields are the server's keys in camel case. */
+/** Names of fields that differ from the server's. The others are the server's keys in camel case. */
 const RENAMED_FIELDS: ReadonlyMap<string, string> = new Map([
   ['isRead', 'unread'],
   ['fromAddr', 'from'],

@@ -6,7 +6,7 @@ import { RECONCILE_FRESH_CACHE_GRACE_MS } from '../../tuning.ts'
 
 type Request = Readonly<{ accountId: string }>
 
-/** A message in the inbox of an Outlook account, which the user moves into a folder of their own. */
+/** Opens an Outlook account with a message in the inbox, which the user moves into a folder of their own. */
 const openMove = async () => {
   const opened = await openMailCalls()
   const { mail, mailbox, clock, pull, stores, untilSettled } = opened
@@ -19,7 +19,7 @@ const openMove = async () => {
   server.deliver({ folderIds: [ownId], date: Date.now() - 3_600_000 })
   server.deliver()
   await pull(accountId, inboxId)
-  // The list shows it before the change feed tells of it.
+  // The list shows the message before the change feed reports it.
   const { id } = server.deliver()
   await pull(accountId, inboxId)
   clock.advance(2 * RECONCILE_FRESH_CACHE_GRACE_MS)
@@ -39,7 +39,7 @@ const openMove = async () => {
       return syncManager.updateFolder(accountId, inboxId, { bypassThrottle: true })
     },
     openOwnFolder: () => syncManager.updateFolder(accountId, ownId, { force: true }),
-    /** The user moves the message while the next answer about this account is on its way. */
+    /** Moves the message while the next answer about this account is on its way. */
     overtakeNext(method: 'fetchChanges' | 'listEmails'): void {
       const answer = mailbox.api[method] as (request: never) => Promise<unknown>
       let isDue = true

@@ -1,16 +1,16 @@
-// Outlook mail that the user has just moved lies in one folder, where the user has put it. What its server has said
-// before it knew of the move would take the mail back, and no change feed tells of the folders that the user made.
-// IMAP mail can leave its new folder again before the feed of that folder has seen it.
+// Remembers where the user has just moved mail. Outlook mail lies in one folder: what its server has said before it
+// knew of the move would take the mail back, and no change feed covers the folders that the user has created. IMAP mail
+// can leave its new folder again before the feed of that folder has seen it.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { _log } from '../sync-events.ts'
 import type { FolderRef, SyncContext } from '../sync-types.ts'
 import { reviseOpenPages } from './feed-watch.ts'
 
-/** No run of the change feed takes that long. */
+/** Longer than any run of the change feed takes. */
 const MOVES_KEPT_MS = 10 * 60_000
 
-/** Right before the cache is changed. */
+/** Must be called right before the cache is changed. */
 export const noteUserMove = (sync: SyncContext, emailIds: readonly string[], folderId: string): void => {
   const { userMoves, heldDepartures, now } = sync
   for (const [emailId, { movedAt }] of userMoves)
@@ -22,8 +22,11 @@ export const noteUserMove = (sync: SyncContext, emailIds: readonly string[], fol
   }
 }
 
-/** For a record that the server was asked for at `askedAt`, right before it is written. */
-export const placeUserMove = <Email extends Readonly<{ id: string; folderId: string }>>(
+/**
+ * Files a message where the user has moved it since `askedAt`, the time of the request that has brought it. Must be
+ * called right before the write.
+ */
+export const applyUserMove = <Email extends Readonly<{ id: string; folderId: string }>>(
   { userMoves }: SyncContext,
   askedAt: number,
   email: Email,
@@ -36,7 +39,7 @@ export const placeUserMove = <Email extends Readonly<{ id: string; folderId: str
  * Whether a move of the user is taking the mail out of its only folder. The server has it where it goes, and the cache
  * follows with the server's answer.
  */
-export const isOnItsWay = async (
+export const isBeingMoved = async (
   { storage }: SyncContext,
   emailId: string,
   { accountId, folderId }: FolderRef,
@@ -45,8 +48,8 @@ export const isOnItsWay = async (
   (await storage.listEmailsTakenElsewhere([{ emailId, accountId, folderId }], folderId)).length > 0
 
 /**
- * The mail that `isOnItsWay` has kept, and that no answer has moved since. The feed tells of it no more, and when the
- * move was refused, the mail is gone.
+ * Takes the mail that `isBeingMoved` has kept, and that no answer has moved since. The feed no longer reports it, and
+ * when the move was refused, the mail is gone.
  */
 export const takeHeldDepartures = (
   { heldDepartures }: SyncContext,
@@ -55,8 +58,8 @@ export const takeHeldDepartures = (
 ): readonly string[] => takeMailOf(heldDepartures, accountId, folderId)
 
 /**
- * The mail that the user had moved into this IMAP folder, and that another device has moved on since. The feed tells only
- * of the departure of mail that it has listed before.
+ * Finds the mail that the user had moved into this IMAP folder, and that another device has moved on since. The feed
+ * reports only the departure of mail that it has listed before.
  */
 export const takeUnlistedDepartures = async (
   sync: SyncContext,
@@ -64,7 +67,7 @@ export const takeUnlistedDepartures = async (
   folderId: string | undefined,
   listedIds: ReadonlySet<string>,
 ): Promise<readonly string[]> => {
-  // The backend would look for each message by itself.
+  // The backend is not asked, because it would look for each message by itself.
   if (!folderId || !sync.emailApi.usesNativeMail(accountId)) return []
   const unlistedIds = takeMailOf(sync.imapArrivals, accountId, folderId).filter(id => !listedIds.has(id))
   if (unlistedIds.length === 0) return []

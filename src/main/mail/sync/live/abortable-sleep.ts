@@ -1,4 +1,4 @@
-/** Ends early when the signal fires, and never fails. Does not hold the process open. */
+/** Sleeps, but ends early when the signal fires. Never fails, and does not hold the process open. */
 export const sleepUnlessAborted = (delayMs: number, signal: AbortSignal): Promise<void> => {
   if (delayMs <= 0 || signal.aborted) return Promise.resolve()
   return new Promise(resolve => {

@@ -98,7 +98,9 @@ const openLiveMailbox = async (accountIds: readonly string[]) => {
   const untilUnhealthy = () => waitFor('the stream to fail', () => !owner.isHealthy)
   await untilHealthy()
 
-  /** By account, the seconds at which it is pulled while the clock moves on. Earlier pulls count as second 0. */
+  /**
+   * Returns, by account, the seconds at which it is pulled while the clock moves on. Earlier pulls count as second 0.
+   */
   const pullsWithin = async (seconds: number) => {
     const start = clock.now()
     await clock.advance(seconds * 1000)

@@ -20,7 +20,7 @@ const fail = (): never => {
   throw new Error('broken')
 }
 
-/** A running stream whose stored cursor is "1". The test answers its requests one by one. */
+/** Starts a stream whose stored cursor is "1". The test answers its requests one by one. */
 const startStream = async (more: Partial<LongPollCollaborators> = {}, options?: LongPollOptions) => {
   const requests: (LongPollParams & PromiseWithResolvers<LongPollResult> & { at: number })[] = []
   const stored: { cursor: string | null } = { cursor: '1' }
@@ -53,7 +53,9 @@ const startStream = async (more: Partial<LongPollCollaborators> = {}, options?: 
   stream.start()
   await vi.advanceTimersByTimeAsync(0)
 
-  /** After each answer the clock runs until the next request, for two minutes at most. */
+  /**
+   * Answers one request after the other. In between, the clock runs until the next request, for two minutes at most.
+   */
   const answer = async (...answers: readonly (LongPollResult | Error)[]) => {
     for (const next of answers) {
       const count = requests.length

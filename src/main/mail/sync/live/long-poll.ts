@@ -31,7 +31,7 @@ export type LongPollCollaborators = Readonly<{
   api: Readonly<{ longPoll(params: LongPollParams): Promise<LongPollResult> }>
   storage: CursorStorage
   logger?: Log
-  /** No verdict counts as "consumed", a failure as "not_consumed". */
+  /** Called for each wake. No verdict counts as "consumed", a failure as "not_consumed". */
   onSignal: (
     events: readonly ChangeEvent[],
     meta: Readonly<{ reason: WakeReason }>,
@@ -39,7 +39,7 @@ export type LongPollCollaborators = Readonly<{
   onPollResult?: (result: PollResult) => void
   onHealthEdge?: (isHealthy: boolean) => void
   onTrack?: Tracker['track']
-  /** Only with it do the requests ask for notifications. */
+  /** The requests ask for notifications only when this is given. */
   onNotifications?: (snapshot: NotificationSnapshot) => void
 }>
 
@@ -49,22 +49,24 @@ export type LongPollOptions = Readonly<{
   blockMs?: number
   backoffBaseMs?: number
   backoffCapMs?: number
-  /** Keeps a server that answers at once from driving a tight loop. */
+  /**
+   * Shortest time between the starts of two requests. It keeps a server that answers at once from driving a tight loop.
+   */
   minStartIntervalMs?: number
   /** After this many unconsumed wakes in a row the cursor moves anyway. */
   forceAdvanceAt?: number
 }>
 
-/** One request loop. Once its controller has fired it is retired for good and touches nothing more. */
+/** One loop of requests. Once its controller has fired, it is retired for good and touches nothing more. */
 type Fiber = {
   readonly controller: AbortController
   readonly cursor: StreamCursor
   readonly health: StreamHealth
   isRunning: boolean
-  /** The server has no such stream. */
+  /** True when the server has no such stream. */
   isDisabled: boolean
   announcedHealthy: boolean
-  /** On the monotonic clock: setting the time back must not stall the stream. */
+  /** Earliest start of the next request, on the monotonic clock: setting the time back must not stall the stream. */
   nextStartAt: number
 }
 
@@ -74,7 +76,7 @@ export class LongPollService {
   readonly #owner: LongPollCollaborators
   readonly #options: Required<LongPollOptions>
   readonly #log: Log
-  /** Those of retired fibers too: they may still be inside the owner's wake handler. */
+  /** All loops that still run, those of retired fibers too: they may be inside the owner's wake handler. */
   readonly #loops = new Set<Promise<void>>()
   #fiber: Fiber | undefined
   #watchdog: NodeJS.Timeout | undefined
@@ -101,7 +103,7 @@ export class LongPollService {
     return this.#options.enabled
   }
 
-  /** Whether the stream is worth a request. */
+  /** Says whether the stream is worth a request. */
   setActive(isActive: boolean): void {
     this.#isActive = isActive
     if (this.#isStopped || !this.isEnabled()) return
@@ -122,13 +124,17 @@ export class LongPollService {
     this.#watchdog ??= setInterval(() => this.#announceHealth(), HEALTH_WATCHDOG_MS).unref()
   }
 
-  /** Neither waits for the end of a back-off nor for an answer that the network has lost. */
+  /**
+   * Begins a new request at once, without waiting for the end of a back-off or for an answer that the network has lost.
+   */
   restart(): void {
     this.#retireFiber('restart')
     if (this.#isActive && !this.#isStopped && this.isEnabled()) this.#startLoop()
   }
 
-  /** For good. Waits for every wake handler that has begun, so the database can be closed right after. */
+  /**
+   * Ends the stream for good. Waits for every wake handler that has begun, so the database can be closed right after.
+   */
   async stop(): Promise<void> {
     if (this.#isStopped) return
     this.#isStopped = true
@@ -146,7 +152,7 @@ export class LongPollService {
     return (this.#fiber?.health.failures ?? 0) > 0
   }
 
-  /** Drops the snapshot of a request that has already begun. */
+  /** Makes the stream ignore the notifications of a request that has already begun. */
   resetNotifications(): void {
     this.#notificationGeneration++
   }
@@ -198,7 +204,7 @@ export class LongPollService {
     fiber.isRunning = false
   }
 
-  /** Answers the pause before the next request, or null when none follows. */
+  /** Sends one request. Returns the pause before the next one, or null when none follows. */
   async #poll(fiber: Fiber, lastStreamId: string | undefined): Promise<number | null> {
     const { signal } = fiber.controller
     const { blockMs, minStartIntervalMs } = this.#options
@@ -247,7 +253,10 @@ export class LongPollService {
     return delayMs
   }
 
-  /** The cursor moves even when the callback fails: asked again, the server would answer the same at once. */
+  /**
+   * The cursor of the notifications moves even when the callback fails: asked again, the server would give the same
+   * answer at once.
+   */
   #passNotificationsOn(answer: Answer): void {
     const snapshot = answer.kind === 'reset' ? undefined : answer.notifications
     if (!snapshot) return

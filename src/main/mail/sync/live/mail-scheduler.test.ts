@@ -13,7 +13,7 @@ afterEach(() => {
 const startScheduler = (more: Partial<SchedulerCollaborators> = {}) => {
   const calls: string[] = []
   const logLines: string[] = []
-  /** Calls that do not end at once, by their name. */
+  /** What calls that do not end at once wait for, by the name of the call. */
   const outcomes = new Map<string, () => Promise<void>>()
   const call = async (name: string) => {
     calls.push(name)
@@ -39,7 +39,7 @@ const startScheduler = (more: Partial<SchedulerCollaborators> = {}) => {
     await vi.advanceTimersByTimeAsync(seconds * 1000)
     return calls.splice(0)
   }
-  /** Answers the function that lets the call end. */
+  /** Lets a call hang until the returned function is called. */
   const hold = (name: string) => {
     const { promise, resolve } = Promise.withResolvers<void>()
     outcomes.set(name, () => promise)
@@ -165,7 +165,7 @@ test('losing the focus slows the sweep with the next cadence call; a pause stops
 const down = { kind: 'http5xx', status: 503 } as const
 const ok = { kind: 'ok' } as const
 
-/** A number is a pause in seconds. */
+/** A number stands for a pause in seconds. */
 test.each<[string, (PressureSignal | number)[], boolean]>([
   ['three failures of any kind', [down, { kind: 'timeout' }, 60, { kind: 'network' }], true],
   ['failures more than a minute apart', [down, down, 61, down, down], false],

@@ -1,4 +1,4 @@
-// The periodic work of the sync engine. It syncs nothing itself: it decides when the owner's functions run, by the
+// Runs the periodic work of the sync engine. It syncs nothing itself: it decides when the owner's functions run, by the
 // window's focus, the health of the change stream and the state of the backend.
 
 import { isRecent } from '#main/foundation/clock.ts'
@@ -20,7 +20,7 @@ export const DEFAULT_INTERVALS = {
   cacheCleanup: { active: DAY_MS, background: DAY_MS },
 } as const
 
-/** Below the sweep's shortest interval, so one slow account never costs the others a tick. */
+/** Shorter than the sweep's shortest interval, so that one slow account never costs the others a tick. */
 const FOLDER_TICK_DEADLINE_MS = 28_000
 
 const ACTIVE_FOLDER_TASK = 'active-folder-refresh'
@@ -33,7 +33,7 @@ export type SchedulerMode = 'active' | 'background' | 'paused'
 
 export type InboxKey = Readonly<{ accountId: string; folderId: string }>
 
-/** As the sync engine takes them. */
+/** Options of the sync engine's `updateFolder`. */
 type UpdateOptions = Readonly<{
   force?: boolean
   background?: boolean
@@ -43,8 +43,8 @@ type UpdateOptions = Readonly<{
 
 const ON_SCHEDULE: UpdateOptions = { background: true }
 /**
- * What is on its way may have been lost with the network. Not in the background, where the backend may hold the request
- * until something is new: a refresh by the user shares this pull.
+ * Repeats a pull that is on its way, because its answer may have been lost with the network. Not in the background,
+ * where the backend may hold the request until something is new: a refresh by the user shares this pull.
  */
 const AFTER_AN_OUTAGE: UpdateOptions = { bypassThrottle: true, rerunAfterInFlight: true }
 
@@ -76,8 +76,8 @@ type FilteredSweep = Pick<SweepFilterInput, 'keys' | 'lastStreamCoveredSweepAt'>
   Readonly<{ heldAccountIds: ReadonlySet<string> }>
 
 /**
- * An IMAP inbox is not on the change stream and keeps the sweep at its fast pace. The accounts that a healthy stream
- * covers then take part only once per relaxed interval.
+ * Chooses the inboxes of one sweep. An IMAP inbox is not on the change stream and keeps the sweep at its fast pace. The
+ * accounts that a healthy stream covers then take part only once per relaxed interval.
  */
 export const filterInboxKeysForTick = (input: SweepFilterInput): FilteredSweep => {
   const { keys, platformOf, longPollHealthy, lastStreamCoveredSweepAt, relaxedMs, now } = input
@@ -99,7 +99,7 @@ export class MailScheduler {
   readonly #log: Log
   readonly #pressure: ServerPressure
   readonly #tasks = new Map<string, ScheduledTask>()
-  /** One for each sweep that is waiting for its deadline. */
+  /** One for each sweep that waits for its accounts, at most until its deadline. */
   readonly #sweepWaits = new Set<AbortController>()
   #mode: SchedulerMode = 'active'
   #activeFolder: InboxKey | null = null
@@ -127,7 +127,7 @@ export class MailScheduler {
     registerCall(CLEANUP_TASK, cacheCleanup, () => owner.cleanup())
   }
 
-  /** No task runs at once. */
+  /** Starts the timers. No task runs at once. */
   start(): void {
     if (this.#isStarted) return
     this.#isStarted = true
@@ -151,7 +151,7 @@ export class MailScheduler {
     this.#restartTimer(task)
   }
 
-  /** For a task whose interval outlasts a usual run of the application. */
+  /** Runs a task whose interval outlasts a usual run of the application. */
   fireTaskNow(taskId: string): void {
     if (!this.#isStarted || this.#mode === 'paused') {
       this.#log.info('[MailScheduler] fire_task_now skipped', {
@@ -166,10 +166,14 @@ export class MailScheduler {
     else this.#log.warn('[MailScheduler] fire_task_now unknown', { task: taskId })
   }
 
-  /** At once, also beside a sweep that is on its way: a single mailbox can keep that one waiting for half a minute. */
+  /**
+   * Sweeps all inboxes at once, also beside a sweep that is on its way: a single account can keep that one waiting for
+   * half a minute.
+   */
   catchUpAfterOutage(): void {
     if (!this.#isStarted || this.#mode === 'paused') return
-    // The failures were the network's. Beside a local mailbox, the others would wait until the backend has proved itself.
+    // The failures were the network's. With an IMAP account, the sweep would otherwise leave out the accounts of a backend
+    // that still counts as degraded.
     this.setServerDegraded(false)
     void this.#logFailure(SWEEP_TASK, () => this.#runSweepTick(AFTER_AN_OUTAGE))
   }
@@ -189,7 +193,10 @@ export class MailScheduler {
     if (previous === 'paused') for (const taskId of RESUME_FIRE_TASKS) this.fireTaskNow(taskId)
   }
 
-  /** When the stream fails, the relaxed tasks catch up, so nobody waits a relaxed interval for mail. */
+  /**
+   * Adapts the intervals to the change stream. When it fails, the relaxed tasks catch up, so that nobody waits a
+   * relaxed interval for mail.
+   */
   setLongPollHealthy(isHealthy: boolean, { catchUp = true }: Readonly<{ catchUp?: boolean }> = {}): void {
     if (isHealthy === this.#isLongPollHealthy) {
       this.#restartTimerIfChanged(this.#task(SWEEP_TASK))
@@ -246,7 +253,10 @@ export class MailScheduler {
     return this.#owner.localAccountIds?.() ?? new Set()
   }
 
-  /** With local accounts the sweep keeps its pace, and each tick decides about the others. */
+  /**
+   * Whether the task slows down for a degraded backend. With IMAP accounts the sweep keeps its pace, and each tick
+   * decides about the other accounts.
+   */
   #isBackingOff({ id }: TaskSpec): boolean {
     if (!this.isServerDegraded() || id === CLEANUP_TASK) return false
     return id !== SWEEP_TASK || this.#localAccountIds().size === 0
@@ -262,7 +272,7 @@ export class MailScheduler {
 
   #restartTimer(task: ScheduledTask): void {
     if (!this.#isStarted) return
-    // Spread out, so that all clients do not return to a recovering backend in the same second.
+    // Spreads the requests out, so that all clients do not return to a recovering backend in the same second.
     const jitterFactor = this.#isBackingOff(task.spec) ? 0.8 + 0.4 * Math.random() : 1
     task.restartTimer(this.#effectiveIntervalMs(task.spec), jitterFactor)
   }

@@ -2,7 +2,7 @@
 
 import type { Log } from '#shared/types/log.ts'
 
-/** In milliseconds. Without `longPollHealthy` a task does not care about the change stream. */
+/** Intervals in milliseconds. A task without `longPollHealthy` does not care about the change stream. */
 export type TaskIntervals = Readonly<{ active?: number; background?: number; longPollHealthy?: number }>
 
 export type TaskSpec = Readonly<{ id: string; intervals: TaskIntervals; run: () => Promise<unknown> }>
@@ -31,12 +31,12 @@ export class ScheduledTask {
     this.#log = log
   }
 
-  /** Of the running timer, before jitter. */
+  /** Interval of the running timer, before jitter. */
   get intervalMs(): number | undefined {
     return this.#timer?.intervalMs
   }
 
-  /** The next run comes a full period from now. */
+  /** Starts the timer anew, so that the next run comes a full period from now. */
   restartTimer(intervalMs: number | undefined, jitterFactor: number): void {
     this.#cancelTimer()
     if (intervalMs === undefined || intervalMs <= 0) return
@@ -44,13 +44,13 @@ export class ScheduledTask {
     this.#timer = { handle, intervalMs }
   }
 
-  /** A run in flight finishes, but none follows it. */
+  /** Ends the timer. A run in flight finishes, but none follows it. */
   stop(): void {
     this.#cancelTimer()
     this.#isRerunRequested = false
   }
 
-  /** Returns at once when a run is in flight. Never fails. */
+  /** Runs the task, unless a run is in flight. Never fails. */
   async run(): Promise<void> {
     if (this.#isInFlight) return
     this.#isInFlight = true
@@ -65,7 +65,7 @@ export class ScheduledTask {
     void this.run()
   }
 
-  /** Runs now, or once more after the run in flight. */
+  /** Runs the task now, or once more after the run in flight. */
   catchUp(): void {
     if (this.#isInFlight) this.#isRerunRequested = true
     else void this.run()

@@ -20,7 +20,7 @@ export type PressureSignal = Omit<NetworkSignal, 'kind'> &
 type PressureOptions = Readonly<{
   logger: Log
   now: () => number
-  /** The degraded state or the back-off has changed. */
+  /** Called when the degraded state or the back-off has changed. */
   onChange: () => void
 }>
 
@@ -47,7 +47,7 @@ export class ServerPressure {
   }
 
   report(signal: PressureSignal): void {
-    if (signal.kind !== 'read_failed' && !speaksOfBackend(signal)) return
+    if (signal.kind !== 'read_failed' && !concernsBackend(signal)) return
     if (signal.kind === 'ok') {
       this.#recordSuccess()
       return
@@ -71,10 +71,10 @@ export class ServerPressure {
     this.#options.onChange()
   }
 
-  /** A degraded backend is swept once per back-off. */
+  /** Whether the accounts behind the backend may be swept: while it is degraded, only once per back-off. */
   isSweepDue(): boolean {
     const leftMs = this.#nextSweepAt - this.#options.now()
-    // Longer than any back-off, the system's clock was set back.
+    // A rest that is longer than any back-off means that the system's clock was set back.
     return leftMs <= 0 || leftMs > PRESSURE_MAX_BACKOFF_MS
   }
 
@@ -103,7 +103,7 @@ export class ServerPressure {
   }
 }
 
-const speaksOfBackend = ({
+const concernsBackend = ({
   kind,
   authenticated,
   responseComplete,

@@ -1,4 +1,4 @@
-// The stored position in the change stream. It moves once the owner has taken a wake, so events that were lost to a
+// Stores the position in the change stream. It moves once the owner has taken a wake, so events that were lost to a
 // failed pull or a crash come again. A database that fails never stops the stream.
 
 import type { Tracker } from '#main/foundation/tracking/facade.ts'
@@ -31,8 +31,8 @@ export class StreamCursor {
   readonly #options: CursorOptions
   #unconsumedStreak = 0
   /**
-   * Where the stream stands when the database could not take it down, as on a full disk. Asked from the stored place, the
-   * server would repeat its answer at once, for ever.
+   * The position of the stream when the database could not store it, as on a full disk. Asked from the stored place,
+   * the server would repeat its answer at once, for ever.
    */
   #unsaved: Readonly<{ cursor: string | undefined }> | undefined
 
@@ -62,7 +62,10 @@ export class StreamCursor {
     await this.#advance(wake)
   }
 
-  /** One mailbox that keeps failing must not hold up the events of all others for good. */
+  /**
+   * Moves on after too many failed wakes: one account that keeps failing must not hold up the events of all others for
+   * good.
+   */
   async #settleUnconsumed(wake: Wake): Promise<void> {
     const { logger, track, forceAdvanceAt } = this.#options
     const { reason, nextStreamId } = wake

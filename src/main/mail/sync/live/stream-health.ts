@@ -1,7 +1,7 @@
-// Whether the change stream can be trusted to bring new mail, so that the periodic sweep may slow down.
+// Tells whether the change stream can be trusted to bring new mail, so that the periodic sweep may slow down.
 
 const HEALTHY_CONFIRM_ROUNDS = 2
-/** More than two block windows, so a quiet stream stays healthy. */
+/** Longer than the server holds two requests, so a quiet stream stays healthy. */
 const HEALTHY_STALENESS_MS = 60_000
 const UNHEALTHY_SIGNAL_FAIL_STREAK = 3
 
@@ -9,7 +9,7 @@ export class StreamHealth {
   #failures = 0
   #lastSuccessAt = 0
   #successStreak = 0
-  /** Wakes that the owner did not consume. */
+  /** Wakes in a row that the owner did not consume. */
   #signalFailStreak = 0
   /** Heartbeats since the last wake. */
   #quietStreak = 0
@@ -45,7 +45,7 @@ export class StreamHealth {
       : Math.min(this.#signalFailStreak + 1, UNHEALTHY_SIGNAL_FAIL_STREAK)
   }
 
-  /** A long quiet spell forgives failed wakes; otherwise only new mail could make the stream healthy again. */
+  /** Forgives failed wakes after a long quiet spell. Otherwise only new mail could make the stream healthy again. */
   recordHeartbeat(): void {
     this.#quietStreak++
     if (this.#quietStreak >= UNHEALTHY_SIGNAL_FAIL_STREAK && this.#signalFailStreak > 0)

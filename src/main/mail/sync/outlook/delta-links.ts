@@ -1,4 +1,4 @@
-// The delta links of an Outlook account, one for each tracked folder, and the page tokens of unfinished walks.
+// Keeps the delta links of an Outlook account, one for each tracked folder, and the page tokens of unfinished walks.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
@@ -14,13 +14,15 @@ const FAILED_FOLDER_RETRY_MS = 30 * 60_000
 
 type Retry = Readonly<{ reason: 'startup' | 'interval'; folders: readonly string[] }>
 
-/** Accounts whose late links are on the way. That can take a minute, in which each new message brings a tick. */
+/**
+ * Accounts whose late links have been asked for. The answer can take a minute, in which each new message brings a tick.
+ */
 const awaitingLateLinks = new WeakSet<AccountSyncProgress>()
 
 export const isUsableLink = (link: string | null | undefined): link is string =>
   typeof link === 'string' && link.startsWith('http')
 
-/** `historyId` mirrors the link of the inbox. */
+/** Stores the link of a folder. `historyId` mirrors that of the inbox. */
 export const storeDeltaLink = (progress: AccountSyncProgress, key: string, link: string): void => {
   progress.folderDeltaLinks = { ...progress.folderDeltaLinks, [key]: link }
   if (key === 'inbox') progress.historyId = link
@@ -32,7 +34,7 @@ export const dropDeltaLink = (progress: AccountSyncProgress, key: string): void 
   if (key === 'inbox') progress.historyId = null
 }
 
-/** Without a token the folder's next walk begins at its link. */
+/** Stores where the folder's next walk goes on. Without a token it begins at the folder's link. */
 export const storeResumeToken = (
   progress: AccountSyncProgress,
   key: string,
@@ -89,7 +91,10 @@ export const _fetchOutlookDeltaLink = async (
   }
 }
 
-/** For folders that have their first page already: no bootstrap may ever ask for their links again. Never throws. */
+/**
+ * Fetches links that came too late for the first page of their folder: no bootstrap will ever ask for them again. Never
+ * throws.
+ */
 export const fetchLateDeltaLinks = async (
   sync: SyncContext,
   accountId: string,
@@ -103,7 +108,7 @@ export const fetchLateDeltaLinks = async (
   awaitingLateLinks.add(progress)
   await _fetchOutlookDeltaLink(sync, accountId, progress)
   awaitingLateLinks.delete(progress)
-  // Whatever has come of it: some mailboxes lack one of the folders.
+  // Noted whatever the result was, because some mailboxes lack one of the folders.
   sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
 }
 
@@ -126,7 +131,7 @@ const listMissingKeys = ({
 const repairInboxMirror = async (sync: SyncContext, accountId: string, progress: AccountSyncProgress) => {
   const { historyId } = progress
   const inboxLink = progress.folderDeltaLinks?.inbox
-  // A new link would pass over what has come since the present one.
+  // The present link is kept: a new one would skip what has come since.
   if (!inboxLink && isUsableLink(historyId)) storeDeltaLink(progress, 'inbox', historyId)
   if (historyId || !inboxLink) return
   progress.historyId = inboxLink

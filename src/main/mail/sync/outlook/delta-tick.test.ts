@@ -14,7 +14,7 @@ const openOutlook = async (options?: Parameters<typeof openLiveInbox>[1]) => {
   const inbox = await openLiveInbox('outlook', options)
   return {
     ...inbox,
-    /** Runs one tick, and answers the keys of the folders that it asked for. */
+    /** Runs one tick, and returns the keys of the folders that it asked for. */
     async poll() {
       const earlier = inbox.changeRequests().length
       await inbox.update()
@@ -43,7 +43,7 @@ test('each folder is polled at its own interval, sooner when it is viewed or a w
   active = { ...active, accountId: 'outlook-other@example.com' }
   clock.advance(90_000)
   expect(await poll()).toEqual(['inbox', 'sentitems', 'drafts'])
-  // The system's clock is set back.
+  // The system's clock is set back by an hour.
   clock.advance(-3_600_000)
   expect(await poll()).toEqual(ALL_FOLDERS)
 })
@@ -70,7 +70,7 @@ test('links that come late are asked for once, however many ticks pass meanwhile
   }
   letGo()
   await expect.poll(() => progress.folderDeltaLinks?.drafts).toBeTruthy()
-  // The first one came with the first page.
+  // The first of these requests came with the first page.
   expect(backend.requests.to(LINKS_ROUTE)).toHaveLength(2)
 })
 
@@ -108,7 +108,7 @@ test('a backlog of 60 pages finishes over several ticks, and no applied page is 
   expect(readCursor(mailbox, progress.historyId)?.position).toBe(inbox.mail.position)
 })
 
-/** Another device has written more in a draft since its text was read here. */
+/** Opens a draft in which another device has written more since its text was read here. */
 const openDraftWrittenElsewhere = async () => {
   const inbox = await openOutlook({ config: { maxFullBodyBatchSize: 2 } })
   const { mailbox, storage } = inbox
@@ -160,7 +160,7 @@ test('the text of a draft that could not be read is also read when the next tick
   await expect.poll(readAfterTick).toMatchObject({ htmlBody: 'Whole' })
 })
 
-test('a draft has what another device has written in it, also when its change is told without the rest', async () => {
+test('a draft has what another device has written in it, also when its change is reported in part', async () => {
   const { answerChanges, pollLater, readDraft } = await openDraftWrittenElsewhere()
   const draft = await readDraft()
   answerChanges(null, null, changesPage([{ type: 'added', email: { id: draft?.id, snippet: 'Whole' } }]))
@@ -168,7 +168,7 @@ test('a draft has what another device has written in it, also when its change is
   await expect.poll(readDraft).toMatchObject({ htmlBody: 'Whole' })
 })
 
-test('mail that has moved to the inbox is there, also when its move is told without subject and sender', async () => {
+test('mail that has moved to the inbox is there, also when its move is reported without subject and sender', async () => {
   const { answerChanges, mailbox, storage, accountId, inboxId, storedIds, update } = await openOutlook()
   const { id, subject } = mailbox.deliver()
   answerChanges(changesPage([{ type: 'added', email: { id } }]))
@@ -177,7 +177,7 @@ test('mail that has moved to the inbox is there, also when its move is told with
   expect(await storage.getEmail(id)).toMatchObject({ subject })
 })
 
-test('mail whose move is told without subject and sender, and that cannot be read at once, comes with a later tick', async () => {
+test('mail whose move is reported without subject and sender, and that cannot be read at once, comes with a later tick', async () => {
   const inbox = await openOutlook({ config: { maxFullBodyBatchSize: 1 } })
   const { answerChanges, backend, clock, mailbox, accountId, inboxId, storedIds, update } = inbox
   const [{ id }, later] = [mailbox.deliver(), mailbox.deliver()]
@@ -189,7 +189,7 @@ test('mail whose move is told without subject and sender, and that cannot be rea
   expect(storedIds(accountId, inboxId)).not.toContain(id)
 
   for (const end of mend) end()
-  // The feed tells of it no more, and first of as much other mail as one batch reads.
+  // The feed no longer reports the message, and at first it brings as much other mail as one batch reads.
   for (const changes of [[{ type: 'added', email: { id: later.id } }], []]) {
     clock.advance(30_000)
     answerChanges(changesPage(changes))
@@ -198,7 +198,7 @@ test('mail whose move is told without subject and sender, and that cannot be rea
   expect(storedIds(accountId, inboxId)).toEqual(expect.arrayContaining([id, later.id]))
 })
 
-test('mail whose move is told without the rest during a rate limit comes after that, also when the feed has gone on', async () => {
+test('mail whose move is reported in part during a rate limit comes after that, also when the feed has gone on', async () => {
   const inbox = await openOutlook()
   const { answerChanges, backend, clock, mailbox, accountId, inboxId, storedIds, update } = inbox
   const { id } = mailbox.deliver()
@@ -272,7 +272,7 @@ test.each([
   expect(degraded).toEqual(answers.includes(OUTAGE) ? [accountId] : [])
 })
 
-test('a tick whose only folder fails is a failure, and still tells of the mail that it wrote', async () => {
+test('a tick whose only folder fails is a failure, and still announces the mail that it wrote', async () => {
   const inbox = await openOutlook({ config: { changesPageSize: 1 } })
   const { mailbox, accountId, progress } = inbox
   await inbox.update()
@@ -287,7 +287,7 @@ test('a tick whose only folder fails is a failure, and still tells of the mail t
   expect(progress.folderDeltaLinks?.archive).toBe(link)
 })
 
-test('mail that has moved to the inbox stays there when the feed of its old folder tells of it', async () => {
+test('mail that has moved to the inbox stays there when the feed of its old folder reports it', async () => {
   const inbox = await openOutlook()
   const { mailbox, inboxId } = inbox
   const announced = inbox.record('newEmails')
@@ -338,7 +338,7 @@ test('an expired link is replaced inside the tick, under the id of its folder', 
   expect(await inbox.update()).toEqual({ ok: true, kind: 'incremental' })
   expect(inbox.changeRequests()).toHaveLength(6)
   expect(inbox.storedIds(accountId, inboxId)).toContain(missed)
-  // A folder that had kept its cursor would be refreshed, which announces.
+  // A folder that had kept its cursor would be refreshed, and a refresh announces mail.
   expect(announced).toEqual([])
   expect(bootstraps).toMatchObject([{ folderId: inboxId }])
   expect(progress.historyId).not.toBe(link)
@@ -346,7 +346,7 @@ test('an expired link is replaced inside the tick, under the id of its folder', 
   expect(requested).toEqual([{ accountId, reason: 'delta_expired' }])
 })
 
-test('the mirror of the inbox link serves alone; without any link the account starts anew', async () => {
+test('an account goes on with the mirrored inbox link alone, and starts anew without any link', async () => {
   const { poll, update, progress } = await openOutlook()
   delete progress.folderDeltaLinks
   expect(await poll()).toEqual(['inbox'])

@@ -22,14 +22,17 @@ import { _syncOutlookFolder, type DeltaRun } from './folder-walk.ts'
 type Tick = DeltaRun & {
   readonly queue: DueFolder[]
   readonly done: Set<string>
-  /** The reason by folder key. A folder that the deadline has cut off has not failed. */
+  /** Maps the key of a folder to the reason of its failure. A folder that the deadline has cut off has not failed. */
   readonly failures: Map<string, string>
   hasRebootstrapped: boolean
-  /** The server's verdict that the account recovers too often. */
+  /** The error by which the server says that the account recovers too often. */
   resyncStorm?: unknown
 }
 
-/** Throws an expired history when the account has no link at all, or the server forbids a recovery for now. */
+/**
+ * Polls the folders that are due. Throws an expired history when the account has no link at all, or the server forbids
+ * a recovery for now.
+ */
 export const _incrementalSyncOutlookAccount = async (
   sync: SyncContext,
   accountId: string,
@@ -107,7 +110,7 @@ const runTick = async (
     announceAddedMail(sync, tick)
   }
   assertLease(tick.lease)
-  void readTexts(sync, tick)
+  void readNewBodies(sync, tick)
 
   const counts = `folders_done:${tick.done.size} folders_planned:${due.length}`
   const isLate = deadline.signal.aborted
@@ -121,16 +124,17 @@ const runTick = async (
 }
 
 /**
- * A lot of mail is left to the prefetch. That reads no text anew, and the one of a draft may have changed on another
- * device: an edit of the old one would replace it. The feed tells of it only once, so a draft gets a second attempt.
+ * Reads the bodies of the mail that a tick has brought. A lot of mail is left to the prefetch. That reads no text anew,
+ * and the text of a draft may have changed on another device: an edit of the old one would replace it. The feed reports
+ * it only once, so a draft gets a second attempt.
  */
-const readTexts = async (sync: SyncContext, { accountId, added }: Tick): Promise<void> => {
+const readNewBodies = async (sync: SyncContext, { accountId, added }: Tick): Promise<void> => {
   const { missedDrafts, rateLimitGate, config } = sync
   const { ids, draftIds } = added
   const missedIds = missedDrafts.get(accountId) ?? []
   missedDrafts.delete(accountId)
-  const isMuch = ids.length + missedIds.length > config.maxFullBodyBatchSize
-  const wanted = new Set([...missedIds, ...(isMuch ? draftIds : ids)])
+  const exceedsBatch = ids.length + missedIds.length > config.maxFullBodyBatchSize
+  const wanted = new Set([...missedIds, ...(exceedsBatch ? draftIds : ids)])
   const readIds = await _fetchAndUpdateBodies(sync, accountId, [...wanted])
   // An attempt that has met a back-off does not count.
   const expectedIds = rateLimitGate?.isThrottled(accountId) ? [...missedIds, ...draftIds] : draftIds
@@ -147,7 +151,7 @@ const saveTick = async (sync: SyncContext, { progress, lease, changes }: Tick): 
   await _persistState(sync)
 }
 
-/** A folder that a wake has named stays due until it is polled. */
+/** Keeps a folder due that a wake has named, until it is polled. */
 const restoreUnservedMarks = (
   sync: SyncContext,
   { accountId, lease, done }: Tick,
@@ -207,7 +211,7 @@ const handleFolderFailure = async (
   }
 }
 
-/** An expired certificate, session or grant says nothing about the link. */
+/** Whether the link has expired. An expired certificate, session or grant says nothing about the link. */
 const isExpiredLink = (error: unknown): boolean => {
   if (_isHistoryExpiredError(error)) return true
   if (!(error instanceof MailApiError) || isAuthBlockErrorCode(error.code)) return false
@@ -216,7 +220,7 @@ const isExpiredLink = (error: unknown): boolean => {
   )
 }
 
-/** The bootstrap finds the folder's link missing, and asks for a new one first. */
+/** Bootstraps a folder whose link has expired. The bootstrap finds the link missing, and asks for a new one first. */
 const recoverFolder = async (sync: SyncContext, tick: Tick, key: string): Promise<void> => {
   const { accountId, progress, lease } = tick
   const where = `account_id:${accountId} folder_id:${key}`

@@ -1,4 +1,5 @@
-// Which folders of an Outlook account a tick polls. Poll times live in memory: after a restart every folder is due.
+// Chooses the folders of an Outlook account that a tick polls. Poll times live in memory: after a restart every folder
+// is due.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { _getOrCreateOutlookDeltaState } from '../sync-accounts.ts'
@@ -15,17 +16,22 @@ const OUTLOOK_FOLDER_POLL_MS: Readonly<Record<TrackedFolderKey, number>> = {
   deleteditems: 300_000,
 }
 const OUTLOOK_ACTIVE_FOLDER_POLL_MS = 30_000
-/** A poll ends after its tick began, and would otherwise just miss the tick that comes one interval later. */
+/**
+ * Polls a folder this much early. A poll ends after its tick began, and would otherwise just miss the tick that comes
+ * one interval later.
+ */
 const OUTLOOK_DELTA_DUE_SLACK_MS = 5000
 
 export type DueFolder = Readonly<{ key: TrackedFolderKey; link: string; wasMarked: boolean }>
 
-/** The next tick polls the folder whatever its interval. */
+/** Makes the next tick poll the folder, whatever its interval. */
 export const markFolderDueNow = (sync: SyncContext, accountId: string, key: string): void => {
   sync.deltaDueNow.getOrInsert(accountId, new Set()).add(key)
 }
 
-/** In the order of their polls. Uses up their marks; a folder without a link keeps its mark. */
+/**
+ * Lists the due folders in the order of their polls, and uses up their marks. A folder without a link keeps its mark.
+ */
 export const takeDueFolders = (
   sync: SyncContext,
   accountId: string,

@@ -14,7 +14,7 @@ export const TRACKED_FOLDER_KEYS = [
 
 export type TrackedFolderKey = (typeof TRACKED_FOLDER_KEYS)[number]
 
-/** Serves accounts of every provider. A well-known name wins over a folder's own name or id. */
+/** Finds a folder's id, for accounts of every provider. A well-known name wins over a folder's own name or id. */
 export const resolveOutlookFolderGuid = (
   accounts: readonly AccountSnapshot[],
   accountId: string,
@@ -29,7 +29,7 @@ export const resolveOutlookFolderGuid = (
   return folder?.id ?? null
 }
 
-/** In lower case. Takes a well-known name in place of the id too. */
+/** Returns the key in lower case. `folderId` may also be a well-known name. */
 export const resolveOutlookWellKnownKey = (
   accounts: readonly AccountSnapshot[],
   accountId: string,
@@ -45,11 +45,11 @@ export const resolveOutlookWellKnownKey = (
 export const resolveInboxId = (sync: SyncContext, accountId: string): string =>
   resolveOutlookFolderGuid(sync.mailboxAccounts, accountId, 'inbox') ?? 'INBOX'
 
-/** The id under which the folder's cursors and messages are stored. */
+/** Returns the id under which the folder's cursors and messages are stored. */
 export const resolveFolderId = (sync: SyncContext, accountId: string, key: string): string =>
   resolveOutlookFolderGuid(sync.mailboxAccounts, accountId, key) ?? key
 
-/** The tracked folder of this account that the user is viewing. */
+/** Returns the tracked folder of this account that the user is viewing. */
 export const _activeOutlookWellKnownKey = (sync: SyncContext, accountId: string): TrackedFolderKey | null => {
   const active = sync.getActiveFolder()
   return active?.accountId === accountId ? trackedKeyOf(sync, accountId, active.folderId) : null
@@ -61,7 +61,7 @@ export const isTrackedFolder = (sync: SyncContext, accountId: string, folderId: 
 const trackedKeyOf = (sync: SyncContext, accountId: string, folderId: string): TrackedFolderKey | null =>
   findTrackedKey(resolveOutlookWellKnownKey(sync.mailboxAccounts, accountId, folderId) ?? '')
 
-/** An id that is no key is told by the folder that its delta link names. */
+/** Returns the key of a folder. An id that is no key is recognised by the folder that its delta link names. */
 export const _normalizeOutlookFolderId = (rawFolderId: string, deltaLink = ''): string => {
   if (!rawFolderId) return 'inbox'
   const linked = /mailFolders[/(]?'?(\w+)/.exec(deltaLink)?.[1]

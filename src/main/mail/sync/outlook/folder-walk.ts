@@ -18,14 +18,14 @@ import { resolveFolderId } from './folder-keys.ts'
 export type DeltaRun = ChangeRun & {
   /** Aborted at the tick's deadline. */
   readonly signal: AbortSignal
-  /** Also those of a walk that failed later. */
+  /** Changes of all walks, also of one that failed later. */
   changes: number
 }
 
-/** Always behind the last page that was applied. */
+/** The place in the feed behind the last page that was applied. */
 type Position = { link: string; pageToken: string | undefined }
 
-/** Throws on any failure, and at the deadline. */
+/** Walks one folder. Throws on any failure, and at the deadline. */
 export const _syncOutlookFolder = async (
   sync: SyncContext,
   run: DeltaRun,
@@ -39,7 +39,7 @@ export const _syncOutlookFolder = async (
   try {
     await walkPages(sync, run, key, position)
   } catch (error) {
-    // A backlog that is longer than one tick would otherwise begin at its first page for ever.
+    // The place is kept, or a backlog that is longer than one tick would begin at its first page for ever.
     const hasAdvanced = position.pageToken !== savedToken
     if (signal.aborted && hasAdvanced && lease() && _isStorageValid(sync)) {
       storeResumeToken(progress, key, position.pageToken)
@@ -117,8 +117,8 @@ const applyFolderPage = async (
   const readAt = sync.now()
   const readWhole = await readIncomplete(sync, run.accountId, folderId, key, page)
   const readIds = new Set(readWhole.map(({ id }) => id))
-  const told = [...stampDrafts(page.added, askedAt), ...stampDrafts(readWhole, readAt)]
-  const added = told.map(email => ({
+  const reported = [...stampDrafts(page.added, askedAt), ...stampDrafts(readWhole, readAt)]
+  const added = reported.map(email => ({
     ...email,
     platform: 'outlook',
     folderId: email.folderId || folderId,
@@ -131,8 +131,9 @@ const applyFolderPage = async (
 }
 
 /**
- * What was told without subject and sender, and is not known here. Of a draft, the text may be what has changed. The feed
- * tells of it only once, so what could not be read gets a second attempt.
+ * Reads the messages that were reported without subject and sender, and are not known here. Drafts are always read,
+ * because their text may be what has changed. The feed reports them only once, so those that could not be read get a
+ * second attempt.
  */
 const readIncomplete = async (
   sync: SyncContext,
@@ -142,11 +143,11 @@ const readIncomplete = async (
   { added, updated, deleted }: ChangesPage,
 ): Promise<readonly ParsedEmail[]> => {
   const folderKey = toFolderKey(accountId, folderId)
-  const toldIds = updated.filter(({ mayBeNew }) => mayBeNew).map(({ emailId }) => emailId)
-  const settledIds = new Set([...toldIds, ...deleted, ...added.map(({ id }) => id)])
+  const reportedIds = updated.filter(({ mayBeNew }) => mayBeNew).map(({ emailId }) => emailId)
+  const settledIds = new Set([...reportedIds, ...deleted, ...added.map(({ id }) => id)])
   const missedIds = (sync.missedFragments.get(folderKey) ?? []).filter(id => !settledIds.has(id))
   sync.missedFragments.delete(folderKey)
-  const ids = [...toldIds, ...missedIds]
+  const ids = [...reportedIds, ...missedIds]
   if (ids.length === 0) return []
   const foldersById = await sync.storage.getFoldersForEmails(accountId, ids)
   const isKnownHere = (id: string) => key !== 'drafts' && foldersById.get(id)?.includes(folderId)

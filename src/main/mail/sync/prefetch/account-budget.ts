@@ -1,8 +1,11 @@
-/** How many fetches each account may cost inside a sliding window. Times are those of a clock that only goes forward. */
+/**
+ * Limits how many fetches each account may cost inside a sliding window. Times are those of a clock that only goes
+ * forward.
+ */
 export class AccountBudget {
   readonly fetchesPerWindow: number
   readonly #windowMs: number
-  /** Oldest first. */
+  /** Maps an account to the times of its fetches, oldest first. */
   readonly #fetchTimes = new Map<string, readonly number[]>()
 
   constructor(fetchesPerWindow: number, windowMs: number) {
@@ -20,7 +23,7 @@ export class AccountBudget {
     )
   }
 
-  /** When the first of these accounts regains a fetch; null when none has spent any. */
+  /** Returns when the first of these accounts regains a fetch; null when none has spent any. */
   findRefillTime(accountIds: readonly string[], now: number): number | null {
     const oldestTimes = accountIds.flatMap(accountId => this.#liveFetchTimes(accountId, now).slice(0, 1))
     return oldestTimes.length > 0 ? Math.min(...oldestTimes) + this.#windowMs : null

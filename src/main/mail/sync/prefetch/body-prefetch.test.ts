@@ -37,7 +37,7 @@ const failWith =
   () =>
     Promise.reject(error)
 
-/** The real store in this thread, so that the test clock never overtakes a call. The server is a script. */
+/** Runs the real store in this thread, so that the test clock never overtakes a call. A script plays the server. */
 const openPrefetch = (options: Partial<BodyPrefetchOptions> = {}) => {
   const { mail, insert, values } = openStore()
   const clock = manualClock()
@@ -88,7 +88,7 @@ const openPrefetch = (options: Partial<BodyPrefetchOptions> = {}) => {
     serve(script: Server): void {
       server = script
     },
-    /** Each is older than the one before, so they are picked in this order. */
+    /** Stores messages without bodies. Each is older than the one before, so they are picked in this order. */
     add(accountId: string, threadId: string, ...ids: readonly string[]): void {
       if (!values('SELECT 1 FROM accounts WHERE id = ?', accountId).length)
         mail.setAccounts([

@@ -25,7 +25,7 @@ export class BodyPrefetchWorker {
   #networkOutageStreak = 0
   #idleTicks = 0
 
-  /** On the clock that only goes forward; 0 for none. */
+  /** When the refill timer fires, on the clock that only goes forward; 0 for never. */
   #refillAt = 0
   #sessionPausedUntil = 0
   #networkPausedUntil = 0
@@ -39,7 +39,7 @@ export class BodyPrefetchWorker {
     this.#retryTimer = new SingleTimer(clock)
   }
 
-  /** Takes up what an earlier run has left. */
+  /** Continues with what an earlier run has left. */
   start(): void {
     this.wake()
   }
@@ -51,12 +51,12 @@ export class BodyPrefetchWorker {
     else if (!this.#isNetworkPaused()) this.#scheduleStart(this.#prefetch.wakeDebounceMs)
   }
 
-  /** After the user has reconnected the account. Does not wake the worker. */
+  /** Lets the account be asked again after the user has reconnected it. Does not wake the worker. */
   resumeAccount(accountId: string): void {
     this.#prefetch.authParkedUntil.delete(accountId)
   }
 
-  /** For good. A fetch that outlasts the wait writes nothing when it returns. */
+  /** Ends the worker for good. A fetch that outlasts the wait writes nothing when it returns. */
   async stop(): Promise<void> {
     if (this.#isStopped()) return
     const { clock, stopping } = this.#prefetch
@@ -104,13 +104,13 @@ export class BodyPrefetchWorker {
     const report = await drain(this.#prefetch)
     this.#runningDrain = null
     if (!this.#isStopped()) {
-      this.#tellPreviews()
+      this.#announcePreviews()
       this.#planNextDrain(report)
     }
     this.#reportDrain(report, Math.round(performance.now() - startMs))
   }
 
-  #tellPreviews(): void {
+  #announcePreviews(): void {
     const { previewedAccounts, onPreviewsAdded } = this.#prefetch
     for (const accountId of previewedAccounts) onPreviewsAdded?.(accountId)
     previewedAccounts.clear()
@@ -130,7 +130,7 @@ export class BodyPrefetchWorker {
     this.#scheduleRetry()
     if (end.reason === 'dry') this.#scheduleBudgetRefill(end.budgetDeferredAccounts)
     if (end.reason === 'busy-database') this.#scheduleStart(DB_BACKPRESSURE_RETRY_MS)
-    // The other accounts are not limited.
+    // A rate limit holds up one account only, so the others go on.
     else if (this.#wakeRequested || end.reason === 'throttled') this.#scheduleStart(wakeDebounceMs)
   }
 
@@ -141,7 +141,9 @@ export class BodyPrefetchWorker {
     this.#armRetry(pauseMs)
   }
 
-  /** Wakes when the first of the resting conversations, routes and rate-limited accounts may be asked again. */
+  /**
+   * Wakes the worker when the first of the resting conversations, routes and rate-limited accounts may be asked again.
+   */
   #scheduleRetry(): void {
     const { clock, rateLimitGate, routes } = this.#prefetch
     const now = clock.elapsedMs()

@@ -1,4 +1,4 @@
-// One run of the prefetch: conversation after conversation, until none is left or something asks for a pause.
+// Runs the prefetch once: conversation after conversation, until none is left or something asks for a pause.
 
 import { addAbortListener } from 'node:events'
 import { authBlockedAccountIds } from '#main/mail-api/direct/auth-failure-gate.ts'
@@ -11,7 +11,7 @@ const DB_BACKPRESSURE_MAX_PENDING = 4
 const AUTH_PARK_MS = 15 * 60_000
 
 export type DrainEnd =
-  /** Nothing is left to pick. The accounts that have spent their budget may have more. */
+  /** No conversation is left to pick. The accounts that have spent their budget may have more. */
   | Readonly<{ reason: 'dry'; budgetDeferredAccounts: readonly string[] }>
   | Readonly<{
       reason:
@@ -26,7 +26,7 @@ export type DrainEnd =
 
 type Progress = {
   processedThreads: number
-  /** A server has answered at least once, so this device has a network. */
+  /** True when a server has answered at least once, so this device has a network. */
   hasReachedServer: boolean
 }
 
@@ -34,7 +34,7 @@ export type DrainReport = Readonly<Progress & { end: DrainEnd }>
 
 export const isDatabaseBusy = (queueDepth: number): boolean => queueDepth > DB_BACKPRESSURE_MAX_PENDING
 
-/** Never fails. */
+/** Fetches bodies until there is a reason to end. Never fails. */
 export const drain = async (prefetch: PrefetchContext): Promise<DrainReport> => {
   const progress: Progress = { processedThreads: 0, hasReachedServer: false }
   let end: DrainEnd | null = null
@@ -47,7 +47,7 @@ export const drain = async (prefetch: PrefetchContext): Promise<DrainReport> => 
   return { ...progress, end }
 }
 
-/** Null when the drain goes on. */
+/** Fetches one conversation. Returns null when the drain goes on. */
 const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<DrainEnd | null> => {
   const { budget, clock, routes, stopping } = prefetch
   if (stopping.signal.aborted) return { reason: 'stopped' }
@@ -64,7 +64,7 @@ const runPass = async (prefetch: PrefetchContext, progress: Progress): Promise<D
   if (stopping.signal.aborted) return { reason: 'stopped' }
   if (!candidate)
     return routes.releaseHeld(now) ? null : { reason: 'dry', budgetDeferredAccounts: spentAccounts }
-  // Now that the route knows of the account, the next pick leaves it out.
+  // The route now knows of the account, so the next pick leaves it out.
   if (routes.isResting(candidate.accountId, now)) return null
   budget.recordFetch(candidate.accountId, now)
   return fetchAndSettle(prefetch, progress, candidate)
@@ -112,7 +112,7 @@ const fetchAndSettle = async (
   }
 }
 
-/** A stop ends it at once: closing the mailbox waits for the drain. */
+/** Waits between two conversations. A stop ends the pause at once, because closing the mailbox waits for the drain. */
 const takeThrottlePause = async ({ clock, stopping, throttleMs }: PrefetchContext): Promise<void> => {
   if (throttleMs <= 0 || stopping.signal.aborted) return
   const { promise, resolve } = Promise.withResolvers<void>()

@@ -21,12 +21,13 @@ export const chargeFailure = (
   const { code, httpStatus, retryAfterMs } = recordOf(error)
   const ids = { account_id: candidate.accountId, email_id: candidate.emailId }
 
-  // Else every conversation would be fetched three times for nothing, and be given up until the next start.
+  // A full disk counts against no conversation: each would be fetched three times for nothing, and be given up until
+  // the next start.
   if (isUnwritable(error)) {
     log('warn', 'Thread not stored', { ...ids, msg: messageOf(error) })
     return 'unwritable-database'
   }
-  // Before the session's rule: the refusal of one account may carry a 401 too.
+  // Checked before the session's rule, because the refusal of one account may carry a 401 too.
   if (isAuthBlockErrorCode(code)) {
     track(FAILED_EVENT, { reason: 'auth', block_reason: code })
     log('warn', 'Thread auth-blocked', { ...ids, reason: code })

@@ -35,11 +35,14 @@ export type BodyPrefetchOptions = PrefetchPace &
     emailApi: Pick<EmailApiService, 'getThreadMessages'>
     track?: Tracker['track']
     logger?: Log
-    /** The calls that the database has not answered yet. */
+    /** Returns how many calls the database has not answered yet. */
     getDbQueueDepth?: () => number
     rateLimitGate?: RateLimitGate
     onCalendarInviteDetected?: (accountId: string) => void
-    /** Of IMAP mail, whose lists come without them. Once after each drain, because the windows then read their lists. */
+    /**
+     * Tells that an IMAP account has new previews, because its lists come without them. Called once after each drain,
+     * since the windows then read their lists.
+     */
     onPreviewsAdded?: (accountId: string) => void
   }>
 
@@ -93,6 +96,6 @@ export const createPrefetchContext = ({
   routes: new Routes(),
   /** IMAP accounts whose previews this drain has brought. */
   previewedAccounts: new Set<string>(),
-  /** The accounts that the server has refused, each with the time at which it is asked again. */
+  /** Maps the accounts that the server has refused to the time at which each is asked again. */
   authParkedUntil: new Map<string, number>(),
 })

@@ -8,7 +8,7 @@ import type { PrefetchCandidate, PrefetchContext, PrefetchOutcome } from './pref
 
 type WriteResult = 'written' | 'protected' | 'no-row'
 
-/** What became of each message of the server's answer, by its id. */
+/** Maps each message of the server's answer to what became of it. */
 type Writes = ReadonlyMap<string, WriteResult>
 
 export const processCandidate = async (
@@ -53,7 +53,7 @@ const fetchConversation = async (
 const listBodilessMembers = ({ storage }: PrefetchContext, { accountId, threadId }: PrefetchCandidate) =>
   storage.listThreadMemberIds(accountId, threadId, { bodilessOnly: true })
 
-/** One call at a time, so that a read of the user never waits behind a whole conversation. */
+/** Writes one body per call, so that a read of the user never waits behind a whole conversation. */
 const writeBodies = async ({ storage }: PrefetchContext, messages: readonly EmailRow[]): Promise<Writes> => {
   const writes = new Map<string, WriteResult>()
   for (const message of messages) {
@@ -61,7 +61,7 @@ const writeBodies = async ({ storage }: PrefetchContext, messages: readonly Emai
     if (!id) continue
     const { snippet, attachments } = message
     const extras = { ...pickInvitation(message), ...(snippet && { snippet }), attachments }
-    // An IMAP message that has none says null. One that is so large that its text was left out does not name it.
+    // An IMAP message without a text says null. One that is so large that its text was left out does not name it.
     const text = textBody === null ? '' : (textBody ?? null)
     writes.set(id, await storage.upsertBodyForPrefetch(id, htmlBody ?? null, text, extras))
   }
@@ -109,7 +109,7 @@ const chargeNoProgress = async (
 ): Promise<void> => {
   const { log, messageStrikes, track } = prefetch
   const ownWrite = writes.get(candidate.emailId)
-  // Each of them would otherwise become the candidate in turn, and fetch the same answer three more times.
+  // Each of these siblings would otherwise become the candidate in turn, and fetch the same answer three more times.
   const missingSiblings = (ownWrite ? [] : await listBodilessMembers(prefetch, candidate)).filter(
     id => id !== candidate.emailId && !writes.has(id) && !messageStrikes.blacklist.has(id),
   )

@@ -1,27 +1,27 @@
-// What the prefetch knows of each route to a mail server: the backend serves all accounts but those of IMAP, and each of
-// these has a server of its own. A conversation can fail because its route is down, or on its own, as when its text is too
-// large. Only an answer for another conversation tells the two apart.
+// Remembers which routes to mail servers fail. The backend serves all accounts but those of IMAP, and each of these has
+// a server of its own. A conversation can fail because its route is down, or on its own, as when its text is too large.
+// Only an answer for another conversation tells the two apart.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 
 type Conversation = Readonly<{ accountId: string; threadId: string }>
 
 type Route = {
-  /** Those that were seen on it. */
+  /** Accounts that were seen on this route. */
   readonly accountIds: Set<string>
-  /** The conversations that have failed since it last answered. */
+  /** Conversations that have failed since the route last answered. */
   readonly failed: Set<string>
-  /** Those of them that wait until it has answered for another, or none is left. */
+  /** Failed conversations that wait until the route has answered for another, or none is left. */
   readonly held: Set<string>
   failuresInRow: number
-  /** Since it last answered. */
+  /** Outages since the route last answered. */
   outages: number
   restsUntil: number
 }
 
 type Failures = Readonly<{
   count: number
-  /** The route has answered for another conversation meanwhile. */
+  /** True when the route has answered for another conversation meanwhile. */
   areOwn: boolean
 }>
 
@@ -39,12 +39,14 @@ const MAX_OUTAGE_REST_MS = 2 * 60_000
 const OWN_FAILURES_PER_REST = 3
 const COOLDOWN_MS = 10 * 60_000
 
-/** Times are those of a clock that only goes forward. */
+/**
+ * Knows when each conversation and each route may be asked again. Times are those of a clock that only goes forward.
+ */
 export class Routes {
   readonly #routes = new Map<string, Route>()
-  /** By conversation, until it is fetched. */
+  /** Maps a conversation to its failures, until it is fetched. */
   readonly #failures = new Map<string, Failures>()
-  /** By conversation: when it may be asked for again. */
+  /** Maps a conversation to the time at which it may be asked for again. */
   readonly #retryTimes = new Map<string, number>()
 
   noteFailure({ accountId, threadId }: Conversation, now: number): Consequence {
@@ -52,14 +54,15 @@ export class Routes {
     const attempt = count + 1
     this.#failures.set(threadId, { count: attempt, areOwn })
     const outageMs = areOwn ? 0 : this.#noteOutage(accountId, threadId, now)
-    // With all other texts here, no answer tells whose fault it is. One or two conversations are no sign of an outage.
+    // When this device has all other texts, no answer can tell whose fault it is. One or two conversations are no sign
+    // of an outage.
     const isLikelyOwn = areOwn || this.#routeOf(accountId).failed.size < FAILURES_PER_OUTAGE
     const cooldownMs = isLikelyOwn && attempt >= OWN_FAILURES_PER_REST ? COOLDOWN_MS : 0
     this.#retryTimes.set(threadId, now + (cooldownMs || RETRY_MS))
     return { attempt, cooldownMs, outageMs }
   }
 
-  /** `isFetched` is false when the server has refused the conversation. */
+  /** Notes an answer. `isFetched` is false when the server has refused the conversation. */
   noteAnswer({ accountId, threadId }: Conversation, isFetched: boolean): void {
     const route = this.#routeOf(accountId)
     for (const id of route.failed) if (id !== threadId) this.#failures.set(id, { count: 1, areOwn: true })
@@ -85,7 +88,7 @@ export class Routes {
     return [...resting.map(([id]) => id), ...this.#routes.values().flatMap(({ held }) => held)]
   }
 
-  /** When nothing else is left to ask for. Answers whether any was held. */
+  /** Releases the waiting conversations when nothing else is left to ask for. Returns whether there were any. */
   releaseHeld(now: number): boolean {
     const released = [...this.#routes.values()].filter(
       ({ restsUntil, held }) => restsUntil <= now && held.size > 0,
@@ -94,7 +97,7 @@ export class Routes {
     return released.length > 0
   }
 
-  /** When the next conversation or route ends its rest; null when none rests. */
+  /** Returns when the next conversation or route ends its rest; null when none rests. */
   findRetryTime(now: number): number | null {
     const routeTimes = this.#listResting(now).map(({ restsUntil }) => restsUntil)
     const times = [...this.#retryTimes.values(), ...routeTimes].filter(time => time > now)

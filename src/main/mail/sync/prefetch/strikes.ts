@@ -1,4 +1,4 @@
-// What keeps the prefetch from asking for the same message for ever: a refusal counts against it, and the third gives it up.
+// Keeps the prefetch from asking for the same message for ever: a refusal counts against it, and the third gives it up.
 
 const MAX_FAILURES_PER_EMAIL = 3
 
@@ -21,7 +21,7 @@ export class MessageStrikes {
   }
 }
 
-/** Removes the entries whose end time has come, and answers the same map. */
+/** Removes the entries whose end time has come, and returns the same map. */
 export const dropEnded = (endTimes: Map<string, number>, now: number): ReadonlyMap<string, number> => {
   for (const [id, endTime] of endTimes) if (endTime <= now) endTimes.delete(id)
   return endTimes

@@ -1,5 +1,6 @@
-// A page shows a folder as it was at one moment. The change feed must tell all that came after that moment, also when
-// the process dies before the folder is live, or when the feed runs ahead while the page is on its way.
+// Keeps the change feed behind the first page of a folder. A page shows a folder as it was at one moment, and the feed
+// must report all that came after that moment, also when the process dies before the folder is live, or when the feed
+// runs ahead while the page is on its way.
 
 import { isUsableLink, storeDeltaLink } from '../outlook/delta-links.ts'
 import { resolveOutlookWellKnownKey, TRACKED_FOLDER_KEYS } from '../outlook/folder-keys.ts'
@@ -35,7 +36,10 @@ export const keepFeedBehind = async (
   await _persistState(sync)
 }
 
-/** Of an Outlook folder that got no link ahead of its page. Another folder's link would tell it of the wrong mail. */
+/**
+ * Stores the link of an Outlook folder that got none ahead of its page. Another folder's link would bring it the wrong
+ * mail.
+ */
 const keepOwnLink = async (
   sync: SyncContext,
   { accountId, folderId, progress }: FolderFeed,
@@ -48,6 +52,6 @@ const keepOwnLink = async (
   await _persistState(sync)
 }
 
-/** Only Gmail's cursors have an order: they are numbers. */
+/** Compares two cursors. Only Gmail's have an order, because they are numbers. */
 const isEarlier = (cursor: string, other: string): boolean =>
   /^\d+$/.test(cursor) && /^\d+$/.test(other) && BigInt(cursor) < BigInt(other)

@@ -1,5 +1,6 @@
-// A cursor without `hasMore` claims that the server has nothing older than the cache. Mail that the change feed adds
-// below the cursor's floor disproves that, and stays hidden until "load more" runs again and lowers the floor.
+// Lets a list load more again. A cursor without `hasMore` claims that the server has nothing older than the cache. Mail
+// that the change feed adds below the cursor's floor disproves that, and stays hidden until "load more" runs again and
+// lowers the floor.
 
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { _log } from '../sync-events.ts'
@@ -17,7 +18,7 @@ const VIEWS = [
   },
 ] as const
 
-/** For each view, by folder id: the date of the oldest added message, in epoch milliseconds. */
+/** For each view, maps a folder to the date of the oldest added message, in epoch milliseconds. */
 export type OldestAddedDates = Readonly<Record<(typeof VIEWS)[number]['view'], Map<string, number>>>
 
 export const createOldestAddedDates = (): OldestAddedDates => ({
@@ -40,7 +41,7 @@ export const _accumulateAddedDate = (
   if (isStarred) lower(oldest.flagged)
 }
 
-/** Never fails. */
+/** Sets `hasMore` for the lists that end above added mail. Never fails. */
 export const _rearmHasMoreForBelowFloorAdds = async (
   sync: SyncContext,
   accountId: string,
@@ -61,7 +62,7 @@ export const _rearmHasMoreForBelowFloorAdds = async (
         }
         if ((await readHidingFloor()) === null) continue
         assertLease(lease)
-        // What the user has just moved there tells nothing of the server's older mail.
+        // Mail that the user has just moved into the folder says nothing about the server's older mail.
         if (view === 'all') await sync.storage.coverMailJustMovedIn(accountId, folderId)
         const floorMs = await readHidingFloor()
         if (floorMs === null) continue

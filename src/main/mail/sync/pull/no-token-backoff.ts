@@ -1,4 +1,5 @@
-// A folder whose bootstrap brought no cursor is sent to the bootstrap again by every update. This spaces those out.
+// Spaces out the bootstraps of a folder that bring no cursor: without one, every update would begin with the bootstrap
+// again.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'

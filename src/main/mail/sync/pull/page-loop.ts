@@ -6,7 +6,7 @@ import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { type FeedWatch, reviseItems, stampDrafts, watchFeed } from '../changes/feed-watch.ts'
-import { placeUserMove } from '../changes/user-moves.ts'
+import { applyUserMove } from '../changes/user-moves.ts'
 import { _sweepSendConfirms } from '../hard-delete.ts'
 import { isTrackedFolder, resolveInboxId } from '../outlook/folder-keys.ts'
 import { noteProviderBackoff } from '../run-failures.ts'
@@ -53,15 +53,18 @@ type PagePlan = Readonly<{
   mode: 'bootstrap' | 'refresh'
   limits: readonly number[]
   request: Pick<ListEmailsParams, 'includeBody' | 'timeoutMs' | 'afterDate' | 'fillsGaps'>
-  /** Epoch milliseconds. What is older has been in the folder before, until the cache was tidied. */
+  /** Epoch milliseconds. Mail that is older has been in the folder before, until the cache was cleaned up. */
   newsFromMs?: number | null
-  /** Whether older mail of the folder was there before. */
+  /** True when the folder held older mail before. */
   continuesList?: boolean
-  /** No change feed brings what the page leaves out. */
+  /** True when no change feed brings what the page leaves out. */
   hasNoFeed?: boolean
 }>
 
-/** Fails when the first page does, or a write. A later page that fails only ends the loop. */
+/**
+ * Pulls the newest pages of a folder. Fails when the first page does, or a write. A later page that fails only ends the
+ * loop.
+ */
 export const _fetchAndApplyTopN = async (
   sync: SyncContext,
   pull: FolderPull,
@@ -92,7 +95,7 @@ export const _fetchAndApplyTopN = async (
       if (markLive && !isGroupFolderId(folderId, accountId))
         await keepFeedBehind(sync, pull, cursorAtStart, page.syncToken)
     }
-    // Before the write against a crash, and after it against a cycle that has run in between.
+    // Held before the write against a crash, and after it against a cycle that has run in between.
     await holdFeed()
     if (emails.length > 0) await writePage(sync, pull, plan, { ...page, emails }, feed)
     await holdFeed()
@@ -125,14 +128,14 @@ const planPages = async (
 ): Promise<PagePlan> => {
   const { config } = sync
   if (await _isFolderLive(sync, accountId, folderId)) {
-    // Rules and other devices also file older mail there, and no change feed tells of it.
+    // Rules and other devices also file older mail in such a folder, and no change feed reports it.
     const isUnfollowed =
       _isOutlookAccount(accountId, progress) &&
       !isGroupFolderId(folderId) &&
       !isTrackedFolder(sync, accountId, folderId)
     const hasNoFeed = isUnfollowed || isGroupFolderId(folderId, accountId)
     const newestDate = await sync.storage.getNewestSyncAnchorDate(accountId, folderId)
-    // Left out without a date: the server would take a null for a filter.
+    // The date is left out rather than null, which the server would take for a filter.
     const afterDate = isUnfollowed ? undefined : (newestDate ?? undefined)
     const limits = hasNoFeed ? [config.headerBatchSize] : config.refreshPageSizes
     const newsFromMs = afterDate ? null : await readFloorMs(sync, { accountId, folderId })
@@ -150,7 +153,7 @@ const planPages = async (
   }
 }
 
-/** Asks for each page only when the one before it has been written. */
+/** Requests the pages. Each is asked for only when the one before it has been written. */
 async function* requestPages(
   sync: SyncContext,
   { accountId, folderId, lease }: FolderPull,
@@ -242,7 +245,7 @@ const writePage = async (
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await sync.storage.setEmails(items)
   const inboxId = resolveInboxId(sync, accountId)
-  // A page announces its mail for its own folder alone, and the change feed takes what it finds stored for old.
+  // A page announces its mail for its own folder alone, and the change feed does not announce what it finds stored.
   const isUnannounced = ({ email, folders }: (typeof items)[number]) =>
     folderId !== inboxId && folders.includes(inboxId) && insertedIds.includes(email.id)
   for (const { email } of items.filter(isUnannounced)) sync.unannouncedArrivals.add(email.id)
@@ -255,17 +258,17 @@ const writePage = async (
   const newIds = written
     .filter(({ id, date }) => insertedIds.includes(id) && !(Date.parse(date) < (newsFromMs ?? -Infinity)))
     .map(({ id }) => id)
-  const present = written.map(email => placeUserMove(sync, startedAt, email))
+  const present = written.map(email => applyUserMove(sync, startedAt, email))
   if (mode === 'refresh') announcePage(sync, pull, present, newIds)
-  // An IMAP server picks new mail by its arrival, and its sender may have given it any date.
+  // An IMAP server picks new mail by its arrival, and the sender may have given it any date, so its dates set no floor.
   if (mode === 'refresh' && _isImapAccount(accountId, progress)) return
   const oldestMs = findPageFloorMs(page)
   if (oldestMs === null) return
   if (mode === 'bootstrap') {
     await _unmapStaleFolderRows(sync, accountId, folderId, new Set(emails.map(({ id }) => id)), oldestMs)
   }
-  // Without a floor the list goes all the way down. Only a page with a gap below it may cut it off: a draft of this device
-  // can be older than its server's copy.
+  // A list without a floor goes all the way down. Only a page with a gap below it may cut the list off: a draft of this
+  // device can be older than its server's copy.
   const leavesGap = isCutOff || (!continuesList && page.hasMore)
   if (mode === 'refresh' && !leavesGap && (await readFloorMs(sync, pull)) === null) return
   assertWritable(sync, lease)
@@ -275,8 +278,9 @@ const writePage = async (
 }
 
 /**
- * To the folder: another device may have moved it there. Between that and the mail of the last look there may be more, so
- * the list ends there, and the server's next page follows. The page may still list what the user has just taken out.
+ * Whether the oldest message of the page is new to the folder, into which another device may have moved it. There may
+ * be more between that message and the mail of the last look, so the list ends there, and the server's next page
+ * follows. The page may still list what the user has just taken out.
  */
 const isOldestNew = async (
   { storage, userMoves }: SyncContext,
@@ -317,7 +321,7 @@ const announcePage = (
   })
 }
 
-/** Epoch milliseconds down to which a page leaves nothing out. */
+/** Returns the time down to which a page leaves nothing out, in epoch milliseconds. */
 export const findPageFloorMs = ({ emails, floorMs }: EmailListPage): number | null =>
   floorMs ?? findOldestDateMs(emails)
 

@@ -1,5 +1,4 @@
-// The steps by which a date range of a folder is compared with the server: list it, patch what has drifted, remove what
-// is gone.
+// Compares a date range of a folder with the server: lists it, patches what has drifted, removes what is gone.
 
 import { isMissingFolder } from '#main/mail-api/direct/imap/open-folder.ts'
 import type { ListEmailsParams } from '#main/mail-api/lists/folder-pages.ts'
@@ -21,7 +20,10 @@ export type RangeListing = Readonly<{
   outcome: 'complete' | 'truncated' | 'failed' | 'abandoned' | 'no-folder'
 }>
 
-/** Hands each page on as it comes: it is written while it is fresh, and no write holds the database for long. */
+/**
+ * Lists a range. Each page is handed on as it comes: it is written while it is fresh, and no write holds the database
+ * for long.
+ */
 export const listRange = async (
   run: RepairRun,
   { maxPages, ...request }: RangeRequest,
@@ -56,7 +58,10 @@ export const listRange = async (
   return { serverIds, outcome: 'truncated' }
 }
 
-/** Compares with the rows as they are stored: a change that still waits in the queue is no drift. */
+/**
+ * Patches cached mail that differs from the server's. It is compared as it is stored, because a change that still waits
+ * in the queue is no drift.
+ */
 export const patchDrifted = async (
   run: RepairRun,
   emails: readonly ParsedEmail[],
@@ -80,7 +85,10 @@ export const patchDrifted = async (
   }
 }
 
-/** `cachedIds` must have been read before the server was asked: mail that has arrived since is in no list. */
+/**
+ * Removes cached mail that the server no longer lists. `cachedIds` must have been read before the server was asked:
+ * mail that has arrived since is in no list.
+ */
 export const removeUnlisted = async (
   run: RepairRun,
   cachedIds: readonly string[],

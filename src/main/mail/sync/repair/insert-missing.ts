@@ -9,7 +9,10 @@ import { reassertSnoozesAfterWrite } from '../snooze-events.ts'
 import { _clearMessageGoneFor, _requireAccountEmail, findAccount, findProgress } from '../sync-accounts.ts'
 import type { RepairRun } from './repair-run.ts'
 
-/** Mail carries the time at which it was written. Some servers let an unknown sender wait for minutes. */
+/**
+ * The longest time between the date of a message and its arrival. Mail carries the time at which it was written, and
+ * some servers let an unknown sender wait for minutes.
+ */
 const LONGEST_DELIVERY_MS = 15 * 60_000
 
 /** Files the listed messages that the folder lacks. Those that are cached elsewhere keep their other folders. */
@@ -29,10 +32,10 @@ export const insertMissing = async (
   const items = reviseItems(feed, snapshot)
   _clearMessageGoneFor(accountId, items)
   const insertedIds = await storage.setEmails(items)
-  const toldUntilMs = Date.parse(findProgress(sync, accountId)?.lastIncrementalSyncAt ?? '')
-  // The change feed has not told of it yet, and takes what it finds stored for old.
+  const reportedUntilMs = Date.parse(findProgress(sync, accountId)?.lastIncrementalSyncAt ?? '')
+  // The change feed has not reported such mail yet, and would not announce what it finds stored.
   for (const { id, date } of emails)
-    if (insertedIds.includes(id) && Date.parse(date) > toldUntilMs - LONGEST_DELIVERY_MS)
+    if (insertedIds.includes(id) && Date.parse(date) > reportedUntilMs - LONGEST_DELIVERY_MS)
       sync.unannouncedArrivals.add(id)
   announceSentDrafts(sync, accountId, items)
   run.counts.added += items.length
@@ -59,7 +62,10 @@ const selectMissing = async (
   return missing
 }
 
-/** The server lists some mail that the cache keeps out of the folder on purpose. Each pass would write it again. */
+/**
+ * Whether a listed message should be in the folder. The cache keeps some mail out of it on purpose, and each pass would
+ * write that again.
+ */
 const belongsInFolder = async (
   { storage, syncManager, accountId, folderId }: RepairRun,
   email: ParsedEmail,

@@ -5,7 +5,7 @@ const NOW = Date.parse('2026-06-01T00:00:00Z')
 const folders = { primary: [{ id: 'AAMk', name: 'Archiv', well_known_name: 'archive' }] }
 const ACCOUNTS = [{ id: 'a', email: 'a@mail.test', platform: 'outlook', folders }]
 
-/** "folder/band/minutes since its stamp"; without minutes it has none. */
+/** Reads "folder/band/minutes since the segment was compared". Without minutes, it never was. */
 const toSegment = (text: string) => {
   const [folderId = '', band, minutes] = text.split('/')
   const lastReconciledAt = minutes ? new Date(NOW - Number(minutes) * 60_000).toISOString() : null

@@ -1,16 +1,19 @@
-// Which segments are due, and which of them a tick runs.
+// Selects the segments that are due, and those of them that a tick compares. A segment is one age band of one folder.
 
 import { folderKeyOf } from '#shared/mail/folders.ts'
 import { type ReconcileSegment, reconcileIntervalMs } from '#shared/mail/segment-bands.ts'
 import type { AccountSnapshot } from '../sync-types.ts'
 
-/** Until a folder that could not be resolved is tried again. */
+/** How long a folder that could not be resolved is left alone. */
 export const GHOST_RETRY_BACKOFF_MS = 60 * 60_000
 
 export type SegmentRef = Omit<ReconcileSegment, 'lastReconciledAt'>
 export type DueSegment = ReconcileSegment & Readonly<{ overdueMs: number }>
 
-/** Archive and trash seldom change. Only its account can tell what an Outlook folder id stands for. */
+/**
+ * Makes archive and trash wait longer, because they seldom change. Only its account can tell what an Outlook folder id
+ * stands for.
+ */
 const folderWeight = (folderId: string, account: AccountSnapshot | undefined): number => {
   const { primary = [], more = [] } = account?.folders ?? {}
   const wellKnownName = [...primary, ...more].find(({ id }) => id === folderId)?.well_known_name ?? null
@@ -28,7 +31,7 @@ export const weightedIntervalMs = (
     accounts.find(({ id }) => id === accountId),
   )
 
-/** In the given order. One that was never reconciled is overdue since the epoch. */
+/** Selects the due segments, in the given order. One that was never compared is overdue since the epoch. */
 export const selectDue = (
   segments: readonly ReconcileSegment[],
   accounts: readonly AccountSnapshot[],
@@ -36,7 +39,8 @@ export const selectDue = (
 ): readonly DueSegment[] =>
   segments.flatMap(segment => {
     const stampMs = Date.parse(segment.lastReconciledAt ?? '') || 0
-    // A back-off may lie ahead. What lies further was written before the system's clock was set back.
+    // The stamp may lie ahead because of a back-off. One that lies further ahead was written before the system's clock
+    // was set back.
     const lastMs = stampMs > nowMs + GHOST_RETRY_BACKOFF_MS ? 0 : stampMs
     const overdueMs = nowMs - lastMs - weightedIntervalMs(segment, accounts)
     return overdueMs > 0 ? { ...segment, overdueMs } : []
@@ -44,7 +48,10 @@ export const selectDue = (
 
 export const isNewestBand = ({ segmentIdx }: SegmentRef): boolean => segmentIdx === 0
 
-/** One place always goes to the newest band, and a crowd of those never starves the older ones. */
+/**
+ * Picks the most overdue segments. One place always goes to the newest band, and a crowd of those never starves the
+ * older ones.
+ */
 export const pickSegments = (due: readonly DueSegment[], limit: number): readonly DueSegment[] => {
   const ranked = due.toSorted((one, other) => other.overdueMs - one.overdueMs)
   const newest = ranked.filter(isNewestBand)

@@ -4,7 +4,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 
 const HOUR_MS = 3_600_000
 
-/** Labels with all five bands, none of them ever reconciled. */
+/** Adds labels with all five bands, none of them ever compared. */
 const addLabels = async ({ mail, service, accountId, daysAgo }: Repair, count: number) => {
   const labels = Array.from({ length: count }, (_, index) => `Label_${10 + index}`)
   for (const id of labels) {
@@ -14,7 +14,7 @@ const addLabels = async ({ mail, service, accountId, daysAgo }: Repair, count: n
   return labels
 }
 
-/** "folder/band" of each listing so far. */
+/** Returns "folder/band" of each listing so far. */
 const listedSegments = ({ listings, daysAgo }: Repair) =>
   listings.map(({ folderId, afterDate }) => {
     const band = [7, 14, 30, 90, 180].findIndex(days => Date.parse(afterDate ?? '') >= daysAgo(days))

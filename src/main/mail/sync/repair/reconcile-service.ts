@@ -1,5 +1,5 @@
-// Puts right what the change feeds have missed, one segment at a time: on the scheduler's tick, when the mailbox opens,
-// after a cursor has expired, and on demand. One instance serves one open mailbox.
+// Repairs what the change feeds have missed, one segment (an age band of a folder) at a time: on the scheduler's tick,
+// when the mailbox opens, after a cursor has expired, and on demand. One instance serves one open mailbox.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
@@ -30,7 +30,7 @@ export type ReconcileCollaborators = SegmentCollaborators &
   Readonly<{
     nowProvider?: () => number
     maxConcurrentSegments?: number
-    /** After a run that has changed what the folder's lists show. */
+    /** Called after a run that has changed what the folder's lists show. */
     onSegmentReconciled?: (summary: SegmentReconcileSummary) => void
     track?: (name: string, properties: Readonly<Record<string, unknown>>) => void
   }>
@@ -44,9 +44,9 @@ export class ReconcileService {
   readonly #now: () => number
   readonly #concurrency: number
   readonly #disposal = new AbortController()
-  /** The folders that could not be resolved and have been reported. */
+  /** Folders that could not be resolved and have been reported. */
   readonly #ghosts = new Set<string>()
-  /** By account. */
+  /** Maps an account to its running burst. */
   readonly #bursts = new Map<string, Promise<void>>()
   readonly #scheduledRuns = new Map<string, Promise<boolean>>()
 
@@ -82,7 +82,7 @@ export class ReconcileService {
     await Promise.all(picked.map(segment => this.#runAndNotify(segment, nowMs)))
   }
 
-  /** Every segment of the account, one after the other. Whoever asks meanwhile shares the burst. */
+  /** Compares every segment of the account, one after the other. Whoever asks meanwhile shares the burst. */
   runImmediate(accountId: string, reason: string): Promise<void> {
     if (this.#bursts.has(accountId)) this.#log.info('immediate dedup', { accountId, reason })
     return this.#bursts.getOrInsertComputed(accountId, () =>
@@ -90,7 +90,7 @@ export class ReconcileService {
     )
   }
 
-  /** One segment at once, due or not. Answers whether the pass completed, and never fails. */
+  /** Compares one segment at once, due or not. Returns whether the pass completed, and never fails. */
   async scheduleSegmentReconcile(accountId: string, folderId: string, segmentIdx: number): Promise<boolean> {
     if (this.#isDisposed) return false
     const segment = { accountId, folderId, segmentIdx }
@@ -110,7 +110,10 @@ export class ReconcileService {
     return this.#extendLadder(accountId, folderId, oldestDateMs)
   }
 
-  /** End the account's leases first, or a pass that is on its way stamps its segment again. */
+  /**
+   * Forgets the segments of an account. Its leases must have ended before, or a pass that is on its way stamps its
+   * segment again.
+   */
   dropForAccount(accountId: string): Promise<void> {
     this.#reconciler.forgetAccount(accountId)
     return this.#collaborators.segmentStore.deleteForAccount(accountId)
@@ -137,7 +140,10 @@ export class ReconcileService {
     if (deleted > 0) this.#reconciler.forgetAll()
   }
 
-  /** New bands are due at once: a page of a list has compared no whole band. */
+  /**
+   * Adds the bands down to the oldest cached mail. New ones are due at once, because a page of a list has compared no
+   * whole band.
+   */
   async #extendLadder(accountId: string, folderId: string, oldestDateMs: number | null): Promise<void> {
     const { syncManager, segmentStore } = this.#collaborators
     const isCurrent = captureRepairLease(syncManager, accountId)
@@ -172,7 +178,7 @@ export class ReconcileService {
   async #runBurst(accountId: string, reason: string): Promise<void> {
     const { syncManager, segmentStore } = this.#collaborators
     const isCurrent = captureRepairLease(syncManager, accountId)
-    // Whatever the burst does not finish is then due at the next tick.
+    // All segments become due, so that the next tick takes whatever the burst does not finish.
     await segmentStore.resetForAccount(accountId)
     const segments = (await segmentStore.listAll())
       .filter(segment => segment.accountId === accountId)
@@ -208,7 +214,9 @@ export class ReconcileService {
     })
   }
 
-  /** A segment that fails stays due for the next tick: the network may still be coming up. */
+  /**
+   * Compares a segment at the start. One that fails stays due for the next tick: the network may still be coming up.
+   */
   async #runAtBoot(segment: SegmentRef): Promise<boolean> {
     try {
       return await this.#runPassAndNotify(segment, this.#now())
@@ -218,7 +226,7 @@ export class ReconcileService {
     }
   }
 
-  /** A segment that fails waits a whole interval, like one that has run. */
+  /** Compares a segment. One that fails waits a whole interval, like one that has run. */
   async #runAndNotify(segment: SegmentRef, nowMs: number): Promise<boolean> {
     const { syncManager, segmentStore } = this.#collaborators
     const { accountId, folderId, segmentIdx } = segment
@@ -237,7 +245,7 @@ export class ReconcileService {
     }
   }
 
-  /** Answers whether the pass completed. */
+  /** Returns whether the pass completed. */
   async #runPassAndNotify(segment: SegmentRef, nowMs: number): Promise<boolean> {
     const isCurrent = captureRepairLease(this.#collaborators.syncManager, segment.accountId)
     const result = await this.#runPass(segment, nowMs)
@@ -267,7 +275,7 @@ export class ReconcileService {
     }
   }
 
-  /** It falls due again just barely, so that it cannot take the places of healthy segments. */
+  /** Dates a segment so that it falls due again just barely, and cannot take the places of healthy segments. */
   async #backOffGhost(segment: SegmentRef, nowMs: number): Promise<void> {
     const { syncManager, segmentStore } = this.#collaborators
     const stampMs = nowMs - weightedIntervalMs(segment, syncManager.mailboxAccounts) + GHOST_RETRY_BACKOFF_MS

@@ -1,5 +1,5 @@
-// What neither reconciler may remove. In each case the server has lost "gone", which goes unless the whole list is in
-// doubt.
+// Shows what neither reconciler may remove. In each case the server has lost the message "gone", which is removed
+// unless the whole list is in doubt.
 
 import { randomUUID } from 'node:crypto'
 import { describe, expect, test } from 'vitest'
@@ -9,13 +9,13 @@ import { openRepair, PROVIDERS, type Repair } from '#tests/support/mailbox/open-
 type Case = Readonly<{
   provider?: (typeof PROVIDERS)[number]
   arrange: (repair: Repair) => unknown
-  /** Beside "listed". */
+  /** The messages that stay, beside "listed". */
   stays: string
 }>
 
 const iso = (ms: number) => new Date(ms).toISOString()
 
-/** A row of the inbox that no server has, cached an hour ago. */
+/** Stores a row of the inbox that no server has, cached an hour ago. */
 const cacheRow = ({ storage, accountId, inboxId, daysAgo }: Repair, fields: object = {}) => {
   const row = { id: 'row', subject: 'row', date: iso(daysAgo(1)), cachedAt: iso(daysAgo(1 / 24)) }
   return storage.setEmails([{ ...row, accountId, folderId: inboxId, ...fields }])

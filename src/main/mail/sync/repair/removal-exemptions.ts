@@ -20,14 +20,14 @@ export const isExemptFromRemoval = async (
   const cachedAt = Date.parse(email.cachedAt ?? '')
   if (isRecent(cachedAt, syncManager.context.now(), RECONCILE_FRESH_CACHE_GRACE_MS)) return true
 
-  // The user has moved it, and the row has yet to follow.
+  // The user has moved the message out of this folder, and the row has yet to follow.
   const place = { emailId, accountId, folderId }
   if ((await storage.listEmailsTakenElsewhere([place], folderId)).length > 0) return true
 
-  // The user has just put it here, and the server's list has yet to follow.
+  // The user has just moved the message into this folder, and the server's list has yet to follow.
   if ((await storage.listEmailsJustMovedIn(accountId, folderId, [emailId])).length > 0) return true
 
-  // It sorts at the time of its return, but the server lists it by its own date.
+  // Such a message sorts at the time of its return from a snooze, but the server lists it by its own date.
   const snooze = email.threadId ? await storage.getThreadSnooze(accountId, email.threadId) : null
   return snooze?.state === 'resurfaced'
 }

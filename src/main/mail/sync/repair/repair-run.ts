@@ -13,20 +13,20 @@ export type RepairCollaborators = Readonly<{
   logger: Log
 }>
 
-/** Also serves as the dependencies of the steps in `cache-repair.ts`. */
+/** One comparison. It also serves as the dependencies of the steps in `cache-repair.ts`. */
 export type RepairRun = Omit<RepairCollaborators, 'logger'> &
   FolderRef &
   Readonly<{
     log: Log
     logTag: string
     isCurrent: AccountLease
-    /** For a narrow range: a server dates a draft by its own last save, which may lie outside. */
+    /** True for a narrow range: a server dates a draft by its own last save, which may lie outside. */
     sparesDrafts?: boolean
-    /** Filled as the run goes. `errors` counts the messages that could not be written. */
+    /** Counts what the run has changed. `errors` counts the messages that could not be written. */
     counts: { added: number; patched: number; deleted: number; errors: number }
   }>
 
-/** Ends with the account, and with the mailbox. */
+/** Returns a lease that ends with the account, and with the mailbox. */
 export const captureRepairLease = (syncManager: SyncManager, accountId: string): AccountLease => {
   const isSameAccount = syncManager.captureAccountLease(accountId)
   return () => isSameAccount() && !syncManager.context.closing.signal.aborted
@@ -48,5 +48,5 @@ export const startRepairRun = (
   counts: { added: 0, patched: 0, deleted: 0, errors: 0 },
 })
 
-/** For log lines. */
+/** Names the folder in log lines. */
 export const describeFolder = ({ accountId, folderId }: FolderRef): LogFacts => ({ accountId, folderId })

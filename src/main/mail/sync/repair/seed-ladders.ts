@@ -1,4 +1,5 @@
-// Gives every cached folder its ladder when the mailbox opens, also one whose first page was never announced.
+// Gives every cached folder its ladder (its segments, one for each age band) when the mailbox opens, also one whose
+// first page was never announced.
 
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { captureRepairLease } from './repair-run.ts'

@@ -5,7 +5,7 @@ import { change } from '#tests/support/queue/open-op-queue.ts'
 import { unmapAndMaybeDelete } from '../cache-repair.ts'
 import { findProgress } from '../sync-accounts.ts'
 
-/** Answers how many rows of mail and its folders have been written since. */
+/** Returns a function that counts the rows of mail and its folders that have been written since. */
 const countWrites = ({ database, query }: Repair) => {
   database.withFile('user', file => {
     file.exec('CREATE TABLE writes (table_name TEXT)')
@@ -73,7 +73,7 @@ test('a snoozed conversation, a waiting archive and a waiting "read" show the sa
   await repair.pass()
   expect([await readList(repair), writes(), repair.summaries]).toEqual([['opened (read)'], 0, []])
 
-  // Members that the cache has never seen, also one that comes by way of a label.
+  // New members of the snoozed conversation, which the cache has never seen. One comes by way of a label.
   mailbox.addFolder({ id: 'Label_1', name: 'Work', wellKnownName: null, parentId: null })
   for (const folderId of [inboxId, 'Label_1']) {
     mailbox.deliver({ threadId: snoozed.threadId, date: repair.daysAgo(1), folderIds: [inboxId, folderId] })
@@ -109,7 +109,7 @@ test('new mail that a pass finds before the change feed does is announced all th
   await repair.pass()
   expect([repair.inboxSubjects(), announced]).toEqual([['late', 'new', 'old'], []])
   await update()
-  // The feed of an IMAP folder then tells of them again.
+  // The feed of an IMAP folder reports the messages again once they are starred.
   for (const subject of ['new', 'late', 'old']) await server.star(subject)
   await update()
   const ids = repair.query("SELECT id FROM emails WHERE subject IN ('new', 'late') ORDER BY 1")
@@ -158,7 +158,9 @@ test.each([
   expect([repair.inboxSubjects(), repair.inboxSubjects('unread')]).toEqual([['read'], []])
 })
 
-/** A message for each of 120 days, of which the first sync has brought three, and a stray old one. */
+/**
+ * Opens an inbox with a message for each of 120 days, of which the first sync has brought three, and a stray old one.
+ */
 const openLargeInbox = async () => {
   const repair = await openRepair('outlook')
   const subjects = Array.from({ length: 120 }, (_, day) => `day ${day}`)
@@ -312,7 +314,7 @@ test.each([
     await service.onBootstrapComplete(accountId, 'Work', daysAgo(200))
     await other.mailboxRename('Work', 'Jobs')
     await manager.updateFolder(accountId, 'Jobs')
-    // What was cached just now is spared, and must not be forgotten.
+    // A message that was cached just now is spared, and must not be forgotten.
     await service.scheduleSegmentReconcile(accountId, 'Work', 0)
     expect(readFolders()).toEqual(['Jobs', 'Jobs', 'Work', 'Work'])
     expect(await segmentStore.listForFolder(accountId, 'Work')).not.toEqual([])

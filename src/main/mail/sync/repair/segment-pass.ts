@@ -20,7 +20,7 @@ const PAGES = { limit: 100, maxPages: 50, timeoutMs: 30_000, priority: 'backgrou
 export type SegmentCollaborators = RepairCollaborators &
   Readonly<{
     segmentStore: SegmentStoreProxy
-    /** The id by which the server knows the folder. Null when nobody can tell. */
+    /** Returns the id by which the server knows the folder. Null when nobody can tell. */
     resolveCanonicalFolderId: (accountId: string, folderId: string) => string | null
   }>
 
@@ -28,11 +28,11 @@ export type SegmentRunResult = Readonly<{
   added: number
   patched: number
   deleted: number
-  /** The folder's lists reach further down now. */
+  /** True when the folder's lists reach further down now. */
   floorLowered: boolean
-  /** The server's list was complete, and all of it is in the cache. */
+  /** True when the server's list was complete, and all of it is in the cache. */
   completed: boolean
-  /** The pass has done nothing, and left the stamp alone. */
+  /** True when the pass has done nothing, because nobody knows the folder. The segment keeps its time. */
   unresolvedFolder: boolean
 }>
 
@@ -50,14 +50,14 @@ const NOT_RUN: SegmentRunResult = {
 
 export class SegmentReconciler {
   readonly #collaborators: SegmentCollaborators
-  /** By account, then by folder: the bands that have been listed completely since the mailbox opened. */
+  /** For each account and folder, the bands that have been listed completely since the mailbox opened. */
   readonly #listedBands = new Map<string, Map<string, Set<number>>>()
 
   constructor(collaborators: SegmentCollaborators) {
     this.#collaborators = collaborators
   }
 
-  /** Fails when nothing could be compared. */
+  /** Compares one segment. Fails when nothing could be compared. */
   async runSegment(
     accountId: string,
     folderId: string,
@@ -92,7 +92,7 @@ export class SegmentReconciler {
     return { added, patched, deleted, floorLowered, completed, unresolvedFolder: false }
   }
 
-  /** After a folder was filled anew, what earlier passes have listed says nothing about its cache. */
+  /** Must be called after a folder was filled anew: what earlier passes have listed says nothing about its cache. */
   forgetFolder(accountId: string, folderId: string): void {
     this.#listedBands.get(accountId)?.delete(folderId)
   }
@@ -101,7 +101,7 @@ export class SegmentReconciler {
     this.#listedBands.delete(accountId)
   }
 
-  /** After old mail was swept away, bands that were complete may lack some. */
+  /** Must be called after old mail was deleted: bands that were complete may lack some. */
   forgetAll(): void {
     this.#listedBands.clear()
   }
@@ -112,7 +112,7 @@ export class SegmentReconciler {
     await removeVanishedMail(run)
     if (counts.errors > 0) throw new Error('the mail of a vanished folder was not removed')
     await refileOwnMail(run)
-    // What was cached only just now is spared, and goes with a later pass.
+    // Mail that was cached only just now is spared, and goes with a later pass.
     const hasMail = (await listCachedMail(run)).length > 0
     if (!isCurrent()) return NOT_RUN
     await forgetImapFolder(run.syncManager.context, run, isCurrent)
@@ -128,11 +128,16 @@ export class SegmentReconciler {
   }
 }
 
-/** Mail of a folder that was renamed or deleted elsewhere. No change feed of an IMAP server tells of that. */
+/**
+ * Removes the mail of a folder that was renamed or deleted elsewhere. No change feed of an IMAP server reports that.
+ */
 const removeVanishedMail = async (run: RepairRun): Promise<void> =>
   removeUnlisted(run, await listCachedMail(run), { serverIds: new Set(), outcome: 'complete' })
 
-/** Drafts and sent copies that only this device has. No list shows a folder that has gone. */
+/**
+ * Files drafts and sent copies that only this device has in the folder of their kind, because no list shows a folder
+ * that is gone.
+ */
 const refileOwnMail = async (run: RepairRun): Promise<void> => {
   const { storage, syncManager, accountId, isCurrent } = run
   for (const emailId of await listCachedMail(run)) {
@@ -150,7 +155,7 @@ const refileOwnMail = async (run: RepairRun): Promise<void> => {
 const listCachedMail = ({ storage, accountId, folderId }: RepairRun): Promise<readonly string[]> =>
   storage.getFolderEmailIdsBetween(accountId, folderId, Number.MIN_SAFE_INTEGER, Number.MAX_SAFE_INTEGER)
 
-/** Null when the server has no such folder any more. */
+/** Compares the band. Returns null when the server no longer has such a folder. */
 const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): Promise<Fetched | null> => {
   const { startMs, endMs } = segmentTimeRange(segmentIdx, nowMs)
   const cachedIds = await run.storage.getFolderEmailIdsBetween(run.accountId, run.folderId, startMs, endMs)
@@ -160,7 +165,7 @@ const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): P
 
   const applyPage = async (emails: readonly ParsedEmail[], feed: FeedWatch): Promise<void> => {
     await patchDrifted(run, emails, feed)
-    // What has left the folder since the pass began is newer knowledge than this page.
+    // Mail that has left the folder since the pass began stays out: that is newer than this page.
     const unknown = emails.filter(({ id }) => !heldBefore.has(id))
     try {
       await insertMissing(run, unknown, feed)
@@ -183,17 +188,20 @@ const compareBand = async (run: RepairRun, segmentIdx: number, nowMs: number): P
   return { oldestMs: Math.max(oldestMs, startMs), isWholeBand: listing.outcome === 'complete' && !hasHole }
 }
 
-/** Lists count on a cache without holes down to the floor, so it never passes mail that nobody has listed. */
+/**
+ * Lowers the time down to which the folder's lists show the cache. They count on a cache without holes down to there,
+ * so this floor never passes mail that nobody has listed.
+ */
 const lowerFloor = async (
   { storage, accountId, folderId, isCurrent }: RepairRun,
   band: Readonly<{ segmentIdx: number; nowMs: number; listedBands: ReadonlySet<number> }>,
   { oldestMs, isWholeBand }: Fetched,
 ): Promise<boolean> => {
-  // An IMAP server lists in the order of filing: the first pages may hold any of the band's days.
+  // An IMAP server lists in the order of filing, so the first pages may hold any of the band's days.
   if (!isCurrent() || (!isWholeBand && isImapAccountId(accountId))) return false
   const { segmentIdx, nowMs, listedBands } = band
   const floorMs = (await storage.getFolderCursor(accountId, folderId))?.syncedOldestDateTs ?? null
-  // Without one the list shows all mail, and a first one here would hide what is older.
+  // Without a floor the list shows all mail, and a first one here would hide what is older.
   if (floorMs === null) return false
   if (floorMs > segmentTimeRange(segmentIdx, nowMs).endMs) {
     if (!isWholeBand) return false

@@ -1,4 +1,4 @@
-// Compares the stretch of a folder that the user is looking at with the server. It patches and removes, and never inserts.
+// Compares the part of a folder that the user is looking at with the server. It patches and removes, and never inserts.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { listRange, patchDrifted, removeUnlisted } from './compare-range.ts'
@@ -13,7 +13,7 @@ export type ViewportReconcileResult = Readonly<{
   serverCount: number
   patched: number
   deleted: number
-  /** Of single messages, and of the check that IMAP mail is gone. A listing that fails is none. */
+  /** Counts failures of single messages, and of the check that IMAP mail is gone. A listing that fails is none. */
   errors: number
   truncated: boolean
 }>
@@ -33,7 +33,9 @@ export class ViewportReconciler {
     this.#collaborators = collaborators
   }
 
-  /** Between two ISO times, of which the later is left out. Fails only when the cached range cannot be read. */
+  /**
+   * Compares the mail between two ISO times, without the later one. Fails only when the cached range cannot be read.
+   */
   async runRange(
     accountId: string,
     folderId: string,
@@ -42,7 +44,7 @@ export class ViewportReconciler {
   ): Promise<ViewportReconcileResult> {
     const run: RepairRun = {
       ...startRepairRun(this.#collaborators, { accountId, folderId }, LOG_TAG),
-      // An IMAP server is asked for each message that its list lacks.
+      // Drafts need no sparing on an IMAP server, which is asked for each message that its list lacks.
       sparesDrafts: !isImapAccountId(accountId),
     }
     if (!run.storage.isOpen) return NOTHING

@@ -1,4 +1,4 @@
-// The live debts of the unread ledger, and the fuse that ends those which no snapshot ever retires.
+// Keeps the live debts of the unread ledger, and the fuse that ends those which no snapshot ever retires.
 
 import type { WriteTiming } from '#main/mail-api/actions/write-timing.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -6,7 +6,7 @@ import type { AccountFolder } from './raw-unread.ts'
 
 export type OpStatuses = ReadonlyMap<string, 'queued' | 'running' | 'absent'>
 
-/** What one operation changed in the unread count of one folder. */
+/** What one change has changed in the unread count of one folder. */
 export type NewDebt = AccountFolder &
   Readonly<{
     delta: number
@@ -16,7 +16,7 @@ export type NewDebt = AccountFolder &
   }> &
   Readonly<
     | { kind: 'confirmed'; timing: WriteTiming }
-    /** The cache has the change, the server not yet. */
+    /** The cache has the change, but the server does not have it yet. */
     | { kind: 'unconfirmed' }
     /** A removal that was undone while the server may have been carrying it out. */
     | { kind: 'pending-settle' }
@@ -54,7 +54,7 @@ export class Debts {
     this.#options = options
   }
 
-  /** In booking order. */
+  /** The debts in the order of their booking. */
   get live(): readonly Debt[] {
     return this.#live
   }
@@ -66,13 +66,13 @@ export class Debts {
     this.#replace([...this.#live, ...debts.map(debt => ({ ...debt, createdMono, fuseDeadlineMono }))])
   }
 
-  /** The debts keep their fuse. */
+  /** Confirms debts. They keep their fuse. */
   confirm(matches: (debt: Debt) => boolean, timing: WriteTiming): void {
     if (!this.#live.some(matches)) return
     this.#replace(this.#live.map(debt => (matches(debt) ? { ...debt, kind: 'confirmed', timing } : debt)))
   }
 
-  /** Answers how many went. */
+  /** Returns how many debts were dropped. */
   drop(matches: (debt: Debt) => boolean): number {
     const kept = this.#live.filter(debt => !matches(debt))
     const count = this.#live.length - kept.length

@@ -14,7 +14,7 @@ export const diffRawUnread = (
   return [...changes.values()]
 }
 
-/** Folders in the order of their first row; those that add up to 0 are left out. */
+/** Adds up the rows of each folder, in the order of its first row. Folders that add up to 0 are left out. */
 export const sumByKey = (rows: readonly RawUnreadRow[]): ReadonlyMap<string, RawUnreadRow> => {
   const sums = new Map<string, RawUnreadRow>()
   for (const { accountId, folderId, unread } of rows) {

@@ -1,5 +1,5 @@
-// The writes that have changed raw unread counts, or are about to, and are not booked yet. While there is one, the
-// cache and the ledger disagree, so readers of both wait.
+// Tracks the writes that have changed raw unread counts, or are about to, and are not booked yet. While there is one,
+// the cache and the ledger disagree, so readers of both wait.
 
 import type { Log } from '#shared/types/log.ts'
 
@@ -8,7 +8,7 @@ type CommitHold = Readonly<{ accountId: string; timer: NodeJS.Timeout }>
 type RawWritesOptions = Readonly<{
   logger: Log
   holdMaxMs: number
-  /** A write began or ended. */
+  /** Called when a write has begun or ended. */
   onChange: () => void
 }>
 
