@@ -213,7 +213,7 @@ const createComposerState = () => ({
   aiLookupsRunning: 0,
   /** A review looks for messages of the conversation that have come since then. */
   sendCheckComposeStartedAt: 0,
-  /** A review reads the recipients, so no name may arrive in their rows. */
+  /** While a review runs, no name of a recipient and no signature may arrive in the message. */
   holdRecipientNames: false,
   /** It lies over the text. */
   showTranslatePreview: false,

@@ -1,5 +1,6 @@
 // What happens when a composer appears and when it goes, in order.
 
+import { until } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -96,6 +97,8 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
   const placeLateSignature = async (): Promise<void> => {
     try {
       await signatures.ensureLoaded()
+      // The review has read the message without it.
+      await until(() => state.holdRecipientNames).toBe(false)
       actions.signUntouchedBody()
     } catch (error) {
       log.warn(`Signatures not loaded, the message goes without one reason:${messageOf(error)}`)

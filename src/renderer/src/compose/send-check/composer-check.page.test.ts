@@ -8,6 +8,7 @@ import type { SendCheckFinding, SendCheckResult } from '#shared/send-check/resul
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { UserCenterInfo } from '#shared/types/session.ts'
+import type { SignaturesPayload } from '#shared/types/signature.ts'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -37,10 +38,7 @@ const NO_SUBJECT = found({ kind: 'reminder', category: 'subject_missing', severi
 
 const openComposer = async (
   given: Partial<ComposerInputs> = {},
-  readStored = async (): Promise<IpcResult<{ bytes: Uint8Array }>> => ({
-    success: false,
-    error: { message: 'Gone' },
-  }),
+  mail: Parameters<typeof openPageBridge>[0]['mail'] = {},
 ) => {
   const sends = recordCalls<[message: ComposeEmailData]>()
   const cancels = recordCalls<[requestId: string]>()
@@ -66,7 +64,7 @@ const openComposer = async (
       },
       searchContacts: () => ({ success: true, data: [] }),
       searchContactsRemote: () => ({ success: true, data: [] }),
-      fetchAttachmentBytesFromStorageUrl: readStored,
+      ...mail,
     },
   })
   const composer = shallowRef<InstanceType<typeof InlineComposer>>()
@@ -252,6 +250,44 @@ test('what the user has written below the signature is checked as text of the me
   await expect.poll(() => sends.length).toBe(1)
 })
 
+const SIGNATURES: SignaturesPayload = {
+  signatures: [
+    {
+      ...{ id: 'work', name: 'Work', content: '<div>Kind regards</div>', source: null, isDefault: true },
+      ...{ appliedAccounts: [], isDefaultFor: [], createdAt: '', updatedAt: '' },
+    },
+  ],
+  defaultSignatureId: null,
+  defaultSignaturePerAccount: {},
+}
+
+test('a signature that comes after the press on Send is checked and sent with the message', async () => {
+  const loading = Promise.withResolvers<IpcResult<SignaturesPayload>>()
+  const { takeReview, sends } = await openComposer({}, { listSignatures: () => loading.promise })
+  await sendButton.click()
+  loading.resolve({ success: true, data: SIGNATURES })
+  const { input, answer } = await takeReview()
+  answer(CLEAN)
+  await expect.poll(() => sends.length).toBe(1)
+  expect([input.signature, sends[0]?.[0].body]).toEqual([
+    'Kind regards',
+    expect.stringContaining('Kind regards'),
+  ])
+})
+
+test('a signature that comes during the check is no change, and stands there when the user writes on', async () => {
+  const loading = Promise.withResolvers<IpcResult<SignaturesPayload>>()
+  const { takeReview } = await openComposer({}, { listSignatures: () => loading.promise })
+  await sendButton.click()
+  const { answer } = await takeReview()
+  loading.resolve({ success: true, data: SIGNATURES })
+  await expect.poll(() => useSignatures().loaded).toBe(true)
+  answer(NO_SUBJECT)
+  await expect.element(button('Edit the subject')).toBeVisible()
+  await button('Keep editing').click()
+  await expect.element(editor.getByText('Kind regards')).toBeVisible()
+})
+
 test('a picture that has not been loaded is not missing, and its label in the editor is no text of the message', async () => {
   const picture = Promise.withResolvers<IpcResult<{ bytes: Uint8Array }>>()
   const logo = { name: 'logo.png', url: 'https://viriroro.example/api/files/s/0', isInline: true }
@@ -260,7 +296,10 @@ test('a picture that has not been loaded is not missing, and its label in the ed
     html: '<p>Fine</p><img src="cid:logo@x">',
     attachments: [{ ...logo, contentId: 'logo@x' }],
   }
-  const { takeReview, sends } = await openComposer({ mode: 'draft', initialDraft }, () => picture.promise)
+  const { takeReview, sends } = await openComposer(
+    { mode: 'draft', initialDraft },
+    { fetchAttachmentBytesFromStorageUrl: () => picture.promise },
+  )
   await sendButton.click()
   const { input, answer } = await takeReview()
   expect(input).toMatchObject({

@@ -1,5 +1,6 @@
 // Has the message of a composer reviewed before it leaves, and leads to what a finding is about.
 
+import { until } from '@vueuse/core'
 import { computed, nextTick, proxyRefs, shallowRef } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -90,7 +91,11 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     returnFocus.value = focused instanceof HTMLElement && focused !== document.body ? focused : null
     // The rows take in what was committed, and then the names.
     await nextTick()
-    await actions.settleRecipientNames(RECIPIENT_NAMES_WAIT_MS)
+    await Promise.all([
+      actions.settleRecipientNames(RECIPIENT_NAMES_WAIT_MS),
+      // The first message of a window can be sent before its signature is there.
+      until(() => signatures.loading).toBe(false, { timeout: RECIPIENT_NAMES_WAIT_MS }),
+    ])
     await nextTick()
     if (!canReview()) return false
     state.holdRecipientNames = true

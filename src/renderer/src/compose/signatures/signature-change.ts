@@ -44,7 +44,8 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     ([address], [formerAddress, formerContent]) => {
       if (address !== formerAddress) return
       if (formerContent) formerDefaults.add(formerContent)
-      actions.signUntouchedBody()
+      // Whoever has pressed Send would have to press it again.
+      if (!state.holdRecipientNames) actions.signUntouchedBody()
     },
   )
 
